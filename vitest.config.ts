@@ -1,0 +1,10 @@
+import { defineConfig } from 'vitest/config';
+import { watPlugin } from './scripts/watPlugin.mjs';
+
+export default defineConfig({
+  plugins: [watPlugin()],
+  test: {
+    include: ['{common,host,engine,page,scripts}/**/*.test.{ts,tsx}'],
+    testTimeout: 20_000,
+  },
+});
