@@ -1,0 +1,392 @@
+import type { SharpenRequest } from './documentTypes';
+
+export interface ResultValue {
+  /** A state, "lo - hi", or one number for a point mass. */
+  label: string;
+  value: number;
+}
+
+export interface NodeResult {
+  network?: string;
+  node: string;
+  resultValues: ResultValue[];
+  summaryStatistics?: SummaryStatistics;
+  /** Distinct values that were grouped into fewer entries. */
+  compacted?: { values: number; bins: number };
+  smoothCurve?: CurvePoint[];
+  curveShape?: CurveShape;
+}
+
+export type CurvePoint = [x: number, density: number];
+
+export type CurveShape =
+  | { kind: 'triangle'; a: number; m: number; b: number }
+  | { kind: 'uniform'; lo: number; hi: number }
+  | { kind: 'normal'; mean: number; sd: number };
+
+/** A node with named states has no `mean`; a DD result has no sampling fields and no `percentiles`. */
+export interface SummaryStatistics {
+  mean?: number | null;
+  variance?: number | null;
+  standardDeviation?: number | null;
+  median?: number | null;
+  mode?: number | null;
+  /** 25th and 75th percentile. */
+  lowerPercentile?: number | null;
+  upperPercentile?: number | null;
+  entropy?: number | null;
+  momentsReason?: string;
+  /** Percentile ("97.5") → value. */
+  percentiles?: Record<string, number>;
+  percentileSamplingErrors?: Record<string, number>;
+  particleSamplingError?: number;
+  stateSamplingErrors?: number[];
+  particleRelativeError?: number;
+  impossibleStates?: string[];
+  unresolvedState?: { state: string; particles: number; bound: number };
+  /** Computed, not sampled. */
+  exact?: boolean;
+  exactForm?: ExactForm;
+  densityCurve?: { x: number[]; f: number[] };
+  distinctFraction?: number;
+  moveFraction?: number;
+  /** Share of draws in which the expression had no value. */
+  undefined?: number;
+  entropyError?: number;
+  /** Only in files: all percentiles are this one number. */
+  pointPercentiles?: number;
+  [key: string]: unknown;
+}
+
+export type ExactForm =
+  { kind: 'mixture'; components: MixtureComponent[] } | { kind: 'pmf'; values: number[]; probs: number[] };
+
+export interface MixtureComponent {
+  /** A law's name, "Atom" or "Tabulated". */
+  family: string;
+  params: number[];
+  weight: number;
+  truncation?: [number | null, number | null];
+}
+
+/** What the engine says of one network's calculation in a case. */
+export interface NetworkDiagnostics {
+  particles?: number;
+  replicates?: number;
+  ess?: number;
+  relSe?: number;
+  relCi?: number;
+  targetSe?: number;
+  accuracy?: 'fixed' | 'met' | 'ceiling' | 'raised' | 'exact';
+  precision?: string;
+  attempts?: { particles: number; relCi: number; requiredCi?: number }[];
+  errorDf?: number;
+  seed?: number;
+  /** Natural logarithm. */
+  logEvidence?: number;
+  logEvidenceExact?: boolean;
+  evidence?: { log?: number; se?: number; approximate?: boolean; exact?: boolean; impossible?: boolean };
+  /** Node id → ln P(finding given the findings before it). */
+  observationSurprise?: Record<string, number>;
+  evidenceGroups?: number;
+  refilled?: number;
+  ladderSteps?: number;
+  evidenceTolerancePct?: number;
+  pairing?: { exact: number; approximate: number; total: number };
+  calculationMode?: string;
+  routing?: RoutingRecord;
+  [key: string]: unknown;
+}
+
+/** How the engine calculated a network, node by node. */
+export interface RoutingRecord {
+  mode?: 'islands' | 'whole' | 'tree' | 'sampled' | string;
+  route?: string;
+  /** The same text for all networks calculated as one block. */
+  network?: string;
+  components?: { kind: string; route?: string; note?: string; nodes: string[] }[];
+  nodes?: Record<string, RoutingNode>;
+  feeds?: { node: string; sourceNet: string; sourceNode: string; oneWay?: boolean; law?: string }[];
+  links?: Record<string, unknown>[];
+  exactAfterSampler?: { of: number; exact: number; byKind?: Record<string, number> };
+  decisions?: string[];
+  verifier?: { deviations?: { kind: string; nodes?: string[]; route?: string }[]; [key: string]: unknown };
+  couldBuy?: ExactRouteOffer[];
+  couldBuyTotal?: { exactSeconds?: number; text?: string };
+  precisionRun?: boolean;
+  stopReason?: { kind: string };
+  learning?: Record<string, unknown>;
+  calculationMode?: string;
+}
+
+export interface RoutingNode {
+  kind: string;
+  by?: string;
+  /** The name under which the node ran in a joined calculation. */
+  as?: string;
+  unlawed?: boolean;
+  upstream?: string;
+  missingLaw?: string;
+  unlawedRoot?: string;
+  unlawedRootNetwork?: string;
+  vetoed?: { kind: string };
+  bound?: { mean?: number; sd?: number; percentile?: number };
+  countTrue?: Record<string, unknown>;
+  recordSaid?: string;
+  [key: string]: unknown;
+}
+
+export interface ExactRouteOffer {
+  route: string;
+  nodes: string[];
+  covers?: string[];
+  seconds?: number;
+  exactSeconds?: number;
+  text?: string;
+  why?: string;
+  taken?: boolean;
+  takenUnderPrecision?: boolean;
+  takenAtMaximum?: number;
+  particles?: number;
+  samplingParticles?: number;
+  climbSeconds?: number;
+  unresolved?: boolean;
+}
+
+/** Why a climb to a precision ended. */
+export interface RunStopReason {
+  kind: string;
+  figure?: string;
+  target?: number;
+  particles?: number;
+  attempts?: number;
+  text?: string;
+  network?: string;
+  nodeNetwork?: string;
+  node?: string;
+  case?: string;
+  decided?: { kind: string; network: string; case: string }[];
+  decidedBy?: string;
+}
+
+/** The answer of a run to one figure's tolerance. */
+export interface SharpenedFigure extends Partial<SharpenRequest> {
+  value: number;
+  halfWidth: number;
+  particles: number;
+  status: 'exact' | 'ceiling' | 'met';
+  toleranceAbs?: number;
+  attempts?: { particles: number; halfWidth: number }[];
+}
+
+/** Draws that the engine still holds, by network id. */
+export interface RetainedParticles {
+  nets: Record<string, { count: number; countUsed?: number }>;
+  token?: string;
+}
+
+export interface ArcStrength {
+  parent: string;
+  child: string;
+  strength: number;
+  [key: string]: unknown;
+}
+
+/** Built by the engine; every member but `summary` may be missing. */
+export interface PrecisionReport {
+  reached?: PrecisionReached[];
+  rows?: PrecisionBandRow[];
+  offers?: PrecisionOffer[];
+  taken?: TakenRoute[];
+  summary: {
+    cases?: PrecisionCaseSummary[];
+    bestOfferKey?: string;
+    total?: { ms?: number; plainSum?: boolean; words?: string };
+  };
+  footing?: string;
+}
+
+export interface PrecisionReached {
+  case?: string;
+  /** Relative precision that 9 in 10 figures reached; 0 = every figure is exact. */
+  precision?: number;
+  halfWidth?: number;
+  relSe?: number;
+  worstNodeHalfWidth?: number;
+  sampledNodes?: number;
+  ifAllTaken?: { precision: number };
+  memory?: { maxFeasibleParticles?: number };
+}
+
+export interface PrecisionBandRow {
+  case?: string;
+  /** Whole per cent. */
+  band: number;
+  reached?: boolean;
+  particles?: number;
+  ms?: number;
+  exactMs?: number;
+  climbMs?: number;
+  samplingAloneMs?: number;
+  routeKeys?: string[];
+}
+
+export interface PrecisionOffer {
+  case?: string;
+  key: string;
+  precision?: { kind: 'exact' | 'relSe'; value?: number; words?: string };
+  network?: string;
+  nodes?: string[];
+  route?: string;
+  priceMs?: number | null;
+  samplingEquivalent?: { particles?: number; ms?: number };
+}
+
+export interface TakenRoute {
+  case?: string;
+  key: string;
+  exact?: boolean;
+  words?: string;
+  network?: string;
+  nodes?: string[];
+  route?: string;
+  priceMs?: number;
+  tMatchMs?: number;
+}
+
+export interface PrecisionCaseSummary {
+  case?: string;
+  precision?: number;
+  halfWidth?: number;
+  relSe?: number;
+  bestOfferKey?: string;
+  ifAllTaken?: { precision: number };
+}
+
+/** What one engine answer took. */
+export interface RunResources {
+  wallMs?: number;
+  cpuMs?: number;
+  peakHeapBytes?: number;
+  threads?: number;
+  machine?: EngineMachine;
+}
+
+export interface EngineMachine {
+  processor?: string;
+  clockMHz?: number;
+  logicalProcessors?: number;
+  memoryBytes?: number;
+  heapMaxBytes?: number;
+  os?: string;
+  java?: string;
+}
+
+/** One entry of the model's run history. */
+export interface RunRecord {
+  /** ISO time in UTC. */
+  at: string;
+  source: string;
+  engine?: 'dd' | 'particle' | 'mixed';
+  scope?: 'all' | 'some';
+  networks?: number;
+  cases?: number;
+  ms?: number;
+  particles?: number;
+  calls?: number;
+  engineMs?: number;
+  cpuMs?: number;
+  peakHeapBytes?: number;
+  threads?: number;
+  machine?: EngineMachine;
+  action?: string;
+  precision?: { target: number; max: number; reached: number; met: boolean };
+}
+
+/** A dynamic network's stored answer. */
+export interface DbnResultEntry {
+  result: DbnResult;
+  /** The step plan and settings it was calculated for. */
+  key: string;
+  /** Milliseconds since the epoch. */
+  at: number;
+  version?: string | number;
+}
+
+export interface DbnResult {
+  class?: string;
+  route?: string;
+  method?: string;
+  reason?: string;
+  exact?: string | boolean;
+  steps?: number;
+  warnings?: string[];
+  nodes?: Record<string, DbnNodeSeries>;
+  parameters?: Record<string, DbnParameter>;
+  forecasts?: Record<string, DbnForecast>;
+  paths?: DbnPaths;
+  writtenOut?: { exact: number; total: number };
+  subgraph?: unknown;
+  observations?: unknown;
+  [key: string]: unknown;
+}
+
+/** Per step one entry; discrete nodes have `states` and `probabilities`. */
+export interface DbnNodeSeries {
+  states?: string[];
+  probabilities?: number[][];
+  filtered?: number[][];
+  mostProbable?: string[];
+  fixed?: boolean;
+  mean?: (number | null)[];
+  sd?: (number | null)[];
+  /** The 5th, 25th, 50th, 75th and 95th percentile. */
+  bands?: number[][];
+  density?: [number[], number[]][];
+  values?: ResultValue[][];
+  results?: NodeResult[];
+  meanSe?: number[];
+  mcSe?: number[];
+  distinct?: number[];
+  observed?: (number | string | null)[];
+  exact?: boolean | boolean[];
+  filteredMean?: (number | null)[];
+  filteredSd?: (number | null)[];
+  filteredBands?: number[][];
+  filteredDensity?: [number[], number[]][];
+  [key: string]: unknown;
+}
+
+export interface DbnParameter {
+  mean?: number;
+  sd?: number;
+  bands?: number[];
+  density?: [number[], number[]];
+  exact?: boolean;
+  particleSamplingError?: number;
+  prior?: unknown;
+  result?: NodeResult;
+  [key: string]: unknown;
+}
+
+export interface DbnForecast {
+  forecastOf: string;
+  forecastStep: number;
+  mean?: number;
+  sd?: number;
+  bands?: number[];
+  exact?: boolean;
+  sampled?: boolean;
+  unavailable?: string | boolean;
+  result?: NodeResult;
+  [key: string]: unknown;
+}
+
+export interface DbnPaths {
+  law?: { components: { mean: number[]; cov: number[][]; block: unknown[] }[] };
+  /** Node id → rows of draws. */
+  values?: Record<string, number[][]>;
+  /** Law and values were too large to keep. */
+  lawDropped?: boolean;
+  [key: string]: unknown;
+}
