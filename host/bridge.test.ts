@@ -1,0 +1,73 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { DesktopBridge } from '../common/bridge/bridgeTypes';
+
+type Callback = (payload?: unknown) => void;
+
+const sent: { channel: string; payload: unknown; answer(value: unknown): void; fail(error: Error): void }[] =
+  [];
+const listeners: [channel: string, callback: Callback][] = [];
+const push = (channel: string, payload?: unknown) => {
+  for (const [of, callback] of [...listeners]) if (of === channel) callback(payload);
+};
+
+vi.mock('./platform/inPage/hostChannels', () => ({
+  hostChannels: () => ({
+    platform: 'linux',
+    invoke: (channel: string, payload: unknown) =>
+      new Promise((answer, fail) => sent.push({ channel, payload, answer, fail })),
+    subscribe(channel: string, callback: Callback) {
+      const entry: [string, Callback] = [channel, callback];
+      listeners.push(entry);
+      return () => listeners.splice(listeners.indexOf(entry), 1);
+    },
+    pathForFile: () => Promise.reject(new Error('no path')),
+    setZoomFactor() {
+      throw new Error('refused');
+    },
+  }),
+}));
+
+let desktop: DesktopBridge;
+
+beforeEach(async () => {
+  sent.length = listeners.length = 0;
+  vi.stubGlobal('window', {});
+  vi.resetModules();
+  await import('./bridge');
+  desktop = window.desktop!;
+});
+
+it('gives each engine request its own progress, and none after its answer', async () => {
+  const values: string[] = [];
+  const first = desktop.engine.request('calculate', { a: 1 }, (value) => values.push(`first ${value}`));
+  const second = desktop.engine.request('calculate', {}, (value) => values.push(`second ${value}`));
+  const silent = desktop.engine.request('version');
+  expect([first.id, second.id, silent.id]).toEqual([1, 2, 3]);
+  expect(sent[0]).toMatchObject({
+    channel: 'engine:request',
+    payload: { id: 1, route: 'calculate', params: { a: 1 } },
+  });
+
+  for (const id of [2, 1, 3]) push('engine:progress', { id, value: id });
+  sent[0].answer({ answer: 'done' });
+  expect(await first.promise).toEqual({ answer: 'done' });
+  sent[1].fail(new Error('lost'));
+  await expect(second.promise).rejects.toThrow('lost');
+  for (const id of [1, 2]) push('engine:progress', { id, value: 'late' });
+  expect(values).toEqual(['second 2', 'first 1']);
+});
+
+it('ends exactly the subscription whose end was called', () => {
+  const seen: string[] = [];
+  const end = desktop.onEngineStatus((status) => seen.push(`a ${status}`));
+  desktop.onEngineStatus((status) => seen.push(`b ${status}`));
+  push('engine:ready');
+  end();
+  push('engine:down');
+  expect(seen).toEqual(['a ready', 'b ready', 'b down']);
+});
+
+it('answers null, or nothing, where the platform fails', async () => {
+  expect(await desktop.pathForFile({} as File)).toBeNull();
+  expect(() => desktop.setZoomFactor(-1)).not.toThrow();
+});

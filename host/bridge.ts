@@ -1,0 +1,106 @@
+import type {
+  DesktopBridge,
+  EngineBridgeRequest,
+  EngineBridgeResult,
+  EngineProgress,
+  EngineStatus,
+} from '../common/bridge/bridgeTypes';
+import { hostChannels } from './platform/inPage/hostChannels';
+
+/** Runs in the page before its own scripts and gives it the `desktop` object, its only way to the host. */
+const host = hostChannels();
+
+const ENGINE_STATUSES: EngineStatus[] = ['starting', 'ready', 'restarting', 'down'];
+
+export const desktop: DesktopBridge = {
+  isDesktop: true,
+  platform: host.platform,
+
+  engine: engineBridge(),
+  getEngineStatus: () => host.invoke('engine:status'),
+  getEngineFailure: () => host.invoke('engine:failure'),
+  onEngineStatus(callback) {
+    const ends = ENGINE_STATUSES.map((status) => host.subscribe(`engine:${status}`, () => callback(status)));
+    return () => {
+      for (const end of ends) end();
+    };
+  },
+  setEngineThreads: (threads) => host.invoke('engine:setThreads', threads),
+  setEngineMemory: (giB) => host.invoke('engine:setMemory', giB),
+  setEngineArgs: (text) => host.invoke('engine:setEngineArgs', text),
+  engineMemoryInfo: () => host.invoke('engine:memoryInfo'),
+  restartEngine: () => host.invoke('engine:restart'),
+
+  saveModel: (contents, defaultName) => host.invoke('file:saveModel', { contents, defaultName }),
+  saveModelToPath: (path, contents) => host.invoke('file:saveModelToPath', { path, contents }),
+  openModel: () => host.invoke('file:openModel'),
+  readModel: (path) => host.invoke('file:readModel', { path }),
+  openLibraryModel: () => host.invoke('file:openLibraryModel'),
+  isLibraryPath: (path) => host.invoke('file:isLibraryPath', { path }),
+  pathForFile: (file) => host.pathForFile(file).catch(() => null),
+
+  pickDataFile: () => host.invoke('file:pickDataFile'),
+  readDataFile: (candidates) => host.invoke('file:readDataFile', { candidates }),
+  saveDataFile: (defaultName, payload) => host.invoke('file:saveDataFile', { defaultName, ...payload }),
+  saveText: (contents, defaultName) => host.invoke('file:saveText', { contents, defaultName }),
+  saveBinary: (base64, defaultName) => host.invoke('file:saveBinary', { base64, defaultName }),
+
+  saveParticleSet: (base64, fileName) => host.invoke('file:saveParticleSet', { base64, fileName }),
+  listParticleSets: () => host.invoke('file:listParticleSets'),
+  deleteParticleSet: (path) => host.invoke('file:deleteParticleSet', { path }),
+  readParticleSetManifest: (path) => host.invoke('file:readParticleSetManifest', { path }),
+  readParticleSetFile: (path) => host.invoke('file:readParticleSetFile', { path }),
+
+  userLibrary: {
+    info: () => host.invoke('userlib:info'),
+    chooseDir: () => host.invoke('userlib:chooseDir'),
+    list: () => host.invoke('userlib:list'),
+    readFile: (slug, file, binary) => host.invoke('userlib:readFile', { slug, file, binary }),
+    saveItem: (slug, files, remove, create) =>
+      host.invoke('userlib:saveItem', { slug, files, remove, create }),
+    deleteItem: (slug) => host.invoke('userlib:deleteItem', { slug }),
+  },
+
+  storeGet: (key) => host.invoke('store:get', { key }),
+  storeSet: (key, value) => host.invoke('store:set', { key, value }),
+  storeDel: (key) => host.invoke('store:del', { key }),
+  storeList: (prefix) => host.invoke('store:list', { prefix }),
+
+  getVersion: () => host.invoke('app:version'),
+  quit: () => host.invoke('app:quit'),
+  onRequestClose: (callback) => host.subscribe('app:request-close', () => callback()),
+  confirmClose: () => host.send('app:confirm-close'),
+  openExternal: (url) => host.invoke('shell:openExternal', url),
+  setNativeTheme: (mode) => host.send('theme:set', mode),
+  setOverlayScale: (scale) => host.send('window:overlay-scale', scale),
+  setZoomFactor(factor) {
+    try {
+      host.setZoomFactor(factor);
+    } catch {
+      // A factor that the platform refuses leaves the zoom as it is.
+    }
+  },
+  onUiZoom: (callback) => host.subscribe('ui:zoom', callback),
+};
+
+window.desktop = desktop;
+
+/** Requests are numbered from 1 in each page load; progress reaches only the request it belongs to. */
+function engineBridge(): DesktopBridge['engine'] {
+  const listeners = new Map<number, (value: unknown) => void>();
+  let lastId = 0;
+  host.subscribe<EngineProgress>('engine:progress', ({ id, value }) => listeners.get(id)?.(value));
+
+  return {
+    request(route, params = {}, onProgress) {
+      const id = ++lastId;
+      if (onProgress) listeners.set(id, onProgress);
+      const request: EngineBridgeRequest = { id, route, params };
+      const promise = host
+        .invoke<EngineBridgeResult>('engine:request', request)
+        .finally(() => listeners.delete(id));
+      return { id, promise };
+    },
+    cancel: (id) => host.send('engine:cancel', id),
+  };
+}

@@ -1,0 +1,79 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { registerEngineChannels, startEngine } from './engine/engineChannels';
+import type { EngineRun } from './engine/engineTypes';
+import { createHostEngine } from './engine/hostEngine';
+import { registerDataFiles } from './files/dataFiles';
+import { registerKeyValueFiles } from './files/keyValueFiles';
+import { registerModelFiles } from './files/modelFiles';
+import { registerParticleSets } from './files/particleSets';
+import { myLibraryNotice, registerMyLibrary, yourLibraryDir } from './myLibrary';
+import { appPaths, type Platform, startPlatform } from './platform/index';
+import { createWindow, registerWindowChannels } from './window/mainWindow';
+import { KEY_RULES } from './window/windowGuards';
+
+/** The folder of the built application: `host`, `page` and `engine` lie side by side in it. */
+const built = join(dirname(fileURLToPath(import.meta.url)), '..');
+const { version } = JSON.parse(readFileSync(join(built, 'host', 'build.json'), 'utf8')) as {
+  version: string;
+};
+const developmentPage = process.env.ZORVIK_VEDODIVE_DEV_URL;
+const development = Boolean(developmentPage) || !existsSync(join(built, 'page', 'index.html'));
+
+try {
+  await run();
+  process.exit(0);
+} catch (error) {
+  console.error((error as Error).message);
+  process.exit(1);
+}
+
+async function run() {
+  const platform = await startPlatform({
+    name: 'Zorvik modeller',
+    page: development
+      ? { address: developmentPage || 'http://localhost:5173/' }
+      : { folder: join(built, 'page') },
+    bridgeScript: readFileSync(join(built, 'host', 'bridge.js'), 'utf8'),
+    keyRules: development ? [] : KEY_RULES,
+  });
+  registerWindowChannels(platform, version);
+  registerModelFiles(platform);
+  registerDataFiles(platform);
+  registerParticleSets(platform);
+  registerKeyValueFiles(platform);
+  registerMyLibrary(platform);
+  connectEngine(platform);
+
+  // An old library folder is moved before anything lists it.
+  yourLibraryDir();
+  await createWindow(platform, { devtools: development && process.env.ZORVIK_DEVTOOLS === '1' });
+  showLibraryNotice(platform);
+  await platform.ended;
+}
+
+function connectEngine(platform: Platform) {
+  const { userData, home } = appPaths();
+  const run: EngineRun = {
+    appVersion: version,
+    packaged: !development,
+    userData,
+    shared: join(home, '.zorvik'),
+    resources: built,
+    repository: join(built, '..'),
+    builtInEngine: join(built, 'engine', 'main.mjs'),
+    launcher: process.platform === 'win32' ? join(built, 'host', 'engineLauncher.mjs') : null,
+    log: console.log,
+  };
+  const engine = createHostEngine(run, { push: (channel) => platform.push(channel) });
+  registerEngineChannels(platform, run, engine);
+  startEngine(run, engine);
+}
+
+function showLibraryNotice(platform: Platform) {
+  const detail = myLibraryNotice();
+  if (!detail) return;
+  const message = 'Your Library is now My Library';
+  platform.showMessageBox({ type: 'info', title: 'My Library', message, detail });
+}

@@ -1,0 +1,136 @@
+// Builds what has changed: the page, the desktop host with its bridge script, the engine service.
+//   node scripts/build.mjs [--out <folder>] [--force]
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { watPlugin } from './watPlugin.mjs';
+
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+const shared = ['common', 'package-lock.json', 'scripts/build.mjs', 'scripts/watPlugin.mjs'];
+const parts = [
+  { name: 'page', sources: ['page', 'vite.config.ts', ...shared], build: buildPage },
+  { name: 'host', sources: ['host', ...shared], build: buildHost },
+  { name: 'engine', sources: ['engine', ...shared], build: buildEngine },
+];
+
+export async function build({ out = join(root, 'dist'), force = false, log = console.log } = {}) {
+  const started = Date.now();
+  const stale = parts.filter(({ name, sources }) => force || isStale(join(out, name, '.built'), sources));
+  await Promise.all(
+    stale.map(async (part) => {
+      const folder = join(out, part.name);
+      const newest = newestChange(part.sources);
+      mkdirSync(folder, { recursive: true });
+      await part.build(folder);
+      writeFileSync(join(folder, '.built'), String(newest));
+    }),
+  );
+  if (stale.length)
+    log(
+      `Built ${stale.map((part) => part.name).join(', ')} in ${((Date.now() - started) / 1000).toFixed(1)} s`,
+    );
+}
+
+function isStale(stamp, sources) {
+  return !existsSync(stamp) || Number(readFileSync(stamp, 'utf8')) !== newestChange(sources);
+}
+
+/** The newest change of any file; a removed file shows in its folder's time. */
+function newestChange(sources) {
+  let newest = 0;
+  const visit = (path) => {
+    const { mtimeMs } = statSync(path);
+    newest = Math.max(newest, Math.round(mtimeMs));
+  };
+  for (const source of sources) {
+    const path = join(root, source);
+    if (!existsSync(path)) continue;
+    visit(path);
+    if (statSync(path).isDirectory())
+      for (const entry of readdirSync(path, { recursive: true }))
+        if (!/\.test\.tsx?$/.test(entry)) visit(join(path, entry));
+  }
+  return newest;
+}
+
+async function buildPage(folder) {
+  const { build: viteBuild } = await import('vite');
+  await viteBuild({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: { outDir: folder, emptyOutDir: true },
+  });
+}
+
+async function buildHost(folder) {
+  await bundle({ input: { main: 'host/main.ts' }, folder });
+  await bundle({ input: { bridge: 'host/bridge.ts' }, folder, platform: 'browser', format: 'iife' });
+  writeFileSync(join(folder, 'build.json'), JSON.stringify({ version: packageVersion() }));
+}
+
+async function buildEngine(folder) {
+  await bundle({ input: { main: 'engine/service/main.ts', worker: 'engine/work/worker.ts' }, folder });
+  writeFileSync(join(folder, 'build.json'), JSON.stringify(engineBuild()));
+}
+
+async function bundle({ input, folder, platform = 'node', format = 'esm' }) {
+  const { rolldown } = await import('rolldown');
+  const task = await rolldown({
+    cwd: root,
+    input: Object.fromEntries(Object.entries(input).map(([name, file]) => [name, join(root, file)])),
+    platform,
+    plugins: [watPlugin()],
+    logLevel: 'warn',
+  });
+  const extension = format === 'iife' ? 'js' : 'mjs';
+  await task.write({
+    dir: folder,
+    format,
+    entryFileNames: `[name].${extension}`,
+    chunkFileNames: `[name]-[hash].${extension}`,
+    sourcemap: true,
+  });
+  await task.close();
+}
+
+/** Which engine this is: the release, the number of commits and the commit; and when its own code last changed. */
+function engineBuild() {
+  const commits = git('rev-list', '--count', 'HEAD', '--', 'engine', 'common');
+  const commit = git('log', '-1', '--format=%h', '--', 'engine', 'common');
+  const changed = git('status', '--porcelain', '--', 'engine', 'common');
+  const coreBuild =
+    changed || !commit
+      ? new Date(newestChange(['engine', 'common'])).toISOString()
+      : git('log', '-1', '--format=%cI', '--', 'engine', 'common');
+  return {
+    build: `b1-${commits || 0}-g${commit || '0000000'}`,
+    version: packageVersion(),
+    coreBuild: new Date(coreBuild).toISOString(),
+  };
+}
+
+function packageVersion() {
+  return JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version;
+}
+
+function git(...args) {
+  try {
+    return execFileSync('git', args, {
+      cwd: root,
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    }).trim();
+  } catch {
+    return '';
+  }
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const at = process.argv.indexOf('--out');
+  await build({
+    out: at > 0 ? resolve(process.argv[at + 1]) : undefined,
+    force: process.argv.includes('--force'),
+  });
+}

@@ -1,0 +1,63 @@
+// `npm test`: installs what is missing and runs every check. Ends with a line "N passed, N failed".
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { installBrowser, installPackages } from './setUp.mjs';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const bin = (name) => join(root, 'node_modules', '.bin', name);
+const reports = mkdtempSync(join(tmpdir(), 'modeller-test-'));
+
+installPackages();
+await installBrowser();
+
+const counts = { passed: 0, failed: 0 };
+await Promise.all([
+  check('Types', bin('tsc'), ['-p', '.']),
+  check('Format and lint', bin('biome'), ['ci', '--error-on-warnings', '.']),
+  check('Imports', process.execPath, ['scripts/checkImports.mjs']),
+]);
+await tests('Unit tests', []);
+await check('Build', process.execPath, ['scripts/build.mjs']);
+await tests('Tests of the running application', ['--config', 'e2e/vitest.config.ts']);
+
+rmSync(reports, { recursive: true, force: true });
+console.log(`${counts.passed} passed, ${counts.failed} failed`);
+process.exit(counts.failed ? 1 : 0);
+
+async function check(title, command, args) {
+  const { code, output } = await run(command, args, true);
+  counts[code === 0 ? 'passed' : 'failed'] += 1;
+  console.log(`${code === 0 ? '✓' : '✗'} ${title}`);
+  if (code !== 0) console.log(output);
+}
+
+async function tests(title, options) {
+  console.log(`\n${title}`);
+  const report = join(reports, `${title.length}.json`);
+  const args = ['run', ...options, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+  const { code } = await run(bin('vitest'), args, false);
+  try {
+    const { numPassedTests, numFailedTests, numFailedTestSuites } = JSON.parse(readFileSync(report, 'utf8'));
+    counts.passed += numPassedTests;
+    counts.failed += numFailedTests || (code === 0 ? 0 : Math.max(1, numFailedTestSuites));
+  } catch {
+    counts.failed += 1;
+  }
+}
+
+function run(command, args, quiet) {
+  return new Promise((resolve) => {
+    const child = spawn(command, args, {
+      cwd: root,
+      stdio: ['ignore', quiet ? 'pipe' : 'inherit', quiet ? 'pipe' : 'inherit'],
+    });
+    let output = '';
+    child.stdout?.on('data', (data) => (output += data));
+    child.stderr?.on('data', (data) => (output += data));
+    child.on('error', (error) => resolve({ code: 1, output: String(error) }));
+    child.on('close', (code) => resolve({ code, output }));
+  });
+}

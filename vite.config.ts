@@ -1,0 +1,10 @@
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  root: join(import.meta.dirname, 'page'),
+  base: './',
+  plugins: [react()],
+  build: { target: 'chrome120', chunkSizeWarningLimit: 4000, sourcemap: false },
+});
