@@ -1,4 +1,5 @@
 import type { Analysis } from './analysisTypes';
+import type { LearningConstruct } from './learningTypes';
 import type {
   ArcStrength,
   DbnResultEntry,
@@ -25,6 +26,8 @@ export interface Model {
   dataTables?: DataTable[];
   constructs?: LearningConstruct[];
   analyses?: Analysis[];
+  /** Filters, grouping and sorting of the analyses view. */
+  analysesView?: Record<string, unknown>;
   groups?: NetworkGroup[];
   nodeGroups?: NodeGroup[];
   elicitationArchive?: ElicitationArchiveEntry[];
@@ -56,6 +59,10 @@ export interface Viewport extends Position {
 }
 
 export interface ModelView {
+  /** The workspace that the model opens on. */
+  opensOn?: 'network' | 'model' | 'analyses';
+  /** The model is worked on in its analyses. */
+  home?: 'analyse';
   showExpressions?: boolean;
   showNodeTypes?: boolean;
   showExactMarkers?: boolean;
@@ -130,7 +137,7 @@ export interface Network {
   links: ParentLink[];
   /** Absent for an ordinary network. */
   kind?: NetworkKind;
-  dbn?: DynamicSettings;
+  dbn?: DbnSettings;
   settings?: NetworkSettings;
   mapPosition?: Position;
   annotations?: Annotation[];
@@ -164,16 +171,20 @@ export interface NetworkSettings extends DdSettings {
   particle?: ParticleSettings;
 }
 
-export interface DynamicSettings {
+/** How a dynamic network runs over its time table. */
+export interface DbnSettings {
   /** The data table that holds the observed steps. */
   tableId?: string;
+  /** Absent: the steps are numbered from 1. */
   timeColumn?: string;
   /** Forecast steps past the data. */
   horizon?: number;
-  /** Input node id → its values for the forecast steps. */
+  /** Input node id → its value at each forecast step; a state's label for a discrete input. */
   futureInputs?: Record<string, (number | string | null)[]>;
-  /** Node id → the column that feeds it. */
-  columns?: Record<string, string>;
+  /** The nodes charted in the results; absent means all. */
+  overTimeNodes?: string[];
+  /** The nodes drawn together on one chart. */
+  overlayNodes?: string[];
   [key: string]: unknown;
 }
 
@@ -354,6 +365,8 @@ export interface Case {
   derivedFor?: { network: string; analysisId?: string };
   /** Dynamic network id → the answer that the case's readers were calculated with. */
   dbnVersions?: Record<string, number>;
+  /** Network id → the build of the engine that calculated it. */
+  engineBuilds?: Record<string, string>;
   [key: string]: unknown;
 }
 
@@ -422,39 +435,6 @@ export interface RowsFilter {
   column: string;
   only?: string[];
   leaveOut?: string[];
-}
-
-/** The data table that a learning construct reads. */
-export interface ConstructDataBinding {
-  id: string;
-  /** Role key → column name. */
-  map?: Record<string, string>;
-  rows?: RowsFilter;
-}
-
-/** A part of a network learned from data. */
-export interface LearningConstruct {
-  id: string;
-  kind: string;
-  name?: string;
-  network?: string;
-  /** The node group that holds its nodes. */
-  group?: string;
-  preset?: string;
-  dataTable?: ConstructDataBinding;
-  spec?: Record<string, unknown>;
-  /** Keys of `spec` that are rebuilt from the data table on opening. */
-  specFromTable?: string[];
-  /** By node id. */
-  roles?: Record<string, ConstructNodeRole>;
-  data?: Observation[];
-  [key: string]: unknown;
-}
-
-export interface ConstructNodeRole {
-  role?: string;
-  working?: boolean;
-  [key: string]: unknown;
 }
 
 export interface NetworkGroup {

@@ -331,20 +331,20 @@ export interface DbnResult {
   [key: string]: unknown;
 }
 
-/** Per step one entry; discrete nodes have `states` and `probabilities`. */
+/** Per step one entry, null where the step has none; discrete nodes have `states` and `probabilities`. */
 export interface DbnNodeSeries {
   states?: string[];
-  probabilities?: number[][];
+  probabilities?: (number[] | null)[];
   filtered?: number[][];
-  mostProbable?: string[];
+  mostProbable?: (string | null)[];
   fixed?: boolean;
   mean?: (number | null)[];
   sd?: (number | null)[];
   /** The 5th, 25th, 50th, 75th and 95th percentile. */
-  bands?: number[][];
+  bands?: (number[] | null)[];
   density?: [number[], number[]][];
-  values?: ResultValue[][];
-  results?: NodeResult[];
+  values?: (ResultValue[] | null)[];
+  results?: (NodeResult | null)[];
   meanSe?: number[];
   mcSe?: number[];
   distinct?: number[];
@@ -352,7 +352,7 @@ export interface DbnNodeSeries {
   exact?: boolean | boolean[];
   filteredMean?: (number | null)[];
   filteredSd?: (number | null)[];
-  filteredBands?: number[][];
+  filteredBands?: (number[] | null)[];
   filteredDensity?: [number[], number[]][];
   [key: string]: unknown;
 }

@@ -12,6 +12,8 @@ export interface NodeTable {
   initialParents?: string[];
   /** The form shown in the editor. */
   mode?: TableForm;
+  /** Older files: the table is shown as a grid. */
+  manual?: boolean;
   /** Forms that the user has edited by hand. */
   authored?: TableForm[];
   partitionStash?: { partitions: string[]; expressions: string[] };
@@ -42,8 +44,8 @@ export interface BooleanFunctionSpec {
   fn: BooleanFunctionName;
   /** In the order of the written expression. */
   parentIds: string[];
-  /** Noisy gates: a probability as text or number, or a constant's name, per parent. */
-  probs?: (string | number)[];
+  /** Noisy gates: parent id → a probability as text or number, or a constant's name. */
+  probs?: Record<string, string | number>;
   leak?: string | number;
   /** `mfromn`: the least number of true parents. */
   m?: number;
@@ -94,6 +96,7 @@ export interface NumericComparison {
   lhs: string;
   op: ComparisonOperator;
   rhs: string;
+  negate?: boolean;
 }
 
 export type ConditionTree = ConditionGroup | DiscreteTest | NumericComparison;

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { misplacedBooleanState, reservedBooleanStatesProblem, trueStateIndex } from './booleanStates';
+
+test.each([
+  [['No', 'Yes'], 1],
+  [['Yes', 'No'], 0],
+  [['Low', 'High'], 1],
+  [['a', 'b', 'c'], -1],
+])('the true state of %s', (labels, index) => {
+  expect(trueStateIndex(labels)).toBe(index);
+});
+
+test('labels that would not mean what they say are refused', () => {
+  expect(reservedBooleanStatesProblem(['off', 'False '])).toContain('"False " is reserved.');
+  expect(reservedBooleanStatesProblem(['Yes', 'no'])).toContain('Choose the No / Yes preset');
+  expect(reservedBooleanStatesProblem(['Yes', 'No'], ['Yes', 'No'])).toBeUndefined();
+  expect(reservedBooleanStatesProblem(['Yes', 'Maybe'])).toBeUndefined();
+});
+
+test('a comparison with True selects the second state', () => {
+  expect(misplacedBooleanState(['True', 'False'], 'True')).toBe('False');
+  expect(misplacedBooleanState(['False', 'True'], 'True')).toBeUndefined();
+  expect(misplacedBooleanState(['No', 'Yes'], 'True')).toBeUndefined();
+});

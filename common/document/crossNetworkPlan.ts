@@ -1,0 +1,178 @@
+import type { CrossNetworkMode, Model, Network, NetworkLink } from './documentTypes';
+import { resolvedNetworkEngine } from './engineChoice';
+
+/** How the particle engine groups the networks, and which links pass values between the groups. */
+export interface CrossNetworkPlan {
+  mode: CrossNetworkMode;
+  particle: boolean;
+  groups: NetworkBlock[];
+  passes: {
+    link: NetworkLink;
+    /** Positions in `groups`. */
+    sourceGroup: number;
+    targetGroup: number;
+    oneWay: boolean;
+  }[];
+}
+
+/** Networks that are calculated as one. */
+export interface NetworkBlock {
+  networkIds: string[];
+  networkNames: string[];
+  nodeCount: number;
+  joined: boolean;
+}
+
+/** Two networks of which some links join them and others pass values. */
+export interface MixedJoinPassPair {
+  /** "folded": the joining link takes the others with it; "separate": a statistic keeps the two apart. */
+  resolution: 'folded' | 'separate';
+  aNet: string;
+  aName: string;
+  bNet: string;
+  bName: string;
+  joinCount: number;
+  passCount: number;
+  links: NetworkLink[];
+  /** The type that would make all links alike. */
+  unifyType?: 'MarginalForward';
+}
+
+/** A network on DD that both reads and feeds networks on the particle engine. */
+export interface DdBetweenParticles {
+  netId: string;
+  netName: string;
+  upstreamNames: string[];
+  downstreamNames: string[];
+}
+
+export function planCrossNetworkCalculation(model: Model, particle: boolean): CrossNetworkPlan {
+  const mode = particle ? crossNetworkModeOf(model) : 'passResults';
+  const pairs = statisticLinkPairs(model);
+  const links = linksBetweenNetworks(model);
+  const groups = joinedGroups(
+    model,
+    links.filter((link) => linkJoins(link, mode, pairs)),
+  );
+  const groupOf = new Map(groups.flatMap(({ networkIds }, i) => networkIds.map((id) => [id, i])));
+  const passes = links
+    .filter((link) => !linkJoins(link, mode, pairs))
+    .map((link) => ({
+      link,
+      sourceGroup: groupOf.get(link.sourceNetwork)!,
+      targetGroup: groupOf.get(link.targetNetwork)!,
+      oneWay: link.type === 'MarginalForward',
+    }))
+    .filter(({ sourceGroup, targetGroup }) => sourceGroup !== targetGroup);
+  return { mode, particle, groups, passes };
+}
+
+export function crossNetworkModeOf(model: Model): CrossNetworkMode {
+  const particle = model.settings?.particle;
+  return particle?.crossNetwork ?? (particle?.forceFullJoin ? 'combineAll' : 'automatic');
+}
+
+/** The link makes its two networks one calculation. */
+export function linkJoins(link: NetworkLink, mode: CrossNetworkMode, statisticPairs: Set<string>): boolean {
+  return linkCombinesUnderMode(link, mode) && !(mode === 'automatic' && statisticPairs.has(pairKey(link)));
+}
+
+export function linkCombinesUnderMode(link: NetworkLink, mode: CrossNetworkMode): boolean {
+  if (mode === 'automatic') return (link.type ?? 'Marginals') === 'Marginals';
+  return mode === 'combineAll';
+}
+
+/** The link passes one number in place of a distribution. */
+export function isStatisticLink({ type = 'Marginals' }: NetworkLink): boolean {
+  return type !== 'Marginals' && type !== 'MarginalForward';
+}
+
+/** The pairs of networks, in either direction, that a statistic link keeps apart; see `linkJoins`. */
+export function statisticLinkPairs(model: Model): Set<string> {
+  return new Set((model.links ?? []).filter(isStatisticLink).map(pairKey));
+}
+
+function pairKey({ sourceNetwork, targetNetwork }: NetworkLink) {
+  return [sourceNetwork, targetNetwork].sort().join('\0');
+}
+
+function linksBetweenNetworks(model: Model) {
+  const ids = new Set(model.networks.map(({ id }) => id));
+  return (model.links ?? []).filter((link) => ids.has(link.sourceNetwork) && ids.has(link.targetNetwork));
+}
+
+/** The joined groups first, then the larger; equals keep the order of the model. */
+function joinedGroups(model: Model, joins: NetworkLink[]): NetworkBlock[] {
+  const above = new Map<string, string>();
+  const rootOf = (id: string): string => {
+    const next = above.get(id);
+    if (next === undefined) return id;
+    const root = rootOf(next);
+    above.set(id, root);
+    return root;
+  };
+  for (const { sourceNetwork, targetNetwork } of joins) {
+    const [source, target] = [rootOf(sourceNetwork), rootOf(targetNetwork)];
+    if (source !== target) above.set(source, target);
+  }
+  return [...groupedBy(model.networks, ({ id }) => rootOf(id)).values()]
+    .map((networks) => ({
+      networkIds: networks.map(({ id }) => id),
+      networkNames: networks.map(nameOf),
+      nodeCount: networks.reduce((count, { nodes }) => count + nodes.length, 0),
+      joined: networks.length > 1,
+    }))
+    .sort((a, b) => Number(b.joined) - Number(a.joined) || b.nodeCount - a.nodeCount);
+}
+
+function groupedBy<T>(items: T[], keyOf: (item: T) => string) {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+function nameOf(network: Network) {
+  return network.name || network.id;
+}
+
+/** Pairs whose mixed links are easily misread: one kind of link decides for both. */
+export function findMixedJoinPassPairs(model: Model, particle: boolean): MixedJoinPassPair[] {
+  if (!particle || crossNetworkModeOf(model) !== 'automatic') return [];
+  const networks = new Map(model.networks.map((network) => [network.id, network]));
+  return [...groupedBy(linksBetweenNetworks(model), pairKey)].flatMap(([key, links]) => {
+    const joinCount = links.filter((link) => linkCombinesUnderMode(link, 'automatic')).length;
+    const passCount = links.length - joinCount;
+    if (!joinCount || !passCount) return [];
+    const [aNet, bNet] = key.split('\0');
+    const names = { aNet, aName: nameOf(networks.get(aNet)!), bNet, bName: nameOf(networks.get(bNet)!) };
+    const counted = { ...names, joinCount, passCount, links };
+    return links.some(isStatisticLink)
+      ? { resolution: 'separate' as const, ...counted }
+      : { resolution: 'folded' as const, ...counted, unifyType: 'MarginalForward' as const };
+  });
+}
+
+export function findDdBetweenParticleNetworks(model: Model, particle: boolean): DdBetweenParticles[] {
+  if (!particle) return [];
+  const engines = new Map(
+    model.networks.map((each) => [each.id, resolvedNetworkEngine(model, each, particle)]),
+  );
+  const names = new Map(model.networks.map((each) => [each.id, nameOf(each)]));
+  const links = linksBetweenNetworks(model);
+  const particleNames = (ids: string[]) =>
+    [...new Set(ids)].filter((id) => engines.get(id) === 'particle').map((id) => names.get(id)!);
+  return model.networks
+    .filter(({ id }) => engines.get(id) === 'dd')
+    .map(({ id }) => ({
+      netId: id,
+      netName: names.get(id)!,
+      upstreamNames: particleNames(links.filter((l) => l.targetNetwork === id).map((l) => l.sourceNetwork)),
+      downstreamNames: particleNames(links.filter((l) => l.sourceNetwork === id).map((l) => l.targetNetwork)),
+    }))
+    .filter(({ upstreamNames, downstreamNames }) => upstreamNames.length && downstreamNames.length);
+}

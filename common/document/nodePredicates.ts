@@ -1,0 +1,57 @@
+import { parseExpressionCall } from '../expressions/expressionCall';
+import { expressionNodeReferences, SUMMARY_TOKENS } from '../expressions/nodeReferences';
+import type { DdSettings, Network, Node, TimeRole } from './documentTypes';
+
+/** The settings of dynamic discretisation that a network may set for itself. */
+export const NETWORK_DD_SETTING_KEYS: readonly (keyof DdSettings)[] = [
+  'iterations',
+  'convergence',
+  'tolerance',
+  'splitMetric',
+];
+
+export function isContinuousNode({ configuration }: Node): boolean {
+  return configuration.type === 'ContinuousInterval' || configuration.type === 'IntegerInterval';
+}
+
+export function isSimulationNode({ configuration }: Node): boolean {
+  return configuration.simulated === true;
+}
+
+/** Whether a mean and percentiles say something about the node. */
+export function hasSummaryValue(node: Node): boolean {
+  return isContinuousNode(node) || node.configuration.type === 'DiscreteReal';
+}
+
+export function stateCount({ configuration }: Node): number {
+  return configuration.states?.length ?? 0;
+}
+
+export function nodeTypeDisplayName({ configuration: { type } }: Node): string {
+  if (type === 'ContinuousInterval') return 'Continuous';
+  return type === 'IntegerInterval' ? 'Integer' : type;
+}
+
+/** How a node's chart is drawn when its settings name no type. */
+export function defaultChartType(): 'line' {
+  return 'line';
+}
+
+export function timeRoleOf({ timeRole = 'dynamic' }: Node): TimeRole {
+  return timeRole;
+}
+
+/** Whether the node only sums up the results of others: it reads them one-way and takes no findings. */
+export function isSummaryNode(network: Network, node: Node): boolean {
+  const expressions = node.configuration.table?.expressions ?? [];
+  if (!expressions.length) return false;
+  const references = expressions.map(expressionNodeReferences);
+  const read = new Set(references.flat());
+  return (
+    network.links.every(({ parent, child }) => child !== node.id || read.has(parent)) &&
+    expressions.every((expression, i) => {
+      const token = parseExpressionCall(expression)?.token ?? '';
+      return SUMMARY_TOKENS.includes(token) || (token === 'Arithmetic' && references[i].length > 0);
+    })
+  );
+}

@@ -1,0 +1,133 @@
+import type { Law } from './lawTypes';
+import { shareMoments } from './shareMoments';
+
+// A law cut to a window and renormalised. The window is measured once; the functions then cost no more
+// than those of the whole law.
+
+/** A window with the shares of the whole law below, above and inside it. */
+export type Window = { lower: number; upper: number; below: number; above: number; mass: number };
+
+/** Bounds of this magnitude and more are written for an open end. */
+export const OPEN_BOUND = 1e30;
+
+/** Measures a window. A mass of 0 means that nothing of the law lies in it. */
+export function windowOf(
+  law: Law,
+  lower: number,
+  upper: number,
+  a: number,
+  b: number,
+  c: number,
+  d: number,
+): Window {
+  const window = { lower: 0, upper: 0, below: 0, above: 0, mass: 0 };
+  return measureWindow(window, law, lower, upper, a, b, c, d);
+}
+
+/** Measures a window into a record that exists: for columns whose parameters change with every draw. */
+export function measureWindow(
+  window: Window,
+  law: Law,
+  lower: number,
+  upper: number,
+  a: number,
+  b: number,
+  c: number,
+  d: number,
+): Window {
+  window.lower = Math.max(lower <= -OPEN_BOUND ? -Infinity : lower, law.lower(a, b, c, d));
+  window.upper = Math.min(upper >= OPEN_BOUND ? Infinity : upper, law.upper(a, b, c, d));
+  if (!(window.lower < window.upper)) {
+    window.mass = 0;
+    return window;
+  }
+  window.below = law.cdf(window.lower, a, b, c, d);
+  window.above = law.survival(window.upper, a, b, c, d);
+  window.mass = Math.max(
+    0,
+    window.below > 0.5
+      ? law.survival(window.lower, a, b, c, d) - window.above
+      : window.above > 0.5
+        ? law.cdf(window.upper, a, b, c, d) - window.below
+        : 1 - window.below - window.above,
+  );
+  return window;
+}
+
+export function truncatedDensity(
+  law: Law,
+  window: Window,
+  x: number,
+  a: number,
+  b: number,
+  c: number,
+  d: number,
+) {
+  return x >= window.lower && x <= window.upper ? law.density(x, a, b, c, d) / window.mass : 0;
+}
+
+export function truncatedLogDensity(
+  law: Law,
+  window: Window,
+  x: number,
+  a: number,
+  b: number,
+  c: number,
+  d: number,
+) {
+  return x >= window.lower && x <= window.upper
+    ? law.logDensity(x, a, b, c, d) - Math.log(window.mass)
+    : -Infinity;
+}
+
+export function truncatedCdf(
+  law: Law,
+  window: Window,
+  x: number,
+  a: number,
+  b: number,
+  c: number,
+  d: number,
+) {
+  if (x <= window.lower) return 0;
+  if (x >= window.upper) return 1;
+  const share =
+    window.below > 0.5
+      ? 1 - (law.survival(x, a, b, c, d) - window.above) / window.mass
+      : (law.cdf(x, a, b, c, d) - window.below) / window.mass;
+  return Math.min(1, Math.max(0, share));
+}
+
+export function truncatedQuantile(
+  law: Law,
+  window: Window,
+  p: number,
+  a: number,
+  b: number,
+  c: number,
+  d: number,
+  q = 1 - p,
+) {
+  const x = law.quantile(window.below + p * window.mass, a, b, c, d, window.above + q * window.mass);
+  return Math.min(window.upper, Math.max(window.lower, x));
+}
+
+/** NaN where the law has no finite mean and the window leaves its heavy end open. */
+export function truncatedMean(law: Law, window: Window, a: number, b: number, c: number, d: number) {
+  if (isOpen(window) && Number.isNaN(law.mean(a, b, c, d))) return Number.NaN;
+  return truncatedMoments(law, window, a, b, c, d).mean;
+}
+
+export function truncatedVariance(law: Law, window: Window, a: number, b: number, c: number, d: number) {
+  if (isOpen(window) && Number.isNaN(law.variance(a, b, c, d))) return Number.NaN;
+  return truncatedMoments(law, window, a, b, c, d).variance;
+}
+
+function isOpen({ lower, upper }: Window) {
+  return lower === -Infinity || upper === Infinity;
+}
+
+function truncatedMoments(law: Law, window: Window, a: number, b: number, c: number, d: number) {
+  const turn = law.turn ? truncatedCdf(law, window, law.turn(a, b, c, d), a, b, c, d) : 0;
+  return shareMoments((p, q) => truncatedQuantile(law, window, p, a, b, c, d, q), turn);
+}

@@ -1,0 +1,97 @@
+import type { Network, NodeType } from '../document/documentTypes';
+
+/**
+ * A dynamic network as the engine reads it: one step's nodes, the time table, and what other networks
+ * feed in. Its JSON text is the key of a stored answer, so the order of the members counts.
+ */
+export interface DbnStepPlan {
+  nodes: StepNode[];
+  table: StepTable;
+  /** Forecast steps past the table. */
+  horizon: number;
+  /** Input node id → its value at each forecast step. */
+  futureInputs?: Record<string, (number | string)[]>;
+  fromSeries?: Network['fromSeries'];
+  forecastNodes?: StepForecast[];
+  /** Node id → its law at every step, from another network. */
+  inputLaws?: Record<string, StepLaw[]>;
+  /** Node id → the law of its first step, from another network. */
+  initialLaws?: Record<string, NormalLaw>;
+  particlePrior?: StepParticlePrior;
+}
+
+export interface StepTable {
+  /** Node ids. */
+  columns: string[];
+  rows: (number | string | null)[][];
+  times?: number[];
+}
+
+/** A node that is the value of another one, so many steps past the data. */
+export interface StepForecast {
+  id: string;
+  of: string;
+  step: number;
+}
+
+export interface StepParticlePrior {
+  names: string[];
+  /** Per draw the values of all names. */
+  draws: number[][];
+}
+
+export type StepRole = 'input' | 'link' | 'static' | 'dynamic';
+
+/** Parents of earlier steps are written "Previous(x)" or "Previous(x, 2)". */
+export interface StepNode {
+  id: string;
+  role: StepRole;
+  /** `inputLaws` holds its law at every step. */
+  perStepLink?: true;
+  /** Its draws are in `particlePrior`. */
+  fromPrior?: true;
+  series?: { model: string; data: number[]; parameters: string[]; perDraw: true };
+  states?: string[];
+  nodeType?: NodeType;
+  probabilities?: number[][];
+  parents?: string[];
+  partitions?: string[];
+  expression?: string;
+  expressions?: string[];
+  /** The first step: an expression or a table over `initialParents`. */
+  initial?: string | number[][];
+  initialParents?: string[];
+  initialExpressions?: string[];
+  law?: NormalMixtureLaw;
+  /** Why `expression` is not the source's own law. */
+  approximation?: string;
+}
+
+export interface NormalLaw {
+  family: 'Normal';
+  /** Mean and variance. */
+  params: [mean: number, variance: number];
+}
+
+export interface NormalMixtureLaw {
+  form: 'mixture';
+  weights: number[];
+  means: number[][];
+  covs: number[][][];
+}
+
+export interface LawBins {
+  /** Two equal edges hold a point mass. */
+  edges: number[];
+  probs: number[];
+}
+
+export type StepLaw =
+  { probabilities: number[] } | { family: string; params: number[]; approximate?: true } | { bins: LawBins };
+
+/** A run climbs from `start` particles until the figures are as precise as the target, or to the maximum. */
+export interface DbnPrecisionRequest {
+  target: number;
+  maxParticles: number;
+  start: number;
+}

@@ -1,0 +1,191 @@
+import { describe, expect, it } from 'vitest';
+import type { Model, Network, Position } from '../../../common/document/documentTypes';
+import { hasVisibleWorkingNodes, hiddenNodeIds, workingLikelihoodNodes } from '../learning/workingNodes';
+import {
+  assignCaseUids,
+  ensureModelId,
+  networkNameProblem,
+  newModelTemplate,
+  uniqueNetworkName,
+} from './modelTemplate';
+import { newNodePlacement } from './nodePlacement';
+import { NODE_TYPES, nodeTypeInfo } from './nodeTypes';
+import { defaultLinkTypeFrom, ownedNetworkView } from './ownedNetworkView';
+import { parentStateCombination } from './parentNodes';
+import { isPlaceholderName, meaningfulName } from './placeholderNames';
+import { ensureTimeTable, timeTableColumns, timeTableOf } from './timeTable';
+
+const network = (id: string, more: Partial<Network> = {}): Network => ({
+  id,
+  name: id,
+  nodes: [],
+  links: [],
+  ...more,
+});
+const modelOf = (...networks: Network[]): Model => ({ networks, dataSets: [] });
+
+it('cases and the analyses that read them get lasting ids, once', () => {
+  const model = newModelTemplate();
+  const analysis = { id: 'a', kind: 'risk', title: '', scope: { networkId: 'net', dataSetId: 'gone' } };
+  const analyses = [
+    { ...analysis, settings: { dataSetId: 'Case 1' } },
+    { ...analysis, settings: {} },
+  ];
+  const assigned = assignCaseUids({ ...model, analyses });
+  expect(assigned.dataSets[0].uid).toMatch(/^[0-9a-f-]{36}$/);
+  expect(assigned.analyses!.map(({ scope }) => scope.dataSetUid)).toEqual([
+    assigned.dataSets[0].uid,
+    undefined,
+  ]);
+  expect(assignCaseUids(assigned)).toBe(assigned);
+  expect(ensureModelId(model)).toBe(model.id);
+});
+
+it('network names differ by more than letter case', () => {
+  const model = modelOf(network('a', { name: 'Alarm' }), network('b', { name: 'Alarm 2' }));
+  expect(networkNameProblem(model, ' alarm ')).toBe(
+    'Another network is already called “alarm”. Choose a different name.',
+  );
+  expect([networkNameProblem(model, 'ALARM', 'a'), networkNameProblem(model, ' ')]).toEqual([null, null]);
+  expect(uniqueNetworkName(model, 'alarm')).toBe('alarm 3');
+});
+
+describe('a new node', () => {
+  const at = (...positions: Position[]) =>
+    network('a', {
+      nodes: positions.map((position, i) => ({
+        id: `n${i}`,
+        name: '',
+        configuration: { type: 'Boolean' },
+        graphics: { graph: { position } },
+      })),
+    });
+  const view = {
+    netViewports: { a: { x: -100, y: 0, zoom: 2 } },
+    netCanvasSize: { width: 800, height: 400 },
+  };
+
+  it('goes to the centre of the view, past the nodes that cover it', () => {
+    expect(newNodePlacement(view, at())).toEqual({ position: { x: 158, y: 37 }, inView: true });
+    expect(newNodePlacement(view, at({ x: 158, y: 37 })).position).toEqual({
+      x: 158 + 4 * 36,
+      y: 37 + 4 * 36,
+    });
+    const crowd = Array.from({ length: 60 }, (_, i) => ({ x: 158 + 36 * i, y: 37 + 36 * i }));
+    expect(newNodePlacement(view, at(...crowd)).position).toEqual({ x: 158 + 1440, y: 37 + 1440 });
+  });
+
+  it('goes to the right of all nodes while the view is unknown', () => {
+    const unknown = { ...view, netCanvasSize: null };
+    expect(newNodePlacement(unknown, at({ x: 500, y: 0 }))).toEqual({
+      position: { x: 720, y: 70 },
+      inView: false,
+    });
+  });
+});
+
+it('a network that becomes dynamic gets one empty time table and the particle engine', () => {
+  const model = {
+    ...modelOf(network('a')),
+    dataTables: [{ id: 'dt', name: 'a time table', columns: [], rows: [] }],
+  };
+  const dynamic = ensureTimeTable(model, 'a');
+  expect(timeTableOf(dynamic, dynamic.networks[0])).toEqual({
+    id: expect.stringMatching(/^dt_[0-9a-z]{8}$/),
+    name: 'a time table 2',
+    columns: [],
+    rows: [],
+  });
+  expect(dynamic.networks[0]).toMatchObject({ settings: { engine: 'particle' }, dbn: { horizon: 0 } });
+  expect(ensureTimeTable(dynamic, 'a')).toBe(dynamic);
+});
+
+it('columns feed nodes by id, else by name; the time column feeds none', () => {
+  const node = (id: string, name: string) => ({ id, name, configuration: { type: 'Boolean' as const } });
+  const own = network('a', {
+    nodes: [node('y', 'Sales'), node('z', ' COST'), node('t', 't')],
+    dbn: { timeColumn: 't' },
+  });
+  const table = { id: 'dt', name: '', columns: ['t', 'Sales', 'y', 'Cost '], rows: [] };
+  expect([...timeTableColumns(own, table)]).toEqual([
+    ['y', 'y'],
+    ['z', 'Cost '],
+  ]);
+});
+
+it('networks of an analysis are shown inside it', () => {
+  const view = network('v', { ownedBy: 'learning', seriesViewOf: { network: 'series' } });
+  const twin = network('t', { derivedFrom: { analysis: 'an' } });
+  const model: Model = {
+    ...modelOf(view, twin),
+    analyses: [{ id: 'an', kind: 'causal', title: '', scope: { networkId: 'a' }, settings: {} }],
+  };
+  expect(ownedNetworkView(model, view)).toMatchObject({
+    analysePage: { networkId: 'series' },
+    openAnalysisId: null,
+    ownedNetworkShown: 'v',
+  });
+  expect(ownedNetworkView(model, twin)).toMatchObject({
+    analysePage: null,
+    openAnalysisId: 'an',
+    ownedNetworkShown: 't',
+  });
+  expect(ownedNetworkView({ ...model, analyses: [] }, twin)).toBeNull();
+  expect(['t', 'v'].map((id) => defaultLinkTypeFrom(model, id))).toEqual(['MarginalForward', 'Marginals']);
+});
+
+it('working nodes of a construct that hold its data are told from the rest', () => {
+  const construct = {
+    id: 'construct1',
+    kind: 'normal' as const,
+    network: 'a',
+    group: '',
+    spec: {},
+    roles: {
+      obs: { role: 'likelihood', working: true },
+      help: { working: true },
+      shown: { role: 'likelihood' },
+    },
+  };
+  const node = (id: string, visible?: boolean) => ({
+    id,
+    name: id,
+    configuration: { type: 'Boolean' as const },
+    graphics: { visible },
+  });
+  const own = network('a', { nodes: [node('obs', false), node('help', false), node('shown')] });
+  const model = { ...modelOf(own), constructs: [construct] };
+  expect([...workingLikelihoodNodes(construct)]).toEqual(['obs']);
+  expect(hiddenNodeIds(own, ['help', 'shown'])).toEqual(['help']);
+  expect(hasVisibleWorkingNodes(model, 'a')).toBe(false);
+  expect(hasVisibleWorkingNodes({ ...model, networks: [{ ...own, nodes: [node('help')] }] }, 'a')).toBe(true);
+});
+
+it('an unknown node type counts as Labelled, and default states may be changed by who gets them', () => {
+  expect([nodeTypeInfo('constructor'), nodeTypeInfo(undefined)]).toEqual([
+    NODE_TYPES.Labelled,
+    NODE_TYPES.Labelled,
+  ]);
+  NODE_TYPES.Boolean.defaultStates().push('Maybe');
+  expect(NODE_TYPES.Boolean.defaultStates()).toEqual(['False', 'True']);
+});
+
+it('a description that is a default or repeats the name says nothing', () => {
+  expect([' New NODE ', 'Rain ', '', null].map((text) => isPlaceholderName(text, ' Rain'))).toEqual([
+    true,
+    true,
+    true,
+    true,
+  ]);
+  expect(meaningfulName(' Wet days ', 'Rain')).toBe('Wet days');
+});
+
+it('reads the parents’ states behind a column', () => {
+  const parent = (...states: string[]) => ({
+    id: '',
+    name: '',
+    configuration: { type: 'Labelled' as const, states },
+  });
+  const parents = [parent('a1', 'a2'), parent(), parent('b1', 'b2', 'b3')];
+  expect([0, 4].map((column) => parentStateCombination(column, parents))).toEqual(['a1, ?, b1', 'a2, ?, b2']);
+});

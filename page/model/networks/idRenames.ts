@@ -1,0 +1,165 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import { changeInSteps, isRecord, mapEntries } from '../document/changePlaces';
+
+/** Joins a network id and a node id where analyses of the whole model keep a node as one text. */
+export const ANALYSIS_KEY_SEPARATOR = '\u0001';
+
+/** Fields that name networks, alone or in lists, anywhere inside an analysis. */
+const NETWORK_ID_KEYS = [
+  'network',
+  'networkId',
+  'targetNetwork',
+  'sourceNetwork',
+  'scopeNetworkIds',
+  'networkIds',
+  'bestNetwork',
+];
+/** The same in what the engine tells of a run. */
+const RUN_NETWORK_KEYS = [...NETWORK_ID_KEYS, 'nodeNetwork', 'sourceNet', 'unlawedRootNetwork'];
+
+const NETWORK_ID_PLACES = [
+  'networks.*.id',
+  'networks.*.derivedFrom.source',
+  'networks.*.derivedFrom.homeOf.*.network',
+  'networks.*.seriesViewOf.network',
+  'networks.*.unrolledFrom.network',
+  'networks.*.fittedFrom.network',
+  'networks.*.fromSeries.network',
+  'links.*.sourceNetwork',
+  'links.*.targetNetwork',
+  'dataSets.*.observations.*.network',
+  'dataSets.*.interventions.*.network',
+  'dataSets.*.results.*.network',
+  'dataSets.*.engineResults.*.results.*.network',
+  'dataSets.*.derivedFor.network',
+  'groups.*.members.*',
+  'nodeGroups.*.network',
+  'constructs.*.network',
+  'constructs.*.data.*.network',
+  'constructs.*.spec.elicitedFrom.network',
+  'riskTable.*.questions.*.network',
+  'elicitationArchive.*.network',
+  'annotations.*.linkedNetworkId',
+  'analysesView.networks.*',
+  'settings.particle.sharpen.network',
+  'settings.particle.requiredNodes.*.network',
+  'settings.particle.ignoredNodes.*.network',
+];
+
+/** Maps whose keys are network ids. */
+const NETWORK_ID_MAPS = [
+  'mapSavedLayout',
+  'dataSets.*.diagnostics',
+  'dataSets.*.dbnVersions',
+  'dataSets.*.engineBuilds',
+  'dataSets.*.arcStrengths',
+  'dataSets.*.retained.nets',
+  'dataSets.*.engineResults.*.diagnostics',
+  'dataSets.*.engineResults.*.fp',
+  'dataSets.*.engineResults.*.obs',
+  'analyses.*.provenance.fp',
+  'analyses.*.provenance.obs',
+  'analyses.*.provenance.read.dynamic',
+  'analyses.*.provenance.read.cases.*.obs',
+];
+
+const ANALYSIS_RECORDS = ['analyses.*.scope', 'analyses.*.settings', 'analyses.*.data'];
+const RUN_RECORDS = ['dataSets.*.precisionReport', 'dataSets.*.runStopReason', 'dataSets.*.sharpen'];
+/** Texts of what results were calculated with, which name the linked networks. */
+const CONTEXTS = ['analyses.*.provenance.read.cases.*.context', 'dataSets.*.engineResults.*.context'];
+
+/** The model with the network, and all that refers to it, under its new id. */
+export function renameNetworkId(model: Model, from: string, to: string): Model {
+  return changeInSteps(model, [
+    [NETWORK_ID_PLACES, (id) => (id === from ? to : id)],
+    [NETWORK_ID_MAPS, (map) => renameKey(map, from, to)],
+    [ANALYSIS_RECORDS, (value) => rewriteNetworkIdsInValue(value, from, to)],
+    [['dataSets.*.diagnostics', ...RUN_RECORDS], (value) => rewriteFields(value, RUN_NETWORK_KEYS, from, to)],
+    [CONTEXTS, (text) => insideJson(text, (value) => rewriteFields(value, NETWORK_ID_KEYS, from, to))],
+  ]);
+}
+
+/** The value with the network's new id in every field that names networks. */
+export function rewriteNetworkIdsInValue<T>(value: T, from: string, to: string): T {
+  const inNodeKey = (text: string) =>
+    text.startsWith(from + ANALYSIS_KEY_SEPARATOR) ? to + text.slice(from.length) : text;
+  return rewriteFields(value, NETWORK_ID_KEYS, from, to, inNodeKey);
+}
+
+const CASE_ID_KEYS = ['case', 'caseId', 'caseIds', 'dataSet', 'dataSetId', 'selCases'];
+
+const CASE_ID_PLACES = [
+  'dataSets.*.id',
+  'networks.*.entryValidation.referenceCase',
+  'networks.*.entryValidation.basisCase',
+  'networks.*.nodes.*.chart.cases.*',
+  'settings.particle.sharpen.case',
+  'analysesView.cases.*',
+];
+
+/** Maps whose keys are case ids. */
+const CASE_ID_MAPS = [
+  'networks.*.dbnCaseResults',
+  'analyses.*.provenance.read.cases',
+  'analyses.*.data.byCase',
+  'analyses.*.data.**.overriddenByCase',
+];
+
+/** The model with the case, and all that refers to it, under its new id. */
+export function renameCaseId(model: Model, from: string, to: string): Model {
+  const uid = model.dataSets.find(({ id }) => id === from)?.uid;
+  const inFields = (value: unknown) => rewriteFields(value, CASE_ID_KEYS, from, to);
+  return changeInSteps(model, [
+    [CASE_ID_PLACES, (id) => (id === from ? to : id)],
+    [CASE_ID_MAPS, (map) => renameKey(map, from, to)],
+    [['analyses.*.settings', 'analyses.*.data', ...RUN_RECORDS], inFields],
+    [['analyses.*'], (analysis) => followCase(analysis as Analysis, from, to, uid)],
+  ]);
+}
+
+/** An analysis knows its case by the uid, which stays, and only without one by the id. */
+function followCase(analysis: Analysis, from: string, to: string, uid?: string): Analysis {
+  const { scope, settings } = analysis;
+  const reads = scope.dataSetUid && uid ? scope.dataSetUid === uid : scope.dataSetId === from;
+  if (!reads) return analysis;
+  return {
+    ...analysis,
+    scope: { ...scope, dataSetId: to },
+    settings: settings.dataSetId ? { ...settings, dataSetId: to } : settings,
+  };
+}
+
+/** The map with one key renamed in its place; the same map when it has no such key. */
+export function renameKey<T>(map: T, from: string, to: string): T {
+  if (!isRecord(map) || Array.isArray(map) || !Object.hasOwn(map, from) || from === to) return map;
+  return Object.fromEntries(
+    Object.entries(map)
+      .filter(([key]) => key !== to)
+      .map(([key, value]) => [key === from ? to : key, value]),
+  ) as T;
+}
+
+/** Replaces a text wherever one of the fields holds it, alone or in a list; other texts go through `otherwise`. */
+function rewriteFields<T>(
+  value: T,
+  fields: readonly string[],
+  from: string,
+  to: string,
+  otherwise = (text: string) => text,
+): T {
+  const rewrite = (entry: unknown, field: string): unknown => {
+    if (typeof entry === 'string') return entry === from && fields.includes(field) ? to : otherwise(entry);
+    return mapEntries(entry, (inner, key) => rewrite(inner, Array.isArray(entry) ? field : key));
+  };
+  return rewrite(value, '') as T;
+}
+
+function insideJson(text: unknown, change: (value: unknown) => unknown) {
+  if (typeof text !== 'string') return text;
+  try {
+    return JSON.stringify(change(JSON.parse(text)));
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,166 @@
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { entryIndex } from '../cases/observationIndex';
+import { generatingAnalysisId, isGeneratedNetwork, sourceNetworkOf } from './generatedNetworks';
+
+type MaybeNetwork = Network | null | undefined;
+
+export function isLearningOwned(network: MaybeNetwork): boolean {
+  return network?.ownedBy === 'learning';
+}
+
+/** The network is shown under its analysis, not in the network lists. */
+export function isAnalysisOwnedNetwork(model: Model, network: MaybeNetwork): boolean {
+  if (!network) return false;
+  if (isLearningOwned(network)) {
+    const owners = [network.id, network.seriesViewOf?.network];
+    if (model.constructs?.some((construct) => construct.network && owners.includes(construct.network)))
+      return true;
+  }
+  if (!isGeneratedNetwork(network)) return false;
+  const analysisId = generatingAnalysisId(network);
+  return !!model.analyses?.some(({ id }) => id === analysisId);
+}
+
+export function isLearningNetwork(model: Model, network: MaybeNetwork): boolean {
+  if (!network) return false;
+  if (isLearningOwned(network)) return true;
+  return isGeneratedNetwork(network) && !!model.constructs?.some((each) => each.network === network.id);
+}
+
+/** The networks that no analysis owns. */
+export function userNetworks(model: Model): Network[] {
+  return model.networks.filter((network) => !isAnalysisOwnedNetwork(model, network));
+}
+
+/** The model of the user's own networks. */
+export const withoutAnalysisNetworks = keptPerModel((model) =>
+  modelOfNetworks(model, (network) => !isAnalysisOwnedNetwork(model, network)),
+);
+
+/** The user's own networks and those that learning analyses own. */
+export const withoutGeneratedNetworks = keptPerModel((model) =>
+  modelOfNetworks(
+    model,
+    (network) => isLearningOwned(network) || !isAnalysisOwnedNetwork(model, network),
+  ),
+);
+
+/** The user's own networks and the learning networks that are linked with others. */
+export const linkableNetworksModel = keptPerModel((model) => {
+  const linked = new Set(
+    (model.links ?? []).flatMap(({ sourceNetwork, targetNetwork }) =>
+      sourceNetwork === targetNetwork ? [] : [sourceNetwork, targetNetwork],
+    ),
+  );
+  return modelOfNetworks(
+    model,
+    (network) =>
+      (isLearningOwned(network) && linked.has(network.id)) || !isAnalysisOwnedNetwork(model, network),
+  );
+});
+
+/** Where the network lists show a network: itself, its source, or else the first of the user's own. */
+export function visibleNetworkFor(model: Model, networkId: string): string {
+  const network = model.networks.find(({ id }) => id === networkId);
+  if (!isAnalysisOwnedNetwork(model, network)) return networkId;
+  const source = sourceNetworkOf(model, networkId);
+  const own = userNetworks(model);
+  return (own.find(({ id }) => id === source) ?? own[0])?.id ?? networkId;
+}
+
+/** The workspace that the model opens on. */
+export function modelOpensOn(model: Model): NonNullable<NonNullable<Model['view']>['opensOn']> {
+  const allOwned = model.networks.length > 0 && !userNetworks(model).length;
+  return model.view?.opensOn ?? (allOwned ? 'analyses' : 'model');
+}
+
+/** The networks that the status bar counts: an analysis's own only when they hold results. */
+export function countedNetworks(model: Model): Network[] {
+  const hasResult = (network: Network) =>
+    model.dataSets.some(({ results }) => results?.length && entryIndex(results).tagged.has(network.id));
+  return model.networks.filter((network) => !isAnalysisOwnedNetwork(model, network) || hasResult(network));
+}
+
+/** The user's own cases. */
+export function ownCases(model: Model): Case[] {
+  return model.dataSets.filter((each) => !each.derivedFor);
+}
+
+export const withoutDerivedCases = keptPerModel((model) => {
+  const dataSets = ownCases(model);
+  return dataSets.length === model.dataSets.length ? model : { ...model, dataSets };
+});
+
+/** A derived case holds for its own network; an ordinary one for the networks without derived cases. */
+export function caseAppliesToNetwork(model: Model, network: Network, each: Case): boolean {
+  return each.derivedFor
+    ? each.derivedFor.network === network.id
+    : !networksWithDerivedCases(model.dataSets).has(network.id);
+}
+
+/** Network id → the network's name without what all the names share. */
+export function distinctNetworkLabels(networks: Network[]): Map<string, string> {
+  const names = networks.map(({ name }) => name);
+  const [start, end] = names.length > 1 ? [sharedStart(names), sharedEnd(names)] : [0, 0];
+  return new Map(
+    networks.map(({ id, name }) => [id, name.slice(start, Math.max(start, name.length - end)).trim() || name]),
+  );
+}
+
+const SEPARATORS = [': ', ' - ', ', '];
+
+/** Length of the beginning that all names share, up to its last separator. */
+function sharedStart(names: string[]) {
+  const shared = commonLength(names, (name, i) => name[i]);
+  const start = names[0].slice(0, shared);
+  return Math.max(
+    ...SEPARATORS.map((separator) => (start.includes(separator) ? start.lastIndexOf(separator) + separator.length : 0)),
+  );
+}
+
+/** Length of the end that all names share, from its first separator on. */
+function sharedEnd(names: string[]) {
+  const shared = commonLength(names, (name, i) => name[name.length - 1 - i]);
+  const end = names[0].slice(names[0].length - shared);
+  return Math.max(
+    ...SEPARATORS.map((separator) => (end.includes(separator) ? end.length - end.indexOf(separator) : 0)),
+  );
+}
+
+function commonLength(names: string[], at: (name: string, i: number) => string) {
+  const most = Math.min(...names.map(({ length }) => length));
+  let length = 0;
+  while (length < most && names.every((name) => at(name, length) === at(names[0], length))) length++;
+  return length;
+}
+
+const derivedFor = new WeakMap<Case[], Set<string>>();
+
+function networksWithDerivedCases(dataSets: Case[]) {
+  let networks = derivedFor.get(dataSets);
+  if (!networks) {
+    networks = new Set(dataSets.flatMap((each) => each.derivedFor?.network ?? []));
+    derivedFor.set(dataSets, networks);
+  }
+  return networks;
+}
+
+function modelOfNetworks(model: Model, stays: (network: Network) => boolean): Model {
+  const networks = model.networks.filter(stays);
+  if (networks.length === model.networks.length) return model;
+  const ids = new Set(networks.map(({ id }) => id));
+  const links = model.links?.filter(
+    ({ sourceNetwork, targetNetwork }) => ids.has(sourceNetwork) && ids.has(targetNetwork),
+  );
+  return { ...model, networks, links };
+}
+
+/** Views compare models by identity, so each model has one answer. */
+function keptPerModel(make: (model: Model) => Model): (model: Model) => Model {
+  const made = new WeakMap<Model, Model>();
+  return (model) => {
+    let answer = made.get(model);
+    if (!answer) made.set(model, (answer = make(model)));
+    return answer;
+  };
+}
