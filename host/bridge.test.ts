@@ -31,7 +31,7 @@ let desktop: DesktopBridge;
 
 beforeEach(async () => {
   sent.length = listeners.length = 0;
-  vi.stubGlobal('window', {});
+  vi.stubGlobal('window', { addEventListener() {} });
   vi.resetModules();
   await import('./bridge');
   desktop = window.desktop!;

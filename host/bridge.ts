@@ -6,13 +6,15 @@ import type {
   EngineStatus,
 } from '../common/bridge/bridgeTypes';
 import { hostChannels } from './platform/inPage/hostChannels';
+import { guardPage } from './window/pageGuards';
 
 /** Runs in the page before its own scripts and gives it the `desktop` object, its only way to the host. */
+guardPage();
 const host = hostChannels();
 
 const ENGINE_STATUSES: EngineStatus[] = ['starting', 'ready', 'restarting', 'down'];
 
-export const desktop: DesktopBridge = {
+const desktop: DesktopBridge = {
   isDesktop: true,
   platform: host.platform,
 

@@ -2,7 +2,7 @@
 //   node scripts/build.mjs [--out <folder>] [--force]
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { watPlugin } from './watPlugin.mjs';
 
@@ -65,7 +65,11 @@ async function buildPage(folder) {
 }
 
 async function buildHost(folder) {
-  await bundle({ input: { main: 'host/main.ts' }, folder });
+  const programs = ['main', 'engineLauncher', 'platform/findBrowser'];
+  await bundle({
+    input: Object.fromEntries(programs.map((name) => [basename(name), `host/${name}.ts`])),
+    folder,
+  });
   await bundle({ input: { bridge: 'host/bridge.ts' }, folder, platform: 'browser', format: 'iife' });
   writeFileSync(join(folder, 'build.json'), JSON.stringify({ version: packageVersion() }));
 }

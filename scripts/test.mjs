@@ -10,17 +10,17 @@ const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const bin = (name) => join(root, 'node_modules', '.bin', name);
 const reports = mkdtempSync(join(tmpdir(), 'modeller-test-'));
 
-installPackages();
-await installBrowser();
-
 const counts = { passed: 0, failed: 0 };
+
+installPackages();
+await check('Build', process.execPath, ['scripts/build.mjs']);
+if (counts.failed === 0) await installBrowser();
 await Promise.all([
   check('Types', bin('tsc'), ['-p', '.']),
   check('Format and lint', bin('biome'), ['ci', '--error-on-warnings', '.']),
   check('Imports', process.execPath, ['scripts/checkImports.mjs']),
 ]);
 await tests('Unit tests', []);
-await check('Build', process.execPath, ['scripts/build.mjs']);
 await tests('Tests of the running application', ['--config', 'e2e/vitest.config.ts']);
 
 rmSync(reports, { recursive: true, force: true });

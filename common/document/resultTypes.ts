@@ -129,6 +129,9 @@ export interface RoutingNode {
   missingLaw?: string;
   unlawedRoot?: string;
   unlawedRootNetwork?: string;
+  /** Node ids: inputs that were estimated from particles, and the observed nodes through which they count. */
+  estimatedInputs?: string[];
+  estimatedThroughEvidence?: string[];
   vetoed?: { kind: string };
   bound?: { mean?: number; sd?: number; percentile?: number };
   countTrue?: Record<string, unknown>;
@@ -156,7 +159,8 @@ export interface ExactRouteOffer {
 /** Why a climb to a precision ended. */
 export interface RunStopReason {
   kind: string;
-  figure?: string;
+  /** The relative precision that the widest figure reached. */
+  figure?: number;
   target?: number;
   particles?: number;
   attempts?: number;

@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest';
+import { binsSummary } from './binsSummary';
+import { binsInRange, binsPercentile, binsQuantile, buildMarginalBins, marginalBins } from './marginalBins';
+
+const values = (...entries: [label: string, value: number][]) =>
+  entries.map(([label, value]) => ({ label, value }));
+
+it('closes open ends near the finite range and reads quantiles inside bins', () => {
+  const bins = buildMarginalBins(
+    values(['-Infinity - -1', 0], ['-1 - 1', 0.5], ['1 - Infinity', 0.5]),
+    false,
+  )!;
+  expect(bins.bins.map(({ lo, hi }) => [lo, hi])).toEqual([
+    [-1.3, -1],
+    [-1, 1],
+    [1, 1.3],
+  ]);
+  expect([bins.vmin, bins.vmax]).toEqual([-1, 1.3]);
+  expect(binsQuantile(bins, 0)).toBe(-1.3);
+  expect(binsQuantile(bins, 25)).toBe(0);
+  expect(binsPercentile(bins, 0)).toBe(25);
+});
+
+it('tells point masses, lattices and whole numbers apart', () => {
+  const singles = (count: number) =>
+    values(...Array.from({ length: count }, (_, i): [string, number] => [String(2 * i), 1 / count]));
+  const points = buildMarginalBins(singles(29), false)!.bins[3];
+  expect(points).toMatchObject({ point: true, lo: 6, hi: 6, density: 1 / 29 / 2 });
+  const cells = buildMarginalBins(singles(30), false)!.bins[3];
+  expect(cells).toMatchObject({ point: false, lattice: true, lo: 5, hi: 7 });
+  expect(buildMarginalBins(values(['3', 1]), true)!.bins[0]).toMatchObject({
+    point: false,
+    lo: 2.5,
+    hi: 3.5,
+  });
+  expect(buildMarginalBins(values(['0 - 1e-7', 1]), false)!.bins[0]).toMatchObject({ point: true, x: 0 });
+});
+
+it('has no bins for labels that are words', () => {
+  expect(marginalBins(values(['low', 1]))).toBeNull();
+  expect(marginalBins(values(['low - 5', 1]))?.vmax).toBe(5);
+});
+
+it('takes its heights from what lies inside a window', () => {
+  const bins = buildMarginalBins(values(['0 - 1', 0.8], ['1 - 2', 0.15], ['2 - 3', 0.05]), false)!;
+  expect(binsInRange(bins, [0, 3])).toBe(bins);
+  expect(binsInRange(bins, [3, 1])).toMatchObject({ vmin: 1, vmax: 3, maxDensity: 0.15 });
+});
+
+it('does not make up a mean that the law does not have', () => {
+  const bins = buildMarginalBins(values(['0 - 1', 0.25], ['1 - 2', 0.5], ['2 - 3', 0.25]), false)!;
+  expect(binsSummary(bins)).toMatchObject({ mean: 1.5, median: 1.5, mode: 1.5 });
+  const cauchy = { mean: null, variance: null, momentsReason: 'a Cauchy has no mean' };
+  expect(binsSummary(bins, cauchy).mean).toBeNaN();
+});

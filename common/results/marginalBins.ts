@@ -1,0 +1,193 @@
+import type { Node } from '../document/documentTypes';
+import { isContinuousNode } from '../document/nodePredicates';
+import type { ResultValue } from '../document/resultTypes';
+import { parseBound } from '../document/stateIntervals';
+
+/** A numeric result read as bins on a value axis. */
+export interface MarginalBins {
+  /** One for each result value, in their order. */
+  bins: MarginalBin[];
+  /** The range that holds the mass. */
+  vmin: number;
+  vmax: number;
+  maxMass: number;
+  maxDensity: number;
+}
+
+export interface MarginalBin {
+  lo: number;
+  hi: number;
+  mass: number;
+  /** Mass per unit of width; for a point mass per unit of the distance to its neighbours. */
+  density: number;
+  /** The middle of the bin, or the place of the point mass. */
+  x: number;
+  point: boolean;
+  /** The bin is one of many evenly placed point masses, widened to a cell. */
+  lattice?: true;
+  label: string;
+}
+
+interface Reading {
+  integer?: MarginalBins | null;
+  plain?: MarginalBins | null;
+}
+
+/** Results are never changed in place, so a list's identity says what was read. */
+const readings = new WeakMap<readonly ResultValue[], Reading>();
+
+/** The result's bins; null when it has none or its labels are no numbers. Each result is read once. */
+export function marginalBins(
+  resultValues: readonly ResultValue[] | null | undefined,
+  integer = false,
+): MarginalBins | null {
+  if (!resultValues?.length) return null;
+  const reading = readings.get(resultValues) ?? {};
+  readings.set(resultValues, reading);
+  const kind = integer ? 'integer' : 'plain';
+  const known = reading[kind];
+  return known === undefined ? (reading[kind] = buildMarginalBins(resultValues, integer)) : known;
+}
+
+/** Open ends are drawn this much of the finite range wide. */
+const OPEN_END = 0.15;
+/** So many point masses are the values of a sample on a grid, not single places of their own. */
+const LATTICE_POINTS = 30;
+
+export function buildMarginalBins(
+  resultValues: readonly ResultValue[],
+  integer: boolean,
+): MarginalBins | null {
+  const ends = resultValues.map(({ label }) => labelEnds(label));
+  if (!ends.length || ends.some((pair) => pair.every(Number.isNaN))) return null;
+  const finite = ends.flat().filter(Number.isFinite);
+  const min = finite.length ? smallest(finite) : 0;
+  const max = finite.length ? largest(finite) : 1;
+  const width = max - min || Math.abs(min) || 1;
+  const widening = integer ? 0.5 : 0;
+  const total = resultValues.reduce((sum, { value }) => sum + (Number.isFinite(value) ? value : 0), 0);
+
+  const bins = resultValues.map(({ label, value: mass }, i): MarginalBin => {
+    const [low, high] = ends[i];
+    const place = integer ? null : pointPlace(low, high, total > 0 && mass >= (1 - 1e-9) * total);
+    if (place !== null) return { lo: place, hi: place, mass, density: mass, x: place, point: true, label };
+    const lo = Number.isFinite(low) ? low - widening : min - OPEN_END * width;
+    const hi = Number.isFinite(high) ? high + widening : max + OPEN_END * width;
+    return { lo, hi, mass, density: densityOver(mass, hi - lo), x: (lo + hi) / 2, point: false, label };
+  });
+  return withExtent(spreadPoints(bins, width));
+}
+
+function labelEnds(label: string): [low: number, high: number] {
+  const parts = label.split(' - ');
+  const [low, high] = parts.length === 2 ? parts : [label, label];
+  return [parseBound(low), parseBound(high)];
+}
+
+/** Where a range is so narrow that it is one value; a zero may be the end of a tiny range that holds everything. */
+function pointPlace(low: number, high: number, holdsAll: boolean): number | null {
+  if (!Number.isFinite(low) || !Number.isFinite(high)) return null;
+  const gap = Math.abs(high - low);
+  if (holdsAll && (low === 0 || high === 0) && gap <= 1e-6) return 0;
+  return gap <= 1e-6 * Math.max(Math.abs(low), Math.abs(high)) ? (low + high) / 2 : null;
+}
+
+function densityOver(mass: number, width: number) {
+  return width > 0 ? mass / width : mass;
+}
+
+/** Point masses get a density by their distance; very many of them become cells side by side. */
+function spreadPoints(bins: MarginalBin[], finiteWidth: number): MarginalBin[] {
+  const points = bins.filter(({ point }) => point).sort((a, b) => a.x - b.x);
+  if (points.length < 2) return bins;
+  const lattice = points.length >= LATTICE_POINTS && bins.every(({ point, mass }) => point || !(mass > 0));
+  const spread = new Map(
+    points.map((bin, i) => {
+      const before = i > 0 ? bin.x - points[i - 1].x : points[1].x - bin.x;
+      const after = i < points.length - 1 ? points[i + 1].x - bin.x : before;
+      const gap = (before + after) / 2;
+      if (!lattice) return [bin, { ...bin, density: bin.mass / (gap || finiteWidth) }];
+      const cell = { lo: bin.x - before / 2, hi: bin.x + after / 2, density: densityOver(bin.mass, gap) };
+      return [bin, { ...bin, ...cell, point: false, lattice: true as const }];
+    }),
+  );
+  return bins.map((bin) => spread.get(bin) ?? bin);
+}
+
+function withExtent(bins: MarginalBin[]): MarginalBins {
+  const first = bins.findIndex(({ mass }) => mass > 0);
+  const held = first < 0 ? bins : bins.slice(first, bins.findLastIndex(({ mass }) => mass > 0) + 1);
+  return {
+    bins,
+    vmin: smallest(held.map(({ lo, x }) => Math.min(lo, x))),
+    vmax: largest(held.map(({ hi, x }) => Math.max(hi, x))),
+    maxMass: largest([1e-9, ...bins.map(({ mass }) => mass)]),
+    maxDensity: largest([1e-9, ...bins.map(({ density }) => density)]),
+  };
+}
+
+// These pass over masses that are no numbers, and take more values than a call takes arguments.
+function smallest(values: readonly number[]) {
+  let least = Number.POSITIVE_INFINITY;
+  for (const value of values) if (value < least) least = value;
+  return least;
+}
+
+function largest(values: readonly number[]) {
+  let most = Number.NEGATIVE_INFINITY;
+  for (const value of values) if (value > most) most = value;
+  return most;
+}
+
+/** The value below which the percent (0 to 100) of the mass lies. */
+export function binsQuantile({ bins, vmax }: MarginalBins, percent: number): number {
+  const share = Math.min(1, Math.max(0, percent / 100));
+  let before = 0;
+  for (const [i, { lo, hi, mass, x, point }] of bins.entries()) {
+    if (share <= before + mass || i === bins.length - 1) {
+      if (point || hi <= lo) return x;
+      const part = mass > 0 ? Math.min(1, Math.max(0, (share - before) / mass)) : 0;
+      return lo + part * (hi - lo);
+    }
+    before += mass;
+  }
+  return vmax;
+}
+
+/** The percent (0 to 100) of the mass at or below the value. */
+export function binsPercentile({ bins }: Pick<MarginalBins, 'bins'>, value: number): number {
+  const below = bins.reduce((sum, { lo, hi, mass, x, point }) => {
+    if (point || hi <= lo) return value >= x ? sum + mass : sum;
+    return sum + mass * Math.min(1, Math.max(0, (value - lo) / (hi - lo)));
+  }, 0);
+  return Math.min(100, Math.max(0, 100 * below));
+}
+
+/** The bins seen through a window of values: its range, and the heights that count inside it. */
+export function binsInRange(bins: MarginalBins, range?: readonly [number, number] | null): MarginalBins {
+  if (!range) return bins;
+  const [from, to] = range[0] <= range[1] ? range : [range[1], range[0]];
+  const { vmin, vmax } = bins;
+  const slack = 1e-9 * (vmax - vmin);
+  const coversAll = from <= vmin + slack && to >= vmax - slack;
+  if (coversAll || to <= vmin + slack || from >= vmax - slack) return bins;
+  const inside = bins.bins.filter(({ point, x, lo, hi }) =>
+    point ? from <= x && x <= to : hi > from && lo < to,
+  );
+  const points = inside.filter(({ point }) => point);
+  return {
+    ...bins,
+    vmin: from,
+    vmax: to,
+    maxDensity: inside.length ? largest(inside.map(({ density }) => density)) : bins.maxDensity,
+    maxMass: points.length ? largest(points.map(({ mass }) => mass)) : bins.maxMass,
+  };
+}
+
+/** An observed number as a result, so that it can be drawn as a point mass. */
+export function pointResultValues(node: Node, value: unknown): ResultValue[] | null {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return isContinuousNode(node) && typeof number === 'number' && Number.isFinite(number)
+    ? [{ label: String(number), value: 1 }]
+    : null;
+}

@@ -1,0 +1,51 @@
+import { expect, it } from 'vitest';
+import { buildMarginalBins } from './marginalBins';
+import { gridValueAt, percentileOfValue, quantileAt, valueAtPercentile } from './percentileReading';
+import {
+  distributionScale,
+  formatRelativeToScale,
+  percentileReadText,
+  quantileReadText,
+} from './resultTexts';
+
+const ss = { percentiles: { '99.95': 30, '5': 0, '50': 10 } };
+const mb = buildMarginalBins([{ label: '0 - 100', value: 1 }], false)!;
+
+it('reads inside the grid, and says when a reading lies beyond it', () => {
+  expect(valueAtPercentile(27.5, { ss, mb })).toEqual({ value: 5, source: 'grid' });
+  expect(percentileOfValue(5, { ss, mb })).toEqual({ pct: 27.5, source: 'grid' });
+  const beyond = quantileAt(99.99, { ss, mb });
+  expect(beyond).toEqual({ x: 30, read: { value: null, source: 'outside', side: 'above', edge: 99.95 } });
+  expect(quantileReadText(beyond.read, String)).toBe('beyond P99.95');
+  expect(percentileReadText(percentileOfValue(-1, { ss }))).toBe('<5.0%');
+});
+
+it('takes particle draws before it gives up or turns to the bins', () => {
+  const samples = [40, 10, 30, 20];
+  expect(valueAtPercentile(50, { samples, mb })).toEqual({ value: 25, source: 'population' });
+  expect(valueAtPercentile(100, { ss, samples }).value).toBe(40);
+  expect(percentileOfValue(35, { ss, samples })).toEqual({ pct: 75, source: 'population' });
+  expect(valueAtPercentile(50, { mb })).toEqual({ value: 50, source: 'bins' });
+  expect(valueAtPercentile(50, {})).toEqual({ value: null, source: 'none' });
+});
+
+it('reads statistics only inside their grid, but a bare grid up to its ends', () => {
+  expect(gridValueAt(ss, 1)).toBeNull();
+  expect(
+    gridValueAt(
+      [
+        [5, 0],
+        [50, 10],
+      ],
+      1,
+    ),
+  ).toBe(0);
+  expect(gridValueAt([], 1)).toBeNaN();
+});
+
+it('writes rounding noise as 0', () => {
+  expect(distributionScale({ iqr: 1, median: 0, mode: 1e7 })).toBe(1);
+  expect(distributionScale({ iqr: 1, mode: 5 })).toBe(5);
+  expect([1e-13, 2e-9].map((x) => formatRelativeToScale(x, 0))).toEqual(['0', '2e-9']);
+  expect(formatRelativeToScale(5e-10, 1)).toBe('0');
+});

@@ -1,0 +1,144 @@
+import type { SummaryStatistics } from '../document/resultTypes';
+import { binsPercentile, binsQuantile, type MarginalBin, type MarginalBins } from './marginalBins';
+
+/** Percents and the values at them, rising. */
+export type PercentileGrid = readonly (readonly [percent: number, value: number])[];
+
+type Statistics = SummaryStatistics | null | undefined;
+
+/** What a reading may use, best first. */
+export interface ResultReadSource {
+  ss?: Statistics;
+  /** Particle draws of the node. */
+  samples?: readonly number[] | null;
+  mb?: MarginalBins | null;
+}
+
+export interface PercentileRead {
+  /** Of a quantile reading. */
+  value?: number | null;
+  /** Of a percentile reading, 0 to 100. */
+  pct?: number | null;
+  /** "outside": beyond what the result's grid covers; "population": from the draws. */
+  source: 'grid' | 'population' | 'bins' | 'outside' | 'none';
+  side?: 'below' | 'above';
+  /** The grid's first or last percent. */
+  edge?: number;
+}
+
+const grids = new WeakMap<object, PercentileGrid>();
+
+/** The percentiles that the engine gave with the result; empty when they are no grid. */
+export function percentileGrid(ss: Statistics): PercentileGrid {
+  const percentiles = ss?.percentiles;
+  if (!percentiles) return [];
+  const known = grids.get(percentiles);
+  if (known) return known;
+  const pairs = Object.entries(percentiles)
+    .filter(([percent, value]) => percent.trim() && value !== null && String(value).trim())
+    .map(([percent, value]) => [Number(percent), Number(value)] as const)
+    .filter((pair) => pair.every(Number.isFinite))
+    .sort((a, b) => a[0] - b[0]);
+  const grid = pairs.length >= 2 ? pairs : [];
+  grids.set(percentiles, grid);
+  return grid;
+}
+
+export function hasPercentileGrid(ss: Statistics): boolean {
+  return !!ss?.exactForm || percentileGrid(ss).length > 0;
+}
+
+/**
+ * The value at a percent. Statistics answer null outside their grid; a grid itself answers with the value at its
+ * nearer end, and NaN when it is empty.
+ */
+export function gridValueAt(grid: PercentileGrid, percent: number): number;
+export function gridValueAt(ss: Statistics, percent: number): number | null;
+export function gridValueAt(source: PercentileGrid | Statistics, percent: number): number | null {
+  if (isGrid(source)) {
+    if (!source.length) return Number.NaN;
+    return interpolated(source, Math.min(source.at(-1)![0], Math.max(source[0][0], percent)));
+  }
+  const grid = percentileGrid(source);
+  return covers(grid, percent) ? interpolated(grid, percent) : null;
+}
+
+function isGrid(source: PercentileGrid | Statistics): source is PercentileGrid {
+  return Array.isArray(source);
+}
+
+function covers(grid: PercentileGrid, percent: number) {
+  return grid.length > 0 && percent >= grid[0][0] && percent <= grid.at(-1)![0];
+}
+
+function interpolated(grid: PercentileGrid, percent: number) {
+  const at = grid.findIndex(([each]) => each >= percent);
+  if (at <= 0) return grid[0][1];
+  const [[p1, v1], [p2, v2]] = [grid[at - 1], grid[at]];
+  return v1 + ((v2 - v1) * (percent - p1)) / (p2 - p1 || 1);
+}
+
+/** The value that the grid holds at just this percent. */
+export function exactPercentile(ss: Statistics, percent: number): number | null {
+  const slack = 1e-9 * Math.max(1, Math.abs(percent));
+  return percentileGrid(ss).find(([each]) => Math.abs(each - percent) <= slack)?.[1] ?? null;
+}
+
+/** The q-quantile (0 to 1) of a rising list; NaN for an empty one. */
+export function linearQuantile(sorted: ArrayLike<number>, q: number): number {
+  if (!sorted.length) return Number.NaN;
+  const place = Math.min(sorted.length - 1, Math.max(0, q * (sorted.length - 1)));
+  const low = Math.floor(place);
+  const high = Math.min(low + 1, sorted.length - 1);
+  return sorted[low] + (sorted[high] - sorted[low]) * (place - low);
+}
+
+export function valueAtPercentile(percent: number, { ss, samples, mb }: ResultReadSource): PercentileRead {
+  const grid = percentileGrid(ss);
+  if (covers(grid, percent)) return { value: interpolated(grid, percent), source: 'grid' };
+  if (samples?.length)
+    return { value: linearQuantile(Float64Array.from(samples).sort(), percent / 100), source: 'population' };
+  if (grid.length) return { value: null, ...outside(grid, percent < grid[0][0]) };
+  return mb ? { value: binsQuantile(mb, percent), source: 'bins' } : { value: null, source: 'none' };
+}
+
+export function percentileOfValue(value: number, { ss, samples, mb }: ResultReadSource): PercentileRead {
+  const grid = percentileGrid(ss);
+  if (grid.length && value >= grid[0][1] && value <= grid.at(-1)![1]) {
+    const at = grid.findIndex(([, each], i) => i > 0 && each >= value);
+    const [[p1, v1], [p2, v2]] = [grid[at - 1], grid[at]];
+    return { pct: v2 === v1 ? p1 : p1 + ((value - v1) / (v2 - v1)) * (p2 - p1), source: 'grid' };
+  }
+  if (samples?.length) {
+    const below = samples.reduce((count, each) => (each <= value ? count + 1 : count), 0);
+    return { pct: (100 * below) / samples.length, source: 'population' };
+  }
+  if (grid.length) return { pct: null, ...outside(grid, value < grid[0][1]) };
+  return mb ? { pct: binsPercentile(mb, value), source: 'bins' } : { pct: null, source: 'none' };
+}
+
+function outside(grid: PercentileGrid, below: boolean): PercentileRead {
+  return below
+    ? { source: 'outside', side: 'below', edge: grid[0][0] }
+    : { source: 'outside', side: 'above', edge: grid.at(-1)![0] };
+}
+
+/** Always a number where there is any: beyond the grid the one at its end. `read` tells which it is. */
+export function quantileAt(percent: number, source: ResultReadSource): { x: number; read: PercentileRead } {
+  const read = valueAtPercentile(percent, source);
+  const atEdge = read.edge === undefined ? null : gridValueAt(source.ss, read.edge);
+  const fromBins = source.mb ? binsQuantile(source.mb, percent) : Number.NaN;
+  return { x: read.value ?? atEdge ?? fromBins, read };
+}
+
+export function percentileAt(value: number, source: ResultReadSource): { pct: number; read: PercentileRead } {
+  const read = percentileOfValue(value, source);
+  const fromBins = source.mb ? binsPercentile(source.mb, value) : Number.NaN;
+  return { pct: read.pct ?? read.edge ?? fromBins, read };
+}
+
+/** The percentile under a chart's cursor, of the bins that the chart shows. */
+export function binsOrGridPercentile(bins: MarginalBin[], value: number, ss: Statistics): PercentileRead {
+  if (percentileGrid(ss).length) return percentileOfValue(value, { ss });
+  return { pct: binsPercentile({ bins }, value), source: 'bins' };
+}

@@ -1,0 +1,75 @@
+import type { ObservationEntry } from '../document/documentTypes';
+import type { SummaryStatistics } from '../document/resultTypes';
+import { formatSignificant } from '../document/stateIntervals';
+import type { BinsSummary } from './binsSummary';
+import type { PercentileRead } from './percentileReading';
+
+type Statistics = SummaryStatistics | null | undefined;
+type NumberFormat = (value: number) => string;
+
+const NOTHING = '—';
+
+/** "12%", or "<0.05%" for a value beyond what the result's grid covers. */
+export function percentileReadText(read: PercentileRead, format: NumberFormat = shortPercent): string {
+  if (typeof read.pct === 'number') return `${format(read.pct)}%`;
+  if (read.source !== 'outside') return NOTHING;
+  return `${read.side === 'below' ? '<' : '>'}${format(read.edge!)}%`;
+}
+
+function shortPercent(percent: number) {
+  return percent.toFixed(percent < 10 ? 1 : 0);
+}
+
+/** The value, or "beyond P99.95" for a percentile that the result's grid does not reach. */
+export function quantileReadText(read: PercentileRead, format: NumberFormat): string {
+  if (typeof read.value === 'number') return format(read.value);
+  return read.source === 'outside' ? `${read.side === 'below' ? 'below' : 'beyond'} P${read.edge}` : NOTHING;
+}
+
+/** The size of a distribution's figures, against which rounding noise shows as such. */
+export function distributionScale({
+  iqr,
+  std,
+  median,
+  mode,
+}: Partial<Pick<BinsSummary, 'iqr' | 'std' | 'median' | 'mode'>>): number {
+  const size = (value: number | undefined) => (Number.isFinite(value) ? Math.abs(value!) : 0);
+  const scale = Math.max(size(iqr) > 0 && iqr! > 0 ? iqr! : size(std), size(median));
+  // A mode very far out says nothing of the others' size.
+  return scale > 0 && size(mode) > 1e6 * scale ? scale : Math.max(scale, size(mode));
+}
+
+/** A figure of a distribution; what is only rounding noise on its scale is "0". */
+export function formatRelativeToScale(x: number, scale: number, digits = 5): string {
+  return Math.abs(x) <= Math.max(Math.abs(scale) * 1e-9, 1e-12) ? '0' : formatSignificant(x, digits);
+}
+
+export function meanVarianceText(mean: unknown, variance: unknown, format: NumberFormat): string {
+  const [average, spread] = [mean, variance].map((value) => (isBlank(value) ? Number.NaN : Number(value)));
+  if (!Number.isFinite(average)) return 'no finite mean';
+  const words = Number.isFinite(spread) ? `var ${format(spread)}` : 'no finite variance';
+  return `mean ${format(average)} · ${words}`;
+}
+
+function isBlank(value: unknown) {
+  return value === null || value === undefined || value === '';
+}
+
+/** Why a row of the statistics has no figure. */
+export function missingMomentText(statistic: string, ss: Statistics): string {
+  if (!['Mean', 'Std dev', 'Variance'].includes(statistic)) return NOTHING;
+  return ss?.momentsReason || (statistic === 'Mean' ? 'no finite mean' : 'no finite variance');
+}
+
+/** The text of one observed value or range: "3", "2..5", "≥2" or "≤5". */
+export function observationEntryText({ value, censoring }: Partial<ObservationEntry>): string {
+  const { min, max } = censoring ?? {};
+  if (min !== undefined && max !== undefined) return `${min}..${max}`;
+  if (min !== undefined) return `≥${min}`;
+  if (max !== undefined) return `≤${max}`;
+  return String(value ?? '');
+}
+
+export function lacksSamplingError(ss: Statistics): boolean {
+  return ss?.particleSamplingError === undefined && ss?.percentileSamplingErrors === undefined;
+}

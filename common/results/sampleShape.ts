@@ -1,0 +1,71 @@
+import type { CurveShape } from '../document/resultTypes';
+import { normalCdf } from '../laws/specialFunctions';
+import { countCurvePeaks, kernelDensity } from './kernelDensity';
+
+export interface SampleFacts {
+  mean: number | null | undefined;
+  variance: number | null | undefined;
+  /** How many independent draws the samples are worth. */
+  effectiveN: number;
+  /** The node is written as a triangle, so nothing else is tried. */
+  triangle?: boolean;
+  /** Ends that the node's values can't pass. */
+  lower?: number | null;
+  upper?: number | null;
+}
+
+/** The simple law that the samples can't be told from; null in any doubt. */
+export function recogniseSampleShape(samples: ArrayLike<number>, facts: SampleFacts): CurveShape | null {
+  const { mean, variance, effectiveN, triangle } = facts;
+  const sorted = Float64Array.from(samples).filter(Number.isFinite).sort();
+  const n = Math.min(sorted.length, effectiveN);
+  if (!(n >= 30) || !isNumber(mean) || !isNumber(variance) || !(variance > 0)) return null;
+  // The 5 % critical value of the Kolmogorov–Smirnov test.
+  const bound = 1.36 / Math.sqrt(n);
+  if (triangle) return triangleShape(sorted, mean, bound, facts);
+
+  const sd = Math.sqrt(variance);
+  const [lo, hi] = [mean - Math.sqrt(3) * sd, mean + Math.sqrt(3) * sd];
+  const fromUniform = distance(sorted, (x) => Math.min(1, Math.max(0, (x - lo) / (hi - lo))));
+  const fromNormal = distance(sorted, (x) => normalCdf(x, mean, variance));
+  if (fromUniform <= bound && fromUniform < fromNormal) return { kind: 'uniform', lo, hi };
+  if (fromNormal > bound) return null;
+
+  const moment = (power: number) =>
+    sorted.reduce((sum, x) => sum + ((x - mean) / sd) ** power, 0) / sorted.length;
+  const skewed = Math.abs(moment(3)) > 3 * Math.sqrt(6 / n);
+  const heavyTailed = Math.abs(moment(4) - 3) > 3 * Math.sqrt(24 / n);
+  const density = !skewed && !heavyTailed && kernelDensity(sorted, { effectiveN: n });
+  if (density === false || (density && countCurvePeaks(density) > 1)) return null;
+  return { kind: 'normal', mean, sd };
+}
+
+function triangleShape(
+  sorted: Float64Array,
+  mean: number,
+  bound: number,
+  { lower, upper }: SampleFacts,
+): CurveShape | null {
+  const a = isNumber(lower) ? lower : sorted[0];
+  const b = isNumber(upper) ? upper : sorted.at(-1)!;
+  const m = 3 * mean - a - b;
+  if (!(a < m && m < b)) return null;
+  const cdf = (x: number) => {
+    if (x <= a) return 0;
+    if (x >= b) return 1;
+    return x <= m ? (x - a) ** 2 / ((b - a) * (m - a)) : 1 - (b - x) ** 2 / ((b - a) * (b - m));
+  };
+  return distance(sorted, cdf) <= bound ? { kind: 'triangle', a, m, b } : null;
+}
+
+/** The Kolmogorov–Smirnov distance. */
+function distance(sorted: Float64Array, cdf: (x: number) => number) {
+  return sorted.reduce((most, x, i) => {
+    const share = cdf(x);
+    return Math.max(most, share - i / sorted.length, (i + 1) / sorted.length - share);
+  }, 0);
+}
+
+function isNumber(value: number | null | undefined): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}

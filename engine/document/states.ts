@@ -1,0 +1,88 @@
+import type { Node } from '../../common/document/documentTypes';
+import { isLabelType } from '../../common/document/nodeTypeClasses';
+import { parseBound } from '../../common/document/stateIntervals';
+import type { ModelNode, NodeStates } from './networkModel';
+
+/** The node's states; nothing for a node without any, and a sentence when they cannot be read. */
+export function statesOf({ configuration }: Node): NodeStates | undefined | string {
+  const { type, states, simulated } = configuration;
+  const labels = Array.isArray(states) ? states.map(String) : [];
+  const count = labels.length;
+  if (!count || (simulated && !isNamed(type))) return undefined;
+  if (type === 'Boolean') return { labels, trueState: trueStateOf(labels) };
+  if (isLabelType(type)) return { labels };
+  if (type === 'Ranked') {
+    return {
+      labels,
+      lower: Float64Array.from(labels, (_, i) => i / count),
+      upper: Float64Array.from(labels, (_, i) => (i + 1) / count),
+    };
+  }
+  const ranges = labels.map(rangeOf);
+  const unreadable = ranges.findIndex(([lower, upper]) => !(lower <= upper));
+  if (unreadable >= 0) return `its state “${labels[unreadable]}” is neither a number nor a range of numbers`;
+  const lower = Float64Array.from(ranges, ([least]) => least);
+  const upper = Float64Array.from(ranges, ([, greatest]) => greatest);
+  if (type !== 'DiscreteReal') {
+    const misplaced = labels.findIndex((_, i) => i > 0 && lower[i] < upper[i - 1]);
+    if (misplaced > 0) {
+      return `its state “${labels[misplaced]}” begins before “${labels[misplaced - 1]}” ends`;
+    }
+  }
+  return { labels, lower, upper };
+}
+
+/** Whether the type has named states, which a node keeps even when it is marked as simulated. */
+function isNamed(type: Node['configuration']['type']) {
+  return type !== 'ContinuousInterval' && type !== 'IntegerInterval';
+}
+
+/** "True" or "Yes", else the second state. */
+function trueStateOf(labels: string[]) {
+  const named = labels.findIndex((label) => /^(true|yes)$/i.test(label.trim()));
+  return named >= 0 ? named : Math.min(1, labels.length - 1);
+}
+
+/** "lo - hi", or one number for both ends; NaN where the text is neither. */
+export function rangeOf(text: string): [lower: number, upper: number] {
+  const parts = text.split(' - ');
+  const [lower, upper = lower] = (parts.length === 2 ? parts : [text]).map(boundOf);
+  return [lower, upper];
+}
+
+function boundOf(text: string) {
+  return text.trim() ? parseBound(text) : Number.NaN;
+}
+
+/** The state that a label names: as written, trimmed, "False" and "True" of a Boolean by position; -1 for none. */
+export function stateNamed({ type, states }: Pick<ModelNode, 'type' | 'states'>, label: string): number {
+  if (!states) return -1;
+  const { labels } = states;
+  const exact = labels.indexOf(label);
+  if (exact >= 0) return exact;
+  const text = label.trim();
+  const trimmed = labels.findIndex((each) => each.trim() === text);
+  if (trimmed >= 0) return trimmed;
+  if (type === 'Boolean') return truthState(text, labels.length);
+  if (type === 'DiscreteReal' && text) return stateHolding(states, Number(text));
+  return -1;
+}
+
+/** "False" is the first state and "True" the second, whatever their labels say; -1 for other words. */
+export function truthState(word: string, count: number): number {
+  const state = ['False', 'True'].indexOf(word);
+  return state < count ? state : -1;
+}
+
+/** The state of a numeric node whose range holds the number; -1 for none. A number between two belongs to the upper. */
+export function stateHolding({ lower, upper }: NodeStates, value: number): number {
+  if (!lower || !upper || Number.isNaN(value)) return -1;
+  let last = -1;
+  for (let i = 0; i < lower.length; i++) {
+    if (value >= lower[i] && value <= upper[i]) {
+      if (lower[i] === upper[i]) return i;
+      last = i;
+    }
+  }
+  return last;
+}

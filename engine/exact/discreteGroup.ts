@@ -1,0 +1,105 @@
+import type { CalculationGroup, Variable } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import { randomStream } from '../numeric/random';
+import type { Feed, GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
+import { sharedColumn } from '../work/sharedColumns';
+import { factorNetwork, findingsOf, type KnownFacts, type Part, partsOf } from './discreteNetwork';
+import { TreeTooLarge } from './factors';
+import { type ExactSolver, exactSolver } from './propagate';
+import { drawStates } from './treeDraws';
+
+/** Sets draws from a solved tree apart from all other random numbers of the group. */
+const DRAWS = 101;
+/** Solvers kept for each group: cases with other constants have other tables. */
+const KEPT_SOLVERS = 4;
+
+/**
+ * Solves a group whose variables all have states by sums over its cliques. Gives nothing for a group that needs
+ * another solver: a variable on the number line, an input that is known from draws alone.
+ */
+export function solveDiscreteGroup(task: GroupTask, context: SolverContext): GroupAnswer | undefined {
+  const { group, feeds } = task;
+  if (!group.variables.every((variable) => isDiscrete(variable, feeds.get(variable.index)))) return undefined;
+  const parts = partsOf(task);
+  const solver = solverOf(parts, context);
+  const findings = findingsOf(parts);
+  const { stop } = context;
+  const solution = withSize(group, () => solver.solve(findings, { stop }));
+  // What the earlier groups' own findings weigh has been told with them.
+  const before = parts.length > 1 ? solver.solve(findingsOf(parts.slice(1)), { wanted: [], stop }).logEvidence : 0;
+  const variables = solution.possible
+    ? group.variables.map(
+        (variable): VariableAnswer => ({
+          marginal: { kind: 'states', shares: solution.marginals[variable.index] },
+          routing: { kind: routingKind(variable, findings, feeds) },
+        }),
+      )
+    : [];
+  return {
+    variables,
+    logEvidence: solution.logEvidence - before,
+    exactEvidence: true,
+    mode: 'tree',
+    route: 'junction tree',
+    drawJointly(count) {
+      const { seed } = group.model.settings.particle;
+      const place = task.address.place;
+      const uniforms = (node: number) => {
+        const numbers = new Float64Array(count);
+        randomStream({ seed, group: place, node, purpose: DRAWS }).fillUniform(numbers);
+        return numbers;
+      };
+      const drawn = drawStates(solution, count, uniforms, context.stop);
+      const columns = group.variables.map(({ index }) => {
+        const column = sharedColumn(count);
+        column.set(drawn[index]);
+        return column;
+      });
+      return { count, columns, replicates: 1 };
+    },
+  };
+}
+
+export function isDiscrete({ node }: Variable, feed?: Feed): boolean {
+  return node.states !== undefined && (!feed || feed.marginal.kind === 'states');
+}
+
+function routingKind({ index, as }: Variable, { observed, fixed }: KnownFacts, feeds: GroupTask['feeds']) {
+  if (observed.has(index) || fixed.has(index)) return 'observed';
+  return feeds.has(index) && as.length ? 'fed-exact' : 'junction-tree';
+}
+
+const solvers = new WeakMap<CalculationGroup, Map<string, ExactSolver>>();
+
+/** The group's solver, with the tables that the case's constants make; kept for cases that change none of them. */
+function solverOf(parts: Part[], { memoryLimit, stop }: SolverContext): ExactSolver {
+  const { group } = parts[0].task;
+  const kept = solvers.get(group) ?? new Map<string, ExactSolver>();
+  solvers.set(group, kept);
+  const key = parts.map(({ task }) => `${task.address.place} ${constantsKey(task)}`).join();
+  let solver = kept.get(key);
+  kept.delete(key);
+  solver ??= withSize(group, () => exactSolver(factorNetwork(parts, stop), { memoryLimit }));
+  kept.set(key, solver);
+  if (kept.size > KEPT_SOLVERS) kept.delete(kept.keys().next().value!);
+  return solver;
+}
+
+function constantsKey({ group: { variables }, setting: { constants } }: GroupTask) {
+  if (!constants.size) return '';
+  return JSON.stringify(variables.map(({ node }) => [...(constants.get(nodeKey(node)) ?? [])]));
+}
+
+/** Says which networks are too large. */
+function withSize<T>({ model, group }: CalculationGroup, calculate: () => T): T {
+  try {
+    return calculate();
+  } catch (error) {
+    if (!(error instanceof TreeTooLarge)) throw error;
+    const names = group.networks.map((network) => `“${model.networks[network].name}”`).join(', ');
+    throw new Refusal(error.message.replace('junction-tree size', `junction-tree size of ${names}`), {
+      tooLarge: true,
+    });
+  }
+}

@@ -1,0 +1,45 @@
+import { neverStop, type Stop } from '../work/stop';
+import type { Findings } from './factors';
+import type { ExactSolver } from './propagate';
+
+/**
+ * Joint tables of one variable with others, given the findings: the state of `variable` changes slowest, each
+ * table sums to 1. Every state of it is one more case, so let it be the one that all pairs have in common,
+ * or the one with fewer states.
+ */
+export function jointTables(
+  solver: ExactSolver,
+  findings: Findings,
+  variable: number,
+  others: readonly number[],
+  stop: Stop = neverStop,
+): Float64Array[] {
+  const { sizes } = solver.network;
+  const tables = others.map((other) => new Float64Array(sizes[variable] * sizes[other]));
+  const { marginals, possible } = solver.solve(findings, { wanted: [variable], stop });
+  if (!possible) throw new Error('The findings are inconsistent: together they have probability 0.');
+  marginals[variable].forEach((chance, state) => {
+    if (chance === 0) return;
+    const observed = new Map(findings.observed).set(variable, state);
+    const given = solver.solve({ ...findings, observed }, { wanted: others, stop });
+    others.forEach((other, i) => {
+      given.marginals[other].forEach((value, otherState) => {
+        tables[i][state * sizes[other] + otherState] = chance * value;
+      });
+    });
+  });
+  return tables;
+}
+
+export function jointTable(
+  solver: ExactSolver,
+  findings: Findings,
+  a: number,
+  b: number,
+  stop?: Stop,
+): Float64Array {
+  const { sizes } = solver.network;
+  if (sizes[a] <= sizes[b]) return jointTables(solver, findings, a, [b], stop)[0];
+  const turned = jointTables(solver, findings, b, [a], stop)[0];
+  return turned.map((_, cell) => turned[(cell % sizes[b]) * sizes[a] + Math.floor(cell / sizes[b])]);
+}

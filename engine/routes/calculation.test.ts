@@ -1,0 +1,310 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { Case, Model, Node, Observation } from '../../common/document/documentTypes';
+import type { CalcAnswer } from '../../common/routes/calculationTypes';
+import { enumerate, randomCase, randomNetwork } from '../exact/smallNetworks';
+import type { Factor } from '../exact/factors';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+const noCase = (id: string, members: Partial<Case> = {}): Case => ({ id, observations: [], results: [], ...members });
+
+/** A random network as a document, its findings as a case, and what going through every combination gives. */
+function randomDocument(seed: number) {
+  const network = randomNetwork(seed, 7);
+  const given = randomCase(network, seed + 5000);
+  const states = (variable: number) => Array.from({ length: network.sizes[variable] }, (_, i) => `s${i}`);
+  const nodes = Array.from(network.sizes, (_, variable): Node => {
+    const factor = network.factors.find(({ child }) => child === variable)!;
+    return {
+      id: `n${variable}`,
+      name: `Node ${variable}`,
+      configuration: {
+        type: 'Labelled',
+        states: states(variable),
+        table: { type: 'Manual', probabilities: gridOf(factor, network.sizes) },
+      },
+    };
+  });
+  const links = network.factors.flatMap(({ variables, child }) =>
+    variables.filter((each) => each !== child).map((parent) => ({ parent: `n${parent}`, child: `n${child}` })),
+  );
+  const model: Model = { id: `random ${seed}`, networks: [{ id: 'net', name: 'Net', nodes, links }], dataSets: [] };
+  const finding = (node: number, entries: Observation['entries']): Observation => ({ network: 'net', node: `n${node}`, entries });
+  const observations = [
+    ...[...given.observed!].map(([node, state]) => finding(node, [{ value: `s${state}`, weight: 1 }])),
+    ...[...given.likelihoods!].map(([node, weights]) =>
+      finding(node, [...Array.from(weights, (weight, state) => ({ value: `s${state}`, weight })), { value: 's0', weight: 0 }]),
+    ),
+  ];
+  const interventions = [...given.fixed!].map(([node, state]) => ({ network: 'net', node: `n${node}`, state: `s${state}` }));
+  return { model, data: noCase('Case 1', { observations, interventions }), truth: enumerate(network, given) };
+}
+
+/** Rows by state, columns by parent states in the order of the links. */
+function gridOf({ variables, table, child }: Factor, sizes: ArrayLike<number>): number[][] {
+  const parents = variables.filter((each) => each !== child);
+  const columns = parents.reduce((product, parent) => product * sizes[parent], 1);
+  return Array.from({ length: sizes[child!] }, (_, state) =>
+    Array.from({ length: columns }, (_, column) => {
+      const states = new Map([[child!, state]]);
+      for (let i = parents.length - 1, rest = column; i >= 0; i--) {
+        states.set(parents[i], rest % sizes[parents[i]]);
+        rest = Math.floor(rest / sizes[parents[i]]);
+      }
+      return table[variables.reduce((cell, variable) => cell * sizes[variable] + states.get(variable)!, 0)];
+    }),
+  );
+}
+
+describe('exact calculation of discrete networks', () => {
+  test('posteriors and evidence are those of going through every combination', async () => {
+    let impossible = 0;
+    for (let seed = 1; seed <= 400; seed++) {
+      const { model, data, truth } = randomDocument(seed);
+      const answer = await engine.ask<CalcAnswer>('calculate/stream', {
+        model,
+        dataSets: [data],
+        particle: true,
+        flags: truth.evidence > 0 ? [] : ['CALCULATE_LOGPE'],
+      });
+      expect(answer, `seed ${seed}`).toMatchObject({ type: 'result', status: 'success' });
+      const [{ results, diagnostics }] = answer.dataSets;
+      if (!(truth.evidence > 0)) {
+        impossible++;
+        expect(diagnostics!.net.evidence).toMatchObject({ impossible: true });
+        continue;
+      }
+      expect(diagnostics!.net.evidence!.log).toBeCloseTo(Math.log(truth.evidence), 9);
+      results.forEach(({ resultValues }, node) => {
+        resultValues.forEach(({ value }, state) => {
+          expect(Math.abs(value - truth.marginals[node][state]), `seed ${seed}, node ${node}`).toBeLessThan(1e-9);
+        });
+      });
+      expect(results).toHaveLength(model.networks[0].nodes.length);
+    }
+    expect(impossible).toBeGreaterThan(3);
+  }, 60_000);
+});
+
+const truth = (id: string, probabilities: number[][]): Node => ({
+  id,
+  name: id,
+  configuration: { type: 'Boolean', states: ['False', 'True'], table: { type: 'Manual', probabilities } },
+});
+const formula = (id: string, expression: string, configuration: Partial<Node['configuration']> = {}): Node => ({
+  id,
+  name: id,
+  configuration: {
+    type: 'Boolean',
+    states: ['False', 'True'],
+    table: { type: 'Expression', expressions: [expression] },
+    ...configuration,
+  },
+});
+const observed = (network: string, node: string, value: string | number): Observation => ({
+  network,
+  node,
+  entries: [{ value, weight: 1 }],
+});
+
+async function calculated(model: Model, data: Partial<Case> = {}, request: object = {}) {
+  const answer = await engine.ask<CalcAnswer>('calculate/stream', {
+    model,
+    dataSets: [noCase('Case 1', data)],
+    particle: true,
+    ...request,
+  });
+  expect(answer).toMatchObject({ status: 'success' });
+  const [{ results }] = answer.dataSets;
+  const of = (network: string, node: string) => results.find((each) => each.network === network && each.node === node)!;
+  return { answer, results, of, chance: (network: string, node: string) => of(network, node).resultValues[1].value };
+}
+
+describe('expressions and gates', () => {
+  test('gates of many inputs give what their tables would', async () => {
+    const inputs = Array.from({ length: 6 }, (_, i) => truth(`a${i}`, [[0.9 - 0.1 * i], [0.1 + 0.1 * i]]));
+    const names = inputs.map(({ id }) => id);
+    const chances = names.map((_, i) => 0.1 + 0.1 * i);
+    const gates = {
+      or: 'or(a0, a1, a2, a3, a4, a5)',
+      two: 'mfromn(2, a0, a1, a2, a3, a4, a5)',
+      odd: 'xor(a0, a1, a2, a3, a4, a5 == "False")',
+      noisy: 'Comparative(noisyor(a0, 0.5, a1, 0.5, a2, 0.5, a3, 0.5, a4, 0.5, a5, 0.5, 0.1))',
+      nested: 'or(and(a0, a1, a2, a3), a4, a5, not(a0))',
+    };
+    const nodes = [...inputs, ...Object.entries(gates).map(([id, text]) => formula(id, text))];
+    const links = Object.keys(gates).flatMap((child) => names.map((parent) => ({ parent, child })));
+    const { chance } = await calculated({ id: 'gates', networks: [{ id: 'n', name: 'N', nodes, links }], dataSets: [] });
+    const expected = { or: 0, two: 0, odd: 0, noisy: 0, nested: 0 };
+    for (let mask = 0; mask < 64; mask++) {
+      const on = chances.map((_, i) => (mask >> i) % 2 === 1);
+      const weight = chances.reduce((product, chance, i) => product * (on[i] ? chance : 1 - chance), 1);
+      const count = on.filter(Boolean).length;
+      expected.or += weight * Number(count > 0);
+      expected.two += weight * Number(count >= 2);
+      expected.odd += weight * Number((count + 1) % 2 === 1);
+      expected.noisy += weight * (1 - 0.9 * 0.5 ** count);
+      expected.nested += weight * Number((on[0] && on[1] && on[2] && on[3]) || on[4] || on[5] || !on[0]);
+    }
+    for (const [id, value] of Object.entries(expected)) expect(chance('n', id), id).toBeCloseTo(value, 12);
+  });
+
+  test('forty parents of a gate are no burden', async () => {
+    const inputs = Array.from({ length: 40 }, (_, i) => truth(`a${i}`, [[0.99], [0.01]]));
+    const nodes = [...inputs, formula('top', `or(${inputs.map(({ id }) => id)})`)];
+    const links = inputs.map(({ id }) => ({ parent: id, child: 'top' }));
+    const model: Model = { id: 'wide', networks: [{ id: 'n', name: 'N', nodes, links }], dataSets: [] };
+    const { chance } = await calculated(model, { observations: [observed('n', 'top', 'True')] });
+    expect(chance('n', 'a7')).toBeCloseTo(0.01 / (1 - 0.99 ** 40), 12);
+  });
+
+  test('a node of ranges tells its moments, and an engine is known by its figures', async () => {
+    const sizes: Partial<Node['configuration']> = { type: 'ContinuousInterval', states: ['0 - 2', '2 - 4', '4 - 10'] };
+    const nodes = [formula('size', 'Uniform(0, 10)', sizes), formula('large', 'Comparative(size > 4)')];
+    const links = [{ parent: 'size', child: 'large' }];
+    const model: Model = { id: 'ranges', networks: [{ id: 'n', name: 'N', nodes, links }], dataSets: [] };
+    const particle = await calculated(model);
+    expect(particle.chance('n', 'large')).toBeCloseTo(0.6, 12);
+    expect(particle.of('n', 'size').summaryStatistics).toMatchObject({ mean: 5, exact: true, percentiles: { 50: 5 } });
+    const { answer, of } = await calculated(model, {}, { particle: false });
+    expect(answer.engine).toBe('dd');
+    const { summaryStatistics } = of('n', 'size');
+    expect(summaryStatistics!.variance).toBeCloseTo(100 / 12, 10);
+    expect(Object.keys({ ...summaryStatistics, ...of('n', 'large').summaryStatistics })).not.toContain('exact');
+    expect(summaryStatistics!.percentiles).toBeUndefined();
+  });
+});
+
+describe('links between networks', () => {
+  const cause = { id: 'A', name: 'A', nodes: [truth('x', [[0.7], [0.3]])], links: [] };
+  const effect = {
+    id: 'B',
+    name: 'B',
+    nodes: [truth('in', [[0.5], [0.5]]), truth('y', [[0.9, 0.2], [0.1, 0.8]])],
+    links: [{ parent: 'in', child: 'y' }],
+  };
+  const linked = (type: string, settings: Model['settings'] = {}): Model => ({
+    id: `linked ${type}`,
+    networks: [effect, cause],
+    links: [{ sourceNetwork: 'A', sourceNode: 'x', targetNetwork: 'B', targetNode: 'in', type: type as 'Marginals' }],
+    settings,
+    dataSets: [],
+  });
+  const seen = { observations: [observed('B', 'y', 'True')] };
+  const posterior = (0.3 * 0.8) / (0.3 * 0.8 + 0.7 * 0.1);
+
+  test('joined nodes are one variable, a one-way link tells its source nothing', async () => {
+    const joined = await calculated(linked('Marginals'), seen);
+    expect(joined.chance('A', 'x')).toBeCloseTo(posterior, 12);
+    expect(joined.chance('B', 'in')).toBeCloseTo(posterior, 12);
+    for (const request of [{ particle: true }, { particle: false }]) {
+      const oneWay = await calculated(linked('MarginalForward'), seen, request);
+      expect(oneWay.chance('A', 'x')).toBeCloseTo(0.3, 12);
+      expect(oneWay.chance('B', 'in')).toBeCloseTo(posterior, 12);
+    }
+  });
+
+  test('sources that go together stay together in their reader', async () => {
+    const source = {
+      id: 'A',
+      name: 'A',
+      nodes: [truth('x', [[0.7], [0.3]]), truth('z', [[1, 0], [0, 1]])],
+      links: [{ parent: 'x', child: 'z' }],
+    };
+    const nodes = [truth('p', [[0.5], [0.5]]), truth('q', [[0.5], [0.5]]), formula('same', 'Comparative(xnor(p, q))')];
+    const links = ['p', 'q'].map((parent) => ({ parent, child: 'same' }));
+    const oneWay = (sourceNode: string, targetNode: string) =>
+      ({ sourceNetwork: 'A', sourceNode, targetNetwork: 'B', targetNode, type: 'MarginalForward' }) as const;
+    const model: Model = {
+      id: 'together',
+      networks: [source, { id: 'B', name: 'B', nodes, links }],
+      links: [oneWay('x', 'p'), oneWay('z', 'q')],
+      dataSets: [],
+    };
+    const { chance, answer } = await calculated(model, { observations: [observed('B', 'q', 'True')] });
+    expect(chance('B', 'same')).toBeCloseTo(1, 12);
+    expect(chance('B', 'p')).toBeCloseTo(1, 12);
+    expect(chance('A', 'x')).toBeCloseTo(0.3, 12);
+    expect(answer.dataSets[0].diagnostics!.B.logEvidence).toBeCloseTo(Math.log(0.3), 12);
+  });
+
+  test('a partial run reads what is stored, and calculates what nobody has', async () => {
+    const model = linked('MarginalForward');
+    const alone = await calculated(model, {}, { networkIds: ['B'] });
+    expect(alone.results.map(({ network }) => network)).toEqual(['B', 'B']);
+    expect(alone.chance('B', 'in')).toBeCloseTo(0.3, 12);
+    const stored = { network: 'A', node: 'x', resultValues: [{ label: 'False', value: 0.4 }, { label: 'True', value: 0.6 }] };
+    const reading = await calculated(model, { results: [stored] }, { networkIds: ['B'] });
+    expect(reading.chance('B', 'in')).toBeCloseTo(0.6, 12);
+  });
+
+  test('expressions read a figure of another network, or of a node beside them', async () => {
+    const model = linked('State');
+    model.links![0].passState = 'True';
+    const nodes = [truth('in_', [[0.5], [0.5]]), formula('y', 'Comparative(dynamic_x + pTrue(in_) / 2)')];
+    model.networks[0] = { ...effect, nodes, links: [{ parent: 'in_', child: 'y' }] };
+    model.links![0].targetNode = 'y';
+    const { chance } = await calculated(model);
+    expect(chance('B', 'y')).toBeCloseTo(0.3 + 0.25, 12);
+  });
+});
+
+describe('cases that cannot be calculated', () => {
+  test('a finding that would change a figure already read is refused', async () => {
+    const nodes = [
+      truth('x', [[0.6], [0.4]]),
+      formula('reader', 'Comparative(pTrue(x))'),
+      truth('z', [[0.9, 0.2], [0.1, 0.8]]),
+      formula('both', 'Comparative(and(reader, z))'),
+    ];
+    const pairs = [['x', 'reader'], ['x', 'z'], ['reader', 'both'], ['z', 'both']];
+    const links = pairs.map(([parent, child]) => ({ parent, child }));
+    const networks = [{ id: 'n', name: 'N', nodes, links }];
+    const found = (node: string) => [noCase('Case 1', { observations: [observed('n', node, 'True')] })];
+    const ask = (node: string) =>
+      engine.ask('calculate/stream', { model: { id: 'back', networks, dataSets: [] }, dataSets: found(node), particle: true });
+    expect((await ask('both')).message).toMatch(/“reader” reads a figure of “x”.*“both”/);
+    const [{ results }] = (await ask('z')).dataSets;
+    // The figure is that of x given the finding.
+    const posterior = (0.4 * 0.8) / (0.4 * 0.8 + 0.6 * 0.1);
+    expect(results[1].resultValues[1].value).toBeCloseTo(posterior, 12);
+  });
+
+  const model: Model = {
+    id: 'certain',
+    networks: [{ id: 'n', name: 'N', nodes: [truth('a', [[1], [0]])], links: [] }],
+    dataSets: [],
+  };
+
+  test('impossible findings are named with their case, or told as evidence', async () => {
+    const dataSets = [noCase('Good'), noCase('Bad', { observations: [observed('n', 'a', 'True')] })];
+    const refused = await engine.ask('calculate/stream', { model, dataSets, particle: true });
+    expect(refused).toMatchObject({
+      type: 'error',
+      status: 'failure',
+      message: 'The observations of case “Bad” are inconsistent: together they have probability 0.',
+    });
+    const told = await engine.ask('calculate/stream', { model, dataSets, particle: true, flags: ['CALCULATE_LOGPE'] });
+    expect(told.dataSets[1].diagnostics.n.evidence).toEqual({ se: 0, exact: true, impossible: true });
+  });
+
+  test('a network too large for its tables says how large it is', async () => {
+    const roots = Array.from({ length: 40 }, (_, i) => truth(`a${i}`, [[0.5], [0.5]]));
+    const pairs = roots.flatMap((a, i) => roots.slice(i + 1).map((b) => [a.id, b.id]));
+    const children = pairs.map((_, i) => truth(`b${i}`, [[0.9, 0.5, 0.4, 0.1], [0.1, 0.5, 0.6, 0.9]]));
+    const links = pairs.flatMap((parents, i) => parents.map((parent) => ({ parent, child: `b${i}` })));
+    const networks = [{ id: 'n', name: 'Dense', nodes: [...roots, ...children], links }];
+    const dataSets = [noCase('Case 1', { observations: children.map(({ id }) => observed('n', id, 'True')) })];
+    const refused = await engine.ask('calculate/stream', { model: { id: 'dense', networks, dataSets: [] }, dataSets });
+    expect(refused.message).toMatch(
+      /^The junction-tree size of “Dense” exceeds available heap \([\d,]+ MB needed, [\d,]+ MB allowed\)\.$/,
+    );
+    const sizes = await engine.ask('junctiontree/inspect', { modelToken: refused.modelToken, model: { id: 'dense', networks, dataSets: [] } });
+    expect(sizes.results.networks[0]).toMatchObject({ maxCliqueMembers: 40, infeasible: true });
+  });
+});

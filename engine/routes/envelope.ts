@@ -1,0 +1,66 @@
+import { MAX_MESSAGE_BYTES } from '../../common/protocol/framing';
+import type { EngineReply } from '../../common/routes/calculationTypes';
+import { Refusal } from '../work/refusal';
+
+/** Room for the members that stand around an answer in its message. */
+const MESSAGE_MARGIN = 4096;
+const MB = 2 ** 20;
+
+export function success(members: object): EngineReply {
+  return { status: 'success', ...members };
+}
+
+/** An ordinary failure: whole sentences for the user, and `reason`, `code` … where a client acts on them. */
+export function failure(messages: string | string[], members: object = {}): EngineReply {
+  return { status: 'failure', messages: [messages].flat(), ...members };
+}
+
+export function cancelledAnswer(): EngineReply {
+  return failure('The calculation was cancelled.', { reason: 'cancelled' });
+}
+
+/** The token's document has been dropped, or was held by a service that has ended: clients send the model again. */
+export function modelNotCached(): Refusal {
+  return new Refusal('The model is no longer held by the engine.', { reason: 'model_not_cached' });
+}
+
+/** What the runtime throws when the request, not the program, is at fault. */
+const LIMITS: [pattern: RegExp, sentence: string][] = [
+  [/call stack/i, 'The request is nested too deeply to be read.'],
+  [
+    /allocation failed|array length|buffer length/i,
+    'The engine has not enough memory for this. Ask for less, or give the engine more memory in the settings.',
+  ],
+];
+const FAULTS = ['TypeError', 'RangeError', 'ReferenceError', 'SyntaxError', 'EvalError', 'URIError'];
+
+/**
+ * The answer that says in words why a request failed; undefined for a fault of the program, whose text would help
+ * no user.
+ */
+export function failureOf(error: Error): EngineReply | undefined {
+  if (error instanceof Refusal) return failure(error.message, error.members);
+  if (error.name === 'CancelledError') return cancelledAnswer();
+  const limit = LIMITS.find(([pattern]) => error.name === 'RangeError' && pattern.test(error.message));
+  if (limit) return failure(limit[1]);
+  return FAULTS.includes(error.name) ? undefined : failure(error.message);
+}
+
+/** The answer as UTF-8 JSON. One that no client could read is replaced by a sentence that says so. */
+export function answerText(answer: EngineReply): Uint8Array<ArrayBuffer> {
+  const write = (value: EngineReply) => new TextEncoder().encode(JSON.stringify(value));
+  try {
+    const text = write(answer);
+    if (text.length <= MAX_MESSAGE_BYTES - MESSAGE_MARGIN) return text;
+    return write(tooLarge(`${Math.round(text.length / MB)} MB`, answer));
+  } catch (error) {
+    if (!(error instanceof RangeError && /string length/i.test(error.message))) throw error;
+    return write(tooLarge('over 500 MB', answer));
+  }
+}
+
+function tooLarge(size: string, { type }: EngineReply): EngineReply {
+  const limit = `${MAX_MESSAGE_BYTES / MB} MB`;
+  const sentence = `The answer is larger than the app can read: ${size} (at most ${limit}). Ask for less: fewer rows or nodes.`;
+  return failure(sentence, type ? { type: 'error' } : {});
+}

@@ -1,0 +1,152 @@
+import type { Model } from '../../common/document/documentTypes';
+import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
+import { standardNormalDensity } from '../../common/laws/standardNormal';
+import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork } from '../held/populations';
+import { rangeOf } from '../document/states';
+import { distinctValues } from '../results/drawnRanges';
+import {
+  type Evaluable,
+  evaluableExpression,
+  evaluableGrid,
+  evaluableLaw,
+  evaluableStatistics,
+  evaluateRequests,
+  type LawSpec,
+  type Requests,
+} from '../results/evaluate';
+import type { Distribution } from '../results/distribution';
+import { effectiveSize } from '../results/errors';
+import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import { Refusal } from '../work/refusal';
+import type { RouteContext } from './routeContext';
+
+export interface NodeOfCase {
+  model?: Model;
+  modelToken?: string;
+  node: string;
+  /** Absent: the first network that has the node. */
+  network?: string;
+  /** Absent: the first case. */
+  dataSet?: string;
+}
+
+/** What a request on a calculated node is about. */
+async function placeOf(body: NodeOfCase, { documents, held }: RouteContext) {
+  const { model } = await documents.of(body);
+  const modelId = String(model.id ?? '');
+  const network = model.networks.find(({ id, nodes }) =>
+    body.network ? id === body.network : nodes.some((node) => node.id === body.node),
+  );
+  const node = network?.nodes.find(({ id }) => id === body.node);
+  if (!network || !node) throw new Refusal(`The model has no node “${body.node}”.`);
+  const caseId = body.dataSet ?? (await firstCase(modelId, network.id, held));
+  const result = (await heldNetwork(held, modelId, caseId, network.id))?.results.get(node.id);
+  if (!result) throw new Refusal(`The last calculation did not include “${node.name}” in this case: calculate it first.`);
+  return { modelId, caseId, network: network.id, node, result };
+}
+
+async function firstCase(modelId: string, network: string, held: RouteContext['held']) {
+  const keys = await held.keys(modelId);
+  for (const key of keys) {
+    if (!key.startsWith('network ')) continue;
+    const [caseId, id] = JSON.parse(key.slice('network '.length)) as [string, string];
+    if (id === network) return caseId;
+  }
+  return '';
+}
+
+async function drawnNode(body: NodeOfCase, context: RouteContext): Promise<{ draws: HeldDraws; drawn: DrawnNode }> {
+  const { modelId, caseId, network, node } = await placeOf(body, context);
+  const draws = await drawsOf(context, modelId, caseId, network);
+  const drawn = draws.nodes.get(node.id);
+  if (!drawn) throw new Refusal(`There are no samples of “${node.name}” in this case.`);
+  return { draws, drawn };
+}
+
+/** Every distinct value of a node with its probability, before any grouping. */
+export async function nodeMarginal(body: NodeOfCase, context: RouteContext) {
+  const { result } = await placeOf(body, context);
+  if (!result.compacted) return { results: result.resultValues };
+  const { draws, drawn } = await drawnNode(body, context);
+  const { values, shares } = distinctValues(sortDraws(drawn.column, draws.weights))!;
+  return { results: values.map((value, i): ResultValue => ({ label: String(value), value: shares[i] })) };
+}
+
+/** Draws that weigh alike. Position i is the same joint draw for every node of a case. */
+export async function nodeSamples({ max, ...body }: NodeOfCase & { max?: number }, context: RouteContext) {
+  const { draws, drawn } = await drawnNode(body, context);
+  const count = Math.min(draws.count, max !== undefined && max > 0 ? Math.floor(max) : Infinity);
+  const { column, states } = drawn;
+  const samples = Array.from({ length: count }, (_, i) => {
+    const value = column[draws.index ? draws.index[i] : i];
+    return states ? (states[value] ?? null) : value;
+  });
+  return { type: states ? 'state' : 'value', count, samples };
+}
+
+type Subject = Partial<NodeOfCase> & {
+  summaryStatistics?: SummaryStatistics;
+  expression?: string;
+  law?: LawSpec;
+};
+
+/** Figures and curves of a law, of stored statistics, or of a node that was calculated. */
+export async function evaluate(body: Subject & Requests, context: RouteContext) {
+  const { summaryStatistics, expression, law } = body;
+  const subject = law
+    ? evaluableLaw(law)
+    : expression !== undefined
+      ? evaluableExpression(expression)
+      : summaryStatistics
+        ? evaluableStatistics(summaryStatistics)
+        : await calculatedNode(body as NodeOfCase, context);
+  return { results: evaluateRequests(subject, body) };
+}
+
+async function calculatedNode(body: NodeOfCase, context: RouteContext): Promise<Evaluable> {
+  if (!body.node) throw new Refusal('There is nothing to evaluate: give a law, an expression, statistics or a node.');
+  const { modelId, caseId, network, node, result } = await placeOf(body, context);
+  const statistics = result.summaryStatistics ?? {};
+  if (statistics.exactForm) return evaluableStatistics(statistics);
+  if (statistics.mean === undefined) throw new Refusal(`“${node.name}” has named states, so it has no such figures.`);
+  if (!statistics.percentiles || statistics.exact) return evaluableRanges(result.resultValues);
+  const draws = await drawsOf(context, modelId, caseId, network);
+  const sorted = sortDraws(draws.nodes.get(node.id)!.column, draws.weights);
+  const whole = node.configuration.type === 'IntegerInterval';
+  const distribution = drawsDistribution(sorted, whole);
+  const { quantile, cdf, tailMean } = distribution;
+  const ends = { lower: quantile(0), upper: quantile(1) };
+  if (whole) {
+    const mass = (from: number, to: number) => cdf(to) - cdf(from - 1);
+    return { source: 'sampled', quantile, cdf, tailMean, shape: { kind: 'pmf', mass }, ...ends };
+  }
+  const at = drawnDensity(distribution, effectiveSize(draws));
+  return { source: 'sampled', quantile, cdf, tailMean, shape: { kind: 'density', at }, ...ends };
+}
+
+const KERNELS = 400;
+
+/** A smooth density through draws: a bell over each of some even shares of them, as wide as so many draws need. */
+function drawnDensity({ quantile, variance }: Distribution, effective: number) {
+  const places = Array.from({ length: KERNELS }, (_, i) => quantile((i + 0.5) / KERNELS));
+  const middle = quantile(0.75) - quantile(0.25);
+  const spread = Math.min(Math.sqrt(variance), middle > 0 ? middle / 1.349 : Infinity);
+  const width = 0.9 * spread * Math.max(16, effective) ** -0.2;
+  return (x: number) =>
+    width > 0 ? places.reduce((sum, place) => sum + standardNormalDensity((x - place) / width), 0) / KERNELS / width : 0;
+}
+
+/** Even density inside each range. */
+function evaluableRanges(values: ResultValue[]): Evaluable {
+  let below = 0;
+  const grid: [number, number][] = [];
+  for (const { label, value } of values) {
+    if (!(value > 0)) continue;
+    const [lower, upper] = rangeOf(label);
+    grid.push([below, lower]);
+    below += value;
+    grid.push([Math.min(1, below), upper]);
+  }
+  return evaluableGrid(grid.filter(([, value]) => Number.isFinite(value)), 'grid');
+}
+

@@ -1,0 +1,48 @@
+import type { RouteHandler, StateHandler } from './routeContext';
+
+/**
+ * Every route that the service answers, one row each; its file is loaded with the first request.
+ *
+ * A route that calculates runs in a worker:
+ *
+ *     'tools/npt': { worker: async () => (await import('./reads')).nodeTable },
+ *
+ *     export async function nodeTable(body: NptRequest, context: RouteContext) {
+ *       const { token, model } = await context.documents.of(body);      // `model` or `modelToken`
+ *       const tables = await spread(context, 'nodeTable', inputs);      // tasks on the other workers (work/tasks.ts)
+ *       context.stop.check();                                           // in every loop that can last
+ *       context.run.expect(1e9); context.run.done(1e6);                 // progress, in operations
+ *       await context.held.put(model.id, 'case 1', { mean: column });   // stays for later requests
+ *       if (!tables.length) throw new Refusal('There is no table.');    // a failure in words, {reason, …} beside it
+ *       return { modelToken: token, results: tables };
+ *     }
+ *
+ * `progress` sends the run's progress to the client and marks answers and failures with the `type` that a listener
+ * needs. The body's `calcId` and `runId` name the run, so that other requests can cancel it or ask for its progress.
+ *
+ * A route that only reads the state of the service has `state` in place of `worker` and answers on the main thread.
+ * A route without a row is answered "not served", and clients do without it: leave unfinished ones out.
+ */
+export const ROUTES: RouteTable = {
+  version: { state: async () => (await import('./state')).version },
+  threads: { state: async () => (await import('./state')).threads },
+  'tools/functions': { state: async () => (await import('./functionTable')).functions },
+  'tools/npt': { worker: async () => (await import('./reads')).nodeTable },
+  'tools/marginal': { worker: async () => (await import('./resultReads')).nodeMarginal },
+  'tools/samples': { worker: async () => (await import('./resultReads')).nodeSamples },
+  'results/evaluate': { worker: async () => (await import('./resultReads')).evaluate },
+  'calculate/stream': { worker: async () => (await import('./calculation')).calculateStream, progress: true },
+  calculate: { worker: async () => (await import('./calculation')).calculate },
+  'junctiontree/inspect': { worker: async () => (await import('./calculation')).inspectTrees },
+  precisionTable: { worker: async () => (await import('./calculation')).precisionTable },
+  'calculate/cancel': { state: async () => (await import('./state')).cancelCalculation },
+};
+
+export type RouteTable = Record<string, StateRoute | WorkerRoute>;
+export interface StateRoute {
+  state: () => Promise<StateHandler>;
+}
+export interface WorkerRoute {
+  worker: () => Promise<RouteHandler<never>>;
+  progress?: true;
+}

@@ -1,0 +1,4 @@
+import { serveWorker } from '../work/serveWorker';
+import { TEST_ROUTES, TEST_TASKS } from './testRoutes';
+
+serveWorker(TEST_ROUTES, TEST_TASKS);

@@ -1,0 +1,39 @@
+import { arch, availableParallelism, cpus, release, totalmem, type } from 'node:os';
+import type { EngineMachine } from '../../common/document/resultTypes';
+import { Refusal } from './refusal';
+
+const GIB = 2 ** 30;
+const MB = 2 ** 20;
+
+/** Bytes that the service may use: as told, else three quarters of the machine, but 8 GiB (or half) left to others. */
+export function memoryLimitOf(toldGiB: number | undefined, machineBytes = totalmem()): number {
+  if (toldGiB) return toldGiB * GIB;
+  const total = machineBytes / GIB;
+  return Math.max(1, Math.floor(Math.min(0.75 * total, Math.max(total - 8, 0.5 * total)))) * GIB;
+}
+
+/** Refuses work that would not fit, before anything is allocated. `subject`: "The junction-tree size of Risk". */
+export function requireMemory(bytes: number, allowed: number, subject: string): void {
+  if (bytes <= allowed) return;
+  const needed = `${Math.ceil(bytes / MB)} MB needed, ${Math.floor(allowed / MB)} MB allowed`;
+  throw new Refusal(`${subject} exceeds available heap (${needed}).`);
+}
+
+/** The machine as run records name it. Reading the processors takes a few milliseconds: ask once. */
+export function readMachine(memoryLimit: number): EngineMachine {
+  const [processor] = cpus();
+  return {
+    processor: processor?.model.trim(),
+    clockMHz: processor?.speed,
+    logicalProcessors: availableParallelism(),
+    memoryBytes: totalmem(),
+    heapMaxBytes: memoryLimit,
+    os: `${type()} ${release()} ${arch()}`,
+    java: runtimeName(),
+  };
+}
+
+/** The runtime that the service runs on; clients show it where they ask for the engine's runtime. */
+export function runtimeName(): string {
+  return `Node.js ${process.versions.node}`;
+}

@@ -1,0 +1,23 @@
+import type { Task } from './taskContext';
+
+/**
+ * Pieces of work that a route can spread over the workers: one row each, loaded when first started.
+ *
+ *     caseMarginals: async () => (await import('../exact/caseMarginals')).caseMarginals,
+ *
+ * where `caseMarginals(input: CaseInput, context: TaskContext): CaseOutput`. Input and output types of `spread`
+ * come from the function, so it must name what it returns.
+ */
+export const TASKS = {
+  calculateCase: async () => (await import('../calculation/calculateCase')).calculateCase,
+  particleReplicate: async () => (await import('../particles/replicates')).particleReplicate,
+  variableFigures: async () => (await import('../results/nodeResult')).variableFigures,
+  readHead: async () => (await import('./readHead')).readHead,
+} satisfies TaskTable;
+
+export type TaskTable = Record<string, () => Promise<Task<never, unknown>>>;
+type TaskFunction<Name extends TaskName> = Awaited<ReturnType<(typeof TASKS)[Name]>>;
+
+export type TaskName = keyof typeof TASKS;
+export type TaskInput<Name extends TaskName> = Parameters<TaskFunction<Name>>[0];
+export type TaskOutput<Name extends TaskName> = Awaited<ReturnType<TaskFunction<Name>>>;

@@ -1,0 +1,5 @@
+import { ROUTES } from '../routes/routeTable';
+import { serveWorker } from './serveWorker';
+import { TASKS } from './tasks';
+
+serveWorker(ROUTES, TASKS);

@@ -1,0 +1,111 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { basename, extname } from 'node:path';
+import type { DataFileFailure, DataFileInfo, DataFilePayload } from '../../common/bridge/bridgeTypes';
+import { dataFileFormatOf } from '../../common/files/dataFileFormats';
+import type { FileFilter, PageLoad, Platform } from '../platform/index';
+import { ALL_FILES, chooseSavePath, rememberDir, saveDefaultPath } from './saveDialogs';
+import { writeFileWhole } from './writeFileWhole';
+
+const OPEN_FILTERS: FileFilter[] = [
+  { name: 'Data files', extensions: ['csv', 'tsv', 'txt', 'gz', 'parquet', 'zip', 'qups'] },
+  { name: 'CSV', extensions: ['csv'] },
+  { name: 'Tab-separated', extensions: ['tsv', 'txt'] },
+  { name: 'Compressed CSV or tab-separated', extensions: ['gz'] },
+  { name: 'Parquet', extensions: ['parquet'] },
+  { name: 'Zip of data files', extensions: ['zip'] },
+  { name: 'Particle set', extensions: ['qups'] },
+  ALL_FILES,
+];
+
+const SAVE_FILTERS: FileFilter[] = [
+  { name: 'CSV', extensions: ['csv'] },
+  { name: 'Tab-separated', extensions: ['tsv', 'txt'] },
+  { name: 'Parquet', extensions: ['parquet'] },
+  ALL_FILES,
+];
+
+/** The page's requests for data files, and for texts and bytes saved by a dialog. */
+export function registerDataFiles(platform: Platform) {
+  platform.onRequest('file:pickDataFile', (_, page) => pickDataFile(platform, page));
+  platform.onRequest<{ candidates: string[] }>('file:readDataFile', ({ candidates }) =>
+    readFirst(candidates),
+  );
+  platform.onRequest<{ defaultName?: string } & DataFilePayload>(
+    'file:saveDataFile',
+    async ({ defaultName, ...payload }, page) => {
+      const path = await saveChosen(platform, defaultName || 'data.csv', SAVE_FILTERS, payload, page);
+      return path && dataFileInfo(path);
+    },
+  );
+  platform.onRequest<{ contents: string; defaultName?: string }>(
+    'file:saveText',
+    ({ contents, defaultName = '' }, page) => {
+      const name = defaultName || 'export.csv';
+      return saveChosen(platform, name, filtersFor(name), { text: contents }, page);
+    },
+  );
+  platform.onRequest<{ base64: string; defaultName?: string }>(
+    'file:saveBinary',
+    ({ base64, defaultName = '' }, page) => {
+      const name = defaultName || 'export.bin';
+      return saveChosen(platform, name, filtersFor(name), { base64 }, page);
+    },
+  );
+}
+
+async function pickDataFile(platform: Platform, page: PageLoad) {
+  const defaultPath = await saveDefaultPath('');
+  const path = await platform.showOpenDialog({ defaultPath, filters: OPEN_FILTERS }, page);
+  if (!path) return null;
+  await rememberDir(path);
+  return dataFileInfo(path).catch(failureAt(path));
+}
+
+async function readFirst(candidates: string[]): Promise<DataFileInfo | DataFileFailure> {
+  const path = candidates.find((candidate) => candidate && existsSync(candidate));
+  if (!path) return { ok: false, missing: true, message: 'File not found' };
+  return dataFileInfo(path).catch(failureAt(path));
+}
+
+function failureAt(path: string) {
+  return (error: Error): DataFileFailure => ({ ok: false, path, message: error.message });
+}
+
+async function saveChosen(
+  platform: Platform,
+  defaultName: string,
+  filters: FileFilter[],
+  { text, base64 }: DataFilePayload,
+  page: PageLoad,
+): Promise<string | null> {
+  const path = await chooseSavePath(platform, defaultName, filters, page);
+  if (!path) return null;
+  await writeFileWhole(path, base64 === undefined ? text : Buffer.from(base64, 'base64'));
+  await rememberDir(path);
+  return path;
+}
+
+function filtersFor(name: string): FileFilter[] {
+  const extension = extname(name).slice(1).toLowerCase();
+  return extension ? [{ name: extension.toUpperCase(), extensions: [extension] }, ALL_FILES] : [ALL_FILES];
+}
+
+/** The file's content with what tells later whether it has changed. */
+async function dataFileInfo(path: string): Promise<DataFileInfo> {
+  const file = await open(path);
+  try {
+    const { mtimeMs } = await file.stat();
+    const bytes = await file.readFile();
+    const name = basename(path);
+    const format = dataFileFormatOf(name) ?? 'csv';
+    const hash = createHash('sha256').update(bytes).digest('hex');
+    const facts = { ok: true, path, name, format, size: bytes.length, modified: mtimeMs, hash } as const;
+    return format === 'csv' || format === 'tsv'
+      ? { ...facts, text: bytes.toString('utf8') }
+      : { ...facts, base64: bytes.toString('base64') };
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,44 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { registerKeyValueFiles } from './keyValueFiles';
+import { testPlatform, testUserFolder } from './testPlatform';
+
+let folder: string;
+let host: ReturnType<typeof testPlatform>;
+
+beforeEach(() => {
+  folder = testUserFolder();
+  host = testPlatform(registerKeyValueFiles);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+it('keeps, lists and deletes values by key', async () => {
+  const long = 'é'.repeat(3_000_000);
+  expect(await host.invoke('store:set', { key: 'versions/m1/index', value: 'first' })).toBe(true);
+  expect(await host.invoke('store:set', { key: 'versions/m1/index', value: long })).toBe(true);
+  expect(await host.invoke('store:set', { key: 'versions/m1/v%2E1', value: '' })).toBe(true);
+  expect(await host.invoke('store:get', { key: 'versions/m1/index' })).toBe(long);
+  const listed = await host.invoke<string[]>('store:list', { prefix: 'versions/m1/' });
+  expect(listed.sort()).toEqual(['versions/m1/index', 'versions/m1/v%2E1']);
+  expect(await host.invoke('store:list', { prefix: 'versions/' })).toEqual([]);
+
+  for (let time = 0; time < 2; time++)
+    expect(await host.invoke('store:del', { key: 'versions/m1/index' })).toBe(true);
+  expect(await host.invoke('store:get', { key: 'versions/m1/index' })).toBeNull();
+});
+
+it.each(['../x', 'a/../../x', '/x', 'a\\b', '', 7])('refuses the key %j and touches no file', async (key) => {
+  writeFileSync(join(folder, 'x.json'), 'outside');
+  const before = readdirSync(folder, { recursive: true });
+  expect(await host.invoke('store:get', { key })).toBeNull();
+  expect(await host.invoke('store:set', { key, value: 'new' })).toBe(false);
+  expect(await host.invoke('store:del', { key })).toBe(false);
+  expect(readdirSync(folder, { recursive: true })).toEqual(before);
+});
+
+it('does not take a value that is no text', async () => {
+  expect(await host.invoke('store:set', { key: 'a', value: { text: 'x' } })).toBe(false);
+  expect(existsSync(join(folder, 'vedodive-store', 'a.json'))).toBe(false);
+  expect(await host.invoke('store:list', { prefix: '../' })).toEqual([]);
+});

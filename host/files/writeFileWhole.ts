@@ -1,0 +1,73 @@
+import { constants } from 'node:fs';
+import { access, open, readlink, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+
+/** What a folder answers that takes no new file, or no other file in this one's place. */
+const NO_NEW_FILE = ['EACCES', 'EPERM', 'EROFS', 'EBUSY', 'ENAMETOOLONG'];
+const MAX_LINKS = 40;
+
+/** The last write to each file, so that of two writes the later one stands in the end. */
+const writing = new Map<string, Promise<void>>();
+let count = 0;
+
+/**
+ * Writes a file so that a crash or a full disk leaves the old content or the new, never a part:
+ * a temporary file beside it takes its place. Writes in place where the folder accepts no new file.
+ * The file keeps its permissions, unless `mode` sets them.
+ */
+export async function writeFileWhole(
+  file: string,
+  data: string | Uint8Array,
+  { mode }: { mode?: number } = {},
+): Promise<void> {
+  const key = resolve(file);
+  const write = (writing.get(key) ?? Promise.resolve()).catch(() => {}).then(() => replace(key, data, mode));
+  writing.set(key, write);
+  try {
+    await write;
+  } finally {
+    if (writing.get(key) === write) writing.delete(key);
+  }
+}
+
+async function replace(file: string, data: string | Uint8Array, mode?: number): Promise<void> {
+  const target = await followLinks(file);
+  const old = await stat(target).catch(() => null);
+  // A rename would also replace a file that is protected against writing.
+  if (old) await access(target, constants.W_OK);
+  if (old && !old.isFile()) return writeFile(target, data);
+
+  const temporary = `${target}.${process.pid}-${++count}.tmp`;
+  try {
+    await writeNew(temporary, data, mode ?? (old ? old.mode & 0o7777 : undefined));
+    await rename(temporary, target);
+  } catch (error) {
+    if (!NO_NEW_FILE.includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    await writeFile(target, data, { mode });
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+async function writeNew(file: string, data: string | Uint8Array, mode?: number): Promise<void> {
+  const handle = await open(file, 'wx', mode);
+  try {
+    // The mode given on opening is cut by the process's mask.
+    if (mode !== undefined) await handle.chmod(mode);
+    await handle.writeFile(data);
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+/** The file that a symbolic link leads to, also when that does not exist yet. */
+async function followLinks(file: string): Promise<string> {
+  let target = file;
+  for (let links = 0; links < MAX_LINKS; links++) {
+    const link = await readlink(target).catch(() => null);
+    if (link === null) return target;
+    target = resolve(await realpath(dirname(target)), link);
+  }
+  throw new Error(`${file} is a symbolic link that leads back to itself`);
+}

@@ -1,0 +1,127 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import { appPaths } from './appPaths';
+import { type BrowserPipe, browserPipe } from './browserPipe';
+import { findBrowser } from './findBrowser';
+import type { WindowOptions } from './index';
+import { START_PATH, WINDOW_HOST } from './loopbackServer';
+
+export interface BrowserProcess {
+  pipe: BrowserPipe;
+  /** Settles when the process has ended. */
+  ended: Promise<void>;
+}
+
+/** The browser is there, but no window could be opened with it. */
+export class WindowFailure extends Error {}
+
+/** A browser that just closed may still hold its folder, and then hands a new start over to itself. */
+const HANDOVER_TRIES = 20;
+const HANDOVER_WAIT = 250;
+const LAST_WORDS = 600;
+
+const ARGUMENTS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--disable-pinch',
+];
+
+/** A hidden page goes on calculating and laying out. */
+const AWAKE_ARGUMENTS = [
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+];
+
+/**
+ * Starts the browser with one empty application window. It ends when this process does, since its pipe closes.
+ * Each copy of the application that runs has a browser folder of its own.
+ */
+export async function startBrowser(port: number, options: WindowOptions): Promise<BrowserProcess> {
+  const program = findBrowser();
+  const folder = takeBrowserFolder();
+  const commandArguments = [
+    `--app=http://${WINDOW_HOST}${START_PATH}`,
+    `--user-data-dir=${folder}`,
+    `--host-resolver-rules=MAP ${WINDOW_HOST} 127.0.0.1:${port}`,
+    `--window-size=${options.width ?? 1440},${options.height ?? 900}`,
+    ...ARGUMENTS,
+    ...(options.hidden ? AWAKE_ARGUMENTS : []),
+    ...(options.devtools ? ['--auto-open-devtools-for-tabs'] : []),
+    ...(process.env.ZORVIK_HEADLESS === '1' ? ['--headless=new'] : []),
+    ...(process.env.ZORVIK_DEBUG_PORT === '1' ? ['--remote-debugging-port=0'] : []),
+    // The browser's own protection does not work for the system's administrator.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ];
+
+  for (let tries = 1; ; tries++) {
+    // A group of its own: Ctrl+C in the terminal is for the host.
+    const child = spawn(program, commandArguments, {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32',
+    });
+    const lastWords = collectLastWords(child);
+    const ended = new Promise<void>((settle) => {
+      child.on('error', () => settle());
+      child.on('exit', () => settle());
+    });
+    const pipe = browserPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    try {
+      await pipe.send('Browser.getVersion');
+      ended.then(() => rmSync(ownerFile(folder), { force: true }));
+      return { pipe, ended };
+    } catch {
+      await ended;
+      if (child.exitCode !== 0 || tries === HANDOVER_TRIES) {
+        rmSync(ownerFile(folder), { force: true });
+        throw new WindowFailure(`${program} ended before its window stood. ${lastWords()}`.trim());
+      }
+      await wait(HANDOVER_WAIT);
+    }
+  }
+}
+
+const ownerFile = (folder: string) => join(folder, 'host.pid');
+
+/** The first folder that no running copy of the application uses. */
+function takeBrowserFolder(): string {
+  for (let count = 1; ; count++) {
+    const folder = join(appPaths().userData, count === 1 ? 'window' : `window-${count}`);
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    if (ownerLives(ownerFile(folder))) continue;
+    rmSync(ownerFile(folder), { force: true });
+    try {
+      writeFileSync(ownerFile(folder), String(process.pid), { flag: 'wx' });
+      return folder;
+    } catch {
+      // Another copy took it at the same moment.
+    }
+  }
+}
+
+function ownerLives(file: string) {
+  try {
+    const owner = Number(readFileSync(file, 'utf8'));
+    if (!owner || owner === process.pid) return false;
+    process.kill(owner, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+function collectLastWords({ stderr }: ChildProcess) {
+  let text = '';
+  stderr?.setEncoding('utf8').on('data', (part: string) => {
+    text = (text + part).slice(-LAST_WORDS);
+  });
+  return () => text.trim().split('\n').at(-1) ?? '';
+}

@@ -1,0 +1,77 @@
+/**
+ * Messages between host and page: JSON text, or, when byte buffers lie in the message, one binary frame of
+ * the text's length (4 bytes), the text and the buffers one after another.
+ */
+export type Frame = string | Uint8Array<ArrayBuffer>;
+
+interface BytesWithin {
+  /** The way from the message to the buffer's place. */
+  path: (string | number)[];
+  bytes: Uint8Array;
+}
+
+export function encodeMessage(message: unknown): Frame {
+  const found: BytesWithin[] = [];
+  const plain = takeBytes(message, [], found);
+  if (found.length === 0) return JSON.stringify(message);
+
+  const places = found.map(({ path, bytes }) => ({ path, length: bytes.length }));
+  const head = new TextEncoder().encode(JSON.stringify({ message: plain, places }));
+  const size = found.reduce((sum, { bytes }) => sum + bytes.length, 4 + head.length);
+  const frame = new Uint8Array(size);
+  new DataView(frame.buffer).setUint32(0, head.length);
+  frame.set(head, 4);
+  let at = 4 + head.length;
+  for (const { bytes } of found) {
+    frame.set(bytes, at);
+    at += bytes.length;
+  }
+  return frame;
+}
+
+export function decodeMessage(frame: string | Uint8Array): unknown {
+  if (typeof frame === 'string') return JSON.parse(frame);
+  const headEnd = 4 + new DataView(frame.buffer, frame.byteOffset, frame.byteLength).getUint32(0);
+  const { message, places } = JSON.parse(new TextDecoder().decode(frame.subarray(4, headEnd)));
+  const whole = { message };
+  let at = headEnd;
+  for (const { path, length } of places as { path: (string | number)[]; length: number }[]) {
+    const steps = ['message', ...path];
+    // biome-ignore lint/suspicious/noExplicitAny: any record or list that a message holds.
+    const holder = steps.slice(0, -1).reduce<any>((value, step) => value[step], whole);
+    holder[steps.at(-1)!] = frame.slice(at, at + length);
+    at += length;
+  }
+  return whole.message;
+}
+
+/** The value with null in place of its buffers; only what lies around a buffer is copied. */
+function takeBytes(value: unknown, path: (string | number)[], found: BytesWithin[]): unknown {
+  if (typeof value !== 'object' || value === null) return value;
+  const bytes = asBytes(value);
+  if (bytes) {
+    found.push({ path: [...path], bytes });
+    return null;
+  }
+  // biome-ignore lint/suspicious/noExplicitAny: any record or list that a message holds.
+  let copy: any;
+  const visit = (key: string | number, old: unknown) => {
+    if (typeof old !== 'object' || old === null) return;
+    path.push(key);
+    const taken = takeBytes(old, path, found);
+    path.pop();
+    if (taken !== old) {
+      copy ??= Array.isArray(value) ? [...value] : { ...value };
+      copy[key] = taken;
+    }
+  };
+  if (Array.isArray(value)) for (let i = 0; i < value.length; i++) visit(i, value[i]);
+  else for (const key of Object.keys(value)) visit(key, (value as Record<string, unknown>)[key]);
+  return copy ?? value;
+}
+
+function asBytes(value: object) {
+  if (value instanceof ArrayBuffer) return new Uint8Array(value);
+  if (!ArrayBuffer.isView(value)) return undefined;
+  return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+}

@@ -1,0 +1,233 @@
+import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
+import type {
+  NodeResult,
+  RoutingNode,
+  RoutingRecord,
+  SummaryStatistics,
+} from '../../../common/document/resultTypes';
+import { constructOfNetwork } from '../networks/constructLookups';
+
+/**
+ * "exact": computed, not sampled. "unverified": computed too, but no known law claims the shape: that of the node
+ * itself (`own`) or of one it depends on (`root`, and `more` of them).
+ */
+export type FigureExactness =
+  | { state: 'exact' | 'sampled' }
+  | { state: 'unverified'; own: boolean; missingLaw?: string; root?: UnclaimedNode; more?: number };
+
+export interface UnclaimedNode {
+  id: string;
+  name: string;
+  /** When it lies in another network. */
+  network?: string;
+}
+
+export function figureExactness(
+  model: Model,
+  dataSet: Case,
+  networkId: string,
+  nodeId: string,
+  ss: SummaryStatistics | null | undefined,
+): FigureExactness {
+  const recordOf = (id: string) => dataSet.diagnostics?.[id]?.routing?.nodes ?? {};
+  const entries = recordOf(networkId);
+  const entry = entries[nodeId];
+  if (ss?.exact) return { state: 'exact' };
+  if (!entry?.unlawed) return { state: 'sampled' };
+  const { missingLaw, unlawedRoot, unlawedRootNetwork } = entry;
+  if (!entry.upstream) return { state: 'unverified', own: true, missingLaw };
+
+  const network = model.networks.find(({ id }) => id === networkId);
+  if (unlawedRoot) {
+    const home = unlawedRootNetwork ? model.networks.find(({ id }) => id === unlawedRootNetwork) : network;
+    const rootEntry = recordOf(unlawedRootNetwork ?? networkId)[unlawedRoot];
+    const root = {
+      id: unlawedRoot,
+      name: nodeName(home, unlawedRoot),
+      ...(unlawedRootNetwork && { network: unlawedRootNetwork }),
+    };
+    return {
+      state: 'unverified',
+      own: false,
+      root,
+      more: 0,
+      missingLaw: rootEntry?.missingLaw ?? missingLaw,
+    };
+  }
+  const [first, ...others] = unclaimedAncestors(network, nodeId, entries);
+  if (!first) return { state: 'unverified', own: false, missingLaw };
+  return {
+    state: 'unverified',
+    own: false,
+    root: { id: first, name: nodeName(network, first) },
+    more: others.length,
+    missingLaw: entries[first].missingLaw ?? missingLaw,
+  };
+}
+
+/** The nodes above whose own shape no law claims, the nearest first. */
+function unclaimedAncestors(
+  network: Network | undefined,
+  nodeId: string,
+  entries: Record<string, RoutingNode>,
+): string[] {
+  const reached = new Set([nodeId]);
+  // A set also goes through what is added to it on the way.
+  for (const id of reached)
+    for (const { parent, child } of network?.links ?? []) if (child === id) reached.add(parent);
+  return [...reached].filter((id) => id !== nodeId && entries[id]?.unlawed && !entries[id].upstream);
+}
+
+function nodeName(network: Network | undefined, nodeId: string) {
+  return network?.nodes.find(({ id }) => id === nodeId)?.name || nodeId;
+}
+
+export function isExactState({ state }: FigureExactness): boolean {
+  return state !== 'sampled';
+}
+
+export function exactMark(exactness: FigureExactness): string {
+  return isExactState(exactness) ? 'exact' : '';
+}
+
+export function exactTooltip(exactness: FigureExactness): string {
+  return isExactState(exactness)
+    ? 'Exact: computed, not sampled - the same result on every run; each figure’s numerical error is in its tooltip.'
+    : '';
+}
+
+export function unverifiedExactText(exactness: FigureExactness): string | null {
+  if (exactness.state !== 'unverified') return null;
+  const { own, root, more, missingLaw } = exactness;
+  const law = missingLaw ? ` (${missingLaw})` : '';
+  if (own) return `exact - no law yet claims this shape${law}`;
+  const words = root ? root.name + (more ? ` and ${more} more` : '') : 'a node it depends on';
+  return `exact - no law yet claims the shape of ${words}${law}`;
+}
+
+/** What was sampled because its inputs were, one sentence for each node. */
+export function estimatedInputsNotes(
+  network: Network | undefined,
+  routing: RoutingRecord | null | undefined,
+): string[] {
+  const names = (ids: string[] = []) => ids.map((id) => nodeName(network, id)).join(', ');
+  return Object.entries(routing?.nodes ?? {})
+    .filter(([, { kind }]) => kind === 'estimated-inputs')
+    .map(([id, { estimatedInputs, estimatedThroughEvidence }]) => {
+      const inputs = names(estimatedInputs);
+      const why = estimatedThroughEvidence?.length
+        ? `that shares its part with ${inputs || 'inputs'} (estimated from the particles), which reach it through the observations on ${names(estimatedThroughEvidence)}`
+        : `over ${inputs || 'its inputs'}, which were estimated from the particles`;
+      return `${nodeName(network, id)}: sampled - a junction tree ${why}`;
+    });
+}
+
+export interface ExactnessCounts {
+  /** Null without results. */
+  state: 'exact' | 'sampled' | 'partly' | null;
+  exact: number;
+  total: number;
+  /** The sampled nodes as they are to be read. */
+  sampled: string[];
+  nSampled: number;
+}
+
+export function networkExactness(model: Model, dataSet: Case, networkId: string): 'exact' | 'sampled' | null {
+  const { state } = networkExactnessCounts(model, dataSet, networkId);
+  return state === 'partly' ? 'sampled' : state;
+}
+
+export function networkExactnessCounts(model: Model, dataSet: Case, networkId: string): ExactnessCounts {
+  const results = dataSet.results.filter(({ network }) => network === networkId);
+  const sampled = results.filter((result) => !isExactResult(model, dataSet, result));
+  const exact = results.length - sampled.length;
+  const state = sampled.length ? (exact ? 'partly' : 'sampled') : 'exact';
+  return {
+    state: results.length ? state : null,
+    exact,
+    total: results.length,
+    sampled: sampledNames(model, networkId, sampled),
+    nSampled: sampled.length,
+  };
+}
+
+function isExactResult(model: Model, dataSet: Case, { network = '', node, summaryStatistics }: NodeResult) {
+  return isExactState(figureExactness(model, dataSet, network, node, summaryStatistics));
+}
+
+/** Nodes that only serve a learning calculation are counted, not named. */
+function sampledNames(model: Model, networkId: string, sampled: readonly NodeResult[]): string[] {
+  const network = model.networks.find(({ id }) => id === networkId);
+  const construct = constructOfNetwork(model, networkId);
+  const ids = sampled.map(({ node }) => node);
+  const isWorking = (id: string) => !!construct?.roles?.[id]?.working;
+  const working = ids.filter(isWorking).length;
+  return [
+    ...ids
+      .filter((id) => !isWorking(id))
+      .map((id) => coefficientName(construct, id) ?? nodeName(network, id)),
+    ...(working ? [`${working} per-row value${working > 1 ? 's' : ''}`] : []),
+  ];
+}
+
+/** A regression's "b_age" is "age's coefficient". */
+function coefficientName(construct: LearningConstruct | undefined, id: string): string | undefined {
+  const [isIntercept, part] = /^b0(?:_(.+))?$/.exec(id) ?? [];
+  if (isIntercept) return part ? `the intercept (${part})` : 'the intercept';
+  const { covariates = [] } = (construct?.spec ?? {}) as Partial<GlmSpec>;
+  const covariate = [...covariates]
+    .sort((a, b) => b.length - a.length)
+    .find((each) => id === `b_${each}` || id.startsWith(`b_${each}_`));
+  if (covariate === undefined) return undefined;
+  const rest = id.slice(`b_${covariate}_`.length);
+  return `${covariate}'s coefficient${rest ? ` (${rest})` : ''}`;
+}
+
+/** How a network's exactness is told, depending on the place. */
+export interface ExactnessWording {
+  /** Behind the network's name. */
+  header: string;
+  /** When there is nothing to recalculate. */
+  upToDate: string;
+  posterior: string;
+}
+
+export function exactnessWording(
+  { state, exact, total, sampled }: ExactnessCounts,
+  particles?: number | null,
+): ExactnessWording {
+  const upToDate = 'Calculated: nothing has changed since.';
+  const count = particles ? `${particles.toLocaleString('en-GB')} particles` : '';
+  const after = count && `, ${count}`;
+  if (state === 'exact')
+    return {
+      header: 'exact',
+      upToDate: 'Exact: the particle count does not change it - nothing to recalculate.',
+      posterior: 'exact',
+    };
+  if (state === 'sampled')
+    return { header: `sampled${after}`, upToDate, posterior: `sampled${count && ` (${count})`}` };
+  if (state === null) return { header: '', upToDate, posterior: '' };
+  const more = sampled.length > 3 ? ` and ${sampled.length - 3} more` : '';
+  const names = sampled.slice(0, 3).join(', ') + more;
+  const part = `${exact} of ${total} nodes`;
+  return {
+    header: `partly exact: ${part} (sampled: ${names}${after})`,
+    upToDate,
+    posterior: `partly exact (${part}; sampled: ${names}${after})`,
+  };
+}
+
+/** The results of the case, and those that a larger run would change. */
+export function sampledResultCounts(model: Model, dataSet: Case): { results: number; sampled: number } {
+  const nodes = new Map<string, Node>();
+  for (const network of model.networks)
+    for (const node of network.nodes) nodes.set(`${network.id} ${node.id}`, node);
+  const sampled = dataSet.results.filter(
+    (result) =>
+      !nodes.get(`${result.network} ${result.node}`)?.configuration.input &&
+      !isExactResult(model, dataSet, result),
+  );
+  return { results: dataSet.results.length, sampled: sampled.length };
+}

@@ -1,0 +1,142 @@
+import { expect, it } from 'vitest';
+import type { Model, Network } from '../../../common/document/documentTypes';
+import type { DbnResult } from '../../../common/document/resultTypes';
+import { nodeResultAtStep, percentilesToBins, resultPercentiles } from './dbnNodeResults';
+import { dropLargeDbnPathLaws, howCalculatedLabel, normaliseDbnResult } from './dbnResult';
+import { dbnResultCsv } from './dbnResultCsv';
+
+it('brings an answer into one form, which then stays', () => {
+  const answer = {
+    nodes: {
+      __ds_1: { mean: [1] },
+      level: {
+        mean: [1, 2, 3],
+        exact: true,
+        observed: [true, false, false],
+        filtered: { mean: [1, 1, 1], sd: [0, 1, 1] },
+      },
+      kind: { states: ['a', 'b'], probabilities: [0.2, 0.8], fixed: true, exact: true },
+      next: { forecastOf: 'level', forecastStep: 1, mean: [4], sd: [1], bands: [[1, 2, 3, 4, 5]] },
+    },
+    parameters: [{ name: 'rate', mean: 0.5, sd: 0.1 }, { mean: 3 }],
+  } as unknown as DbnResult;
+  const result = normaliseDbnResult(answer);
+  expect(result).toEqual({
+    nodes: {
+      level: {
+        mean: [1, 2, 3],
+        exact: [true, true, true],
+        observed: [1, null, null],
+        filteredMean: [1, 1, 1],
+        filteredSd: [0, 1, 1],
+      },
+      kind: {
+        states: ['a', 'b'],
+        probabilities: [
+          [0.2, 0.8],
+          [0.2, 0.8],
+          [0.2, 0.8],
+        ],
+        mostProbable: ['b', 'b', 'b'],
+        fixed: true,
+        exact: [true, true, true],
+      },
+    },
+    parameters: { rate: { mean: 0.5, sd: 0.1, bands: [] } },
+    forecasts: { next: { forecastOf: 'level', forecastStep: 1, mean: 4, sd: 1, bands: [1, 2, 3, 4, 5] } },
+  });
+  expect(normaliseDbnResult(result)).toEqual(result);
+});
+
+it('reads a step as an ordinary result', () => {
+  const result: DbnResult = {
+    nodes: {
+      x: {
+        mean: [3, 1000, 5],
+        sd: [1, 0.0005, 1],
+        bands: [[1, 2, 3, 4, 5], [], []],
+        meanSe: [0.1, 0.1, 0.1],
+        observed: [null, null, 5],
+      },
+    },
+  };
+  expect(nodeResultAtStep(result, 'x', 0)).toMatchObject({
+    resultValues: percentilesToBins([1, 2, 3, 4, 5])!,
+    summaryStatistics: { mean: 3, standardDeviation: 1, median: 3, particleSamplingError: 0.1 },
+  });
+  expect(nodeResultAtStep(result, 'x', 1)?.resultValues).toEqual([{ label: '1000', value: 1 }]);
+  expect(nodeResultAtStep(result, 'x', 2)).toBeNull();
+  const filtered = nodeResultAtStep(result, 'x', 0, 'filtered')?.summaryStatistics;
+  expect(filtered?.viewNote).toBe('smoothed: no filtered answer');
+  expect(filtered).not.toHaveProperty('particleSamplingError');
+});
+
+it('turns percentiles into ranges and ranges into percentiles', () => {
+  const ranges = percentilesToBins([1, 2, 3, 4, 5])!;
+  expect(ranges[0]).toEqual({ label: '0.5 - 1', value: 0.05 });
+  expect(ranges[5]).toEqual({ label: '5 - 5.5', value: 0.05 });
+  const read = resultPercentiles({ node: 'x', resultValues: ranges, summaryStatistics: { mean: 3 } })!;
+  expect(read.map((value) => Number(value.toFixed(9)))).toEqual([1, 2, 3, 4, 5]);
+  expect(percentilesToBins([2, 2, 2, 2, 2])).toBeNull();
+});
+
+it.each([
+  [{ class: 'A', exact: 'exact' }, 'Exact · Kalman', true],
+  [{ class: 'A', exact: 'Approximate: an input' }, 'Approximate · an input by its mean and variance', false],
+  [{ class: "A'", exact: 'exact' }, 'Exact · Kalman, parameters by a converged grid', true],
+  [
+    { class: 'C', exact: 'x; parameters to ±2% (90%)' },
+    'Exact given the sampled regimes · parameters to ±2%',
+    true,
+  ],
+  [{ class: 'E', exact: 'linearised, error bounded by 0.02 SD' }, 'Linearised · error ≤ 0.02 SD', false],
+  [{ class: 'E', exact: 'sampled', route: 'sequential' }, 'Sampled · step by step', false],
+])('says how %j was calculated', (result, label, exact) => {
+  expect(howCalculatedLabel(result)).toEqual({ label, exact });
+});
+
+const network: Network = {
+  id: 'run',
+  name: 'Run',
+  kind: 'dynamic',
+  nodes: [
+    { id: 'x', name: 'X', configuration: { type: 'ContinuousInterval' } },
+    { id: 'a', name: 'Rate, yearly', timeRole: 'static', configuration: { type: 'ContinuousInterval' } },
+  ],
+  links: [],
+  dbn: { horizon: 1, tableId: 't', timeColumn: 'year' },
+};
+const dataTables = [{ id: 't', name: 'Times', columns: ['year'], rows: [['2001'], ['']] }];
+
+it('exports steps and parameters as a data file', () => {
+  const model: Model = { networks: [network], dataSets: [], dataTables };
+  const result: DbnResult = {
+    nodes: { x: { mean: [1, 2, Number.NaN], sd: [0, 1, 1], observed: [1, null, 9] } },
+    parameters: { a: { mean: 0.5, sd: 0 } },
+  };
+  expect(dbnResultCsv(model, network, result).split('\r\n')).toEqual([
+    'step,year,part,x observed,x mean,x sd',
+    '1,2001,data,1,1,0',
+    '2,2,data,,2,1',
+    '3,+1,forecast,,,1',
+    '',
+    'parameter,name,mean,sd,5%,25%,50%,75%,95%,prior',
+    'a,"Rate, yearly",0.5,0,,,,,,',
+    '',
+  ]);
+});
+
+it('saves no sampled paths that would blow up the file', () => {
+  const withLaw = (size: number): Model => {
+    const component = { mean: [], cov: Array<number[]>(size).fill([]), block: Array<number>(700).fill(0) };
+    const paths = { draws: 5, law: { components: [component] } };
+    return {
+      networks: [{ ...network, dbnResult: { result: { steps: 3, paths }, key: 'k', at: 1 } }],
+      dataSets: [],
+    };
+  };
+  const small = withLaw(190);
+  expect(dropLargeDbnPathLaws(small)).toBe(small);
+  const { result } = dropLargeDbnPathLaws(withLaw(200)).networks[0].dbnResult!;
+  expect(result).toEqual({ steps: 3, paths: { draws: 5, lawDropped: true } });
+});

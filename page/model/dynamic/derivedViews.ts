@@ -1,0 +1,86 @@
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { ConstructDataBinding } from '../../../common/document/learningTypes';
+import { seriesViewOutdated } from './stepKeys';
+
+/** The model without the networks, and without everything that belongs to them. */
+export function withoutNetworksInModel(model: Model, networkIds: ReadonlySet<string>): Model {
+  if (!networkIds.size) return model;
+  const stays = ({ network }: { network?: string }) => network === undefined || !networkIds.has(network);
+  return {
+    ...model,
+    networks: model.networks.filter(({ id }) => !networkIds.has(id)),
+    ...(model.links && {
+      links: model.links.filter(
+        ({ sourceNetwork, targetNetwork }) =>
+          !networkIds.has(sourceNetwork) && !networkIds.has(targetNetwork),
+      ),
+    }),
+    dataSets: model.dataSets.map((each) => ({
+      ...each,
+      observations: each.observations.filter(stays),
+      ...(each.interventions && { interventions: each.interventions.filter(stays) }),
+      results: each.results.filter(stays),
+    })),
+    ...(model.groups && {
+      groups: model.groups
+        .map((group) => ({ ...group, members: group.members.filter((id) => !networkIds.has(id)) }))
+        .filter(({ members }) => members.length > 0),
+    }),
+  };
+}
+
+/** A learning analysis reads the data table, or a network outside the ignored ones runs over it. */
+export function tableInUse(model: Model, tableId: string, ignored: ReadonlySet<string> = new Set()): boolean {
+  return (
+    !!model.constructs?.some(({ dataTable }) => dataTable?.id === tableId) ||
+    model.networks.some(({ id, dbn }) => dbn?.tableId === tableId && !ignored.has(id))
+  );
+}
+
+/** The dynamic network that shows the time series of a learning network. */
+export function seriesViewNetworkOf({ networks }: Model, networkId: string): Network | undefined {
+  return networks.find(({ seriesViewOf }) => seriesViewOf?.network === networkId);
+}
+
+/** The model for saving: views that can be made again at any time are left out, unless the user changed them. */
+export function withoutDerivedDbnViews(model: Model): Model {
+  const views = model.networks.filter(
+    (network) => network.seriesViewOf && !seriesViewOutdated(model, network),
+  );
+  const viewIds = new Set(views.map(({ id }) => id));
+  const writtenOut = model.networks.filter(({ unrolledFrom }) => unrolledFrom);
+  const tables = new Set(
+    views.flatMap(({ dbn }) =>
+      dbn?.tableId && !tableInUse(model, dbn.tableId, viewIds) ? [dbn.tableId] : [],
+    ),
+  );
+  const kept = withoutNetworksInModel(model, new Set([...viewIds, ...writtenOut.map(({ id }) => id)]));
+  return tables.size ? { ...kept, dataTables: kept.dataTables?.filter(({ id }) => !tables.has(id)) } : kept;
+}
+
+export interface SeriesTableBinding {
+  tableId: string;
+  timeColumn?: string;
+  valueColumn: string;
+}
+
+/** How a series' view can run over the series' own data table; null when it needs one of its own. */
+export function seriesDataBinding(
+  model: Model,
+  binding: ConstructDataBinding | null | undefined,
+  nodes: readonly Node[],
+  covariates: number,
+): SeriesTableBinding | null {
+  const table = model.dataTables?.find(({ id }) => id === binding?.id);
+  const { y: valueColumn, time: timeColumn } = binding?.map ?? {};
+  if (!table || covariates > 0 || !valueColumn || !table.columns.includes(valueColumn)) return null;
+  if (timeColumn && !table.columns.includes(timeColumn)) return null;
+  // Any other column with a node's name would be read as that node's values.
+  const plain = (text: string) => text.trim().toLowerCase();
+  const others = table.columns.filter((column) => column !== valueColumn && column !== timeColumn);
+  const misread = nodes.some(
+    ({ id, name }) =>
+      id !== 'y' && others.some((column) => column === id || plain(column) === plain(name ?? '')),
+  );
+  return misread ? null : { tableId: table.id, ...(timeColumn && { timeColumn }), valueColumn };
+}

@@ -1,0 +1,71 @@
+import { expect, it } from 'vitest';
+import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { looksWrittenOut, matchDbnOutputsToTarget, networkChainOrder, nodeStem } from './rollUpRules';
+
+const network = (id: string, ...nodeIds: string[]): Network => ({
+  id,
+  name: id.toUpperCase(),
+  nodes: nodeIds.map(
+    (each): Node => ({ id: each, name: each, configuration: { type: 'ContinuousInterval' } }),
+  ),
+  links: [],
+});
+
+/** Links written "a.sales_1 > b.sales_1"; a node may be left out. */
+function modelOf(networks: Network[], ...links: string[]): Model {
+  const link = (text: string): NetworkLink => {
+    const [[sourceNetwork, sourceNode = 's'], [targetNetwork, targetNode = 's']] = text
+      .split(' > ')
+      .map((end) => end.split('.'));
+    return { sourceNetwork, sourceNode, targetNetwork, targetNode };
+  };
+  return { networks, links: links.map(link), dataSets: [] };
+}
+
+it.each([
+  ['sales_12', 'sales'],
+  ['sales12', 'sales'],
+  ['x_1_2', 'x_1'],
+  ['_12', '_12'],
+  ['sales', 'sales'],
+])('the stem of %s is %s', (id, stem) => {
+  expect(nodeStem(id)).toBe(stem);
+});
+
+it('knows a repeated step by its node names or by a chain of networks', () => {
+  const [a, b, c] = ['a', 'b', 'c'].map((id) => network(id, 'x'));
+  const all = ['c', 'a', 'b'];
+  const chain = modelOf([a, b, c], 'a > b', 'b > c', 'a > c');
+  expect(looksWrittenOut(chain, all)).toBe(true);
+  expect(networkChainOrder(chain, all)).toEqual(['a', 'b', 'c']);
+  const fork = modelOf([a, b, c], 'a > b', 'a > c');
+  expect(looksWrittenOut(fork, all)).toBe(false);
+  expect(networkChainOrder(fork, all)).toEqual(all);
+  const single = modelOf([network('n', 'sales_1', 'sales_2'), network('m', 'a1', 'b1')]);
+  expect([looksWrittenOut(single, ['n']), looksWrittenOut(single, ['m'])]).toEqual([true, false]);
+});
+
+it('carries the links out of a chain over to the dynamic network', () => {
+  const chain = ['a', 'b', 'c'].map((id, i) => network(id, `sales_${i}`, `cost_${i}`));
+  const model = modelOf(
+    [...chain, network('plan', 'p', 'q', 'r')],
+    'a > b',
+    'b > c',
+    'a.sales_0 > plan.p',
+    'c.sales_2 > plan.q',
+    'c.cost_2 > plan.r',
+    'c.gone > plan.r',
+  );
+  const { links, outputs, notes } = matchDbnOutputsToTarget(model, network('run', 'sales', 'cost'), [
+    'a',
+    'b',
+    'c',
+  ]);
+  expect(links.map(({ sourceNode, targetNode, step }) => [sourceNode, targetNode, step])).toEqual([
+    ['sales', 'p', 1],
+    ['sales', 'q', 3],
+    ['cost', 'r', undefined],
+  ]);
+  expect(outputs).toEqual(['sales', 'cost']);
+  expect(notes).toEqual(['gone in C is not a node of RUN: its link to PLAN is not carried over.']);
+});

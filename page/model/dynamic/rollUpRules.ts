@@ -1,0 +1,116 @@
+import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+
+/** "sales" of "sales_12" and "sales12"; any other id as it is. */
+export function nodeStem(id: string): string {
+  return /^(.*[A-Za-z].*?)_?\d+$/.exec(id)?.[1] ?? id;
+}
+
+/** The networks in the order of the links between them, or as given when these set no single order. */
+export function networkChainOrder(model: Model, networkIds: readonly string[]): string[] {
+  const feeds = feedsAmong(model, networkIds);
+  const order: string[] = [];
+  while (order.length < networkIds.length) {
+    const ready = networkIds.filter(
+      (id) => !order.includes(id) && ![...feeds].some(([from, to]) => to.has(id) && !order.includes(from)),
+    );
+    if (ready.length !== 1) return [...networkIds];
+    order.push(ready[0]);
+  }
+  return order;
+}
+
+/** Whether the networks repeat one step over time, so that they can become a dynamic network. */
+export function looksWrittenOut(model: Model, networkIds: readonly string[]): boolean {
+  const networks = networkIds.map((id) => model.networks.find((network) => network.id === id));
+  if (!networks.length || networks.some((network) => !network || network.kind === 'dynamic')) return false;
+  if (networks.length > 1) return isChain(feedsAmong(model, networkIds), networkIds);
+  const stems = networks[0]!.nodes.map(({ id }) => nodeStem(id));
+  return new Set(stems).size < stems.length;
+}
+
+/** Network id → the other networks of the set that it feeds. */
+function feedsAmong(model: Model, networkIds: readonly string[]): Map<string, Set<string>> {
+  const feeds = new Map(networkIds.map((id) => [id, new Set<string>()]));
+  for (const { sourceNetwork, targetNetwork } of model.links ?? [])
+    if (sourceNetwork !== targetNetwork && feeds.has(targetNetwork))
+      feeds.get(sourceNetwork)?.add(targetNetwork);
+  return feeds;
+}
+
+/** Each network feeds the next; it may also feed later ones. */
+function isChain(feeds: Map<string, Set<string>>, networkIds: readonly string[]) {
+  const fed = new Set([...feeds.values()].flatMap((targets) => [...targets]));
+  const starts = networkIds.filter((id) => !fed.has(id));
+  if (starts.length !== 1) return false;
+  const visited = new Set(starts);
+  for (let at: string | undefined = starts[0]; at; ) {
+    const next: string[] = [...feeds.get(at)!];
+    if (next.some((id) => visited.has(id))) return false;
+    const linked = (a: string, b: string) => feeds.get(a)!.has(b) || feeds.get(b)!.has(a);
+    if (next.some((a) => next.some((b) => a !== b && !linked(a, b)))) return false;
+    at = next.find((a) => next.every((b) => a === b || feeds.get(a)!.has(b)));
+    if (next.length && !at) return false;
+    if (at) visited.add(at);
+  }
+  return visited.size === networkIds.length;
+}
+
+export interface RollUpCarryOver {
+  /** From the new dynamic network. */
+  links: NetworkLink[];
+  /** Its nodes that feed them. */
+  outputs: string[];
+  notes: string[];
+}
+
+/** The links that led out of a chain of networks, led out of the dynamic network that takes its place. */
+export function matchDbnOutputsToTarget(
+  model: Model,
+  dynamic: Network,
+  networkIds: readonly string[],
+): RollUpCarryOver {
+  const chain = networkChainOrder(model, networkIds);
+  const networkOf = (id: string) => model.networks.find((network) => network.id === id);
+  const notes: string[] = [];
+  const carried = (model.links ?? []).flatMap((link) => {
+    const place = chain.indexOf(link.sourceNetwork);
+    if (place < 0 || chain.includes(link.targetNetwork)) return [];
+    const source = networkOf(link.sourceNetwork);
+    const name = source?.nodes.find(({ id }) => id === link.sourceNode)?.name || link.sourceNode;
+    const node = matchingNode(dynamic, link.sourceNode, name);
+    if (node) return [{ link, place, node }];
+    const target = networkOf(link.targetNetwork)?.name || link.targetNetwork;
+    notes.push(
+      `${name} in ${source?.name || link.sourceNetwork} is not a node of ${dynamic.name}: its link to ${target} is not carried over.`,
+    );
+    return [];
+  });
+
+  // A node that was read before the chain's end serves single steps; the others' links hold for the whole run.
+  const stepped = new Set(
+    carried
+      .filter(({ place, node }) => place < chain.length - 1 && node.timeRole !== 'static')
+      .map(({ node }) => node.id),
+  );
+  const links = new Map(
+    carried.map(({ link: { step: _step, ...link }, place, node }) => {
+      const step = stepped.has(node.id) ? { step: place + 1 } : {};
+      const moved: NetworkLink = { ...link, sourceNetwork: dynamic.id, sourceNode: node.id, ...step };
+      return [[node.id, link.targetNetwork, link.targetNode, step.step].join('\n'), moved];
+    }),
+  );
+  return {
+    links: [...links.values()],
+    outputs: [...new Set(carried.map(({ node }) => node.id))],
+    notes,
+  };
+}
+
+function matchingNode({ nodes }: Network, id: string, name: string): Node | undefined {
+  const plain = (text: string) => text.trim().toLowerCase();
+  return (
+    nodes.find((node) => node.id === id) ??
+    nodes.find((node) => node.id === nodeStem(id)) ??
+    nodes.find((node) => plain(node.name ?? '') === plain(name))
+  );
+}

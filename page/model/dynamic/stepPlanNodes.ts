@@ -1,0 +1,174 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { StepNode } from '../../../common/routes/dynamicTypes';
+import { renameIdentifiers } from '../tables/identifierRenames';
+import { lagOf, lagsByParent } from './lagRules';
+
+/** A part of the plan, or why there is none. */
+export type Planned<T> = { value: T } | { problem: string };
+
+export function nameOfNode({ name, id }: Pick<Node, 'id' | 'name'>): string {
+  return name || id;
+}
+
+/** A number as the plan writes it into expressions and bins. */
+export function stepNumberText(value: number): string {
+  return Number.isInteger(value) ? String(value) : formatSignificant(value, 12);
+}
+
+/** The node with its constants written into its expressions as "(<value>)". */
+export function substituteNodeVariables(node: Node): Node {
+  const { variables = [], table } = node.configuration;
+  const values = new Map(
+    variables
+      .filter(({ name, value }) => name && String(value).trim() && Number.isFinite(Number(value)))
+      .map(({ name, value }) => [name, `(${Number(value)})`]),
+  );
+  if (!values.size || !table) return node;
+  const written = (expressions: string[] | undefined) =>
+    expressions?.map((expression) => renameIdentifiers(expression, values));
+  const { expressions, initialExpressions } = table;
+  return {
+    ...node,
+    configuration: {
+      ...node.configuration,
+      table: {
+        ...table,
+        ...(expressions && { expressions: written(expressions) }),
+        ...(initialExpressions && { initialExpressions: written(initialExpressions) }),
+      },
+    },
+  };
+}
+
+/** What the plan says of a discrete node's values. */
+export function statesOf({
+  configuration: { states = [], type },
+}: Node): Pick<StepNode, 'states' | 'nodeType'> {
+  return { states, nodeType: type };
+}
+
+/** A node that is calculated from its own table; `isFixed` tells which nodes keep one value for the run. */
+export function tableStepNode(
+  network: Network,
+  node: Node,
+  isFixed: (id: string) => boolean,
+): Planned<StepNode> {
+  const discrete = isDiscreteNode(node);
+  const fixed = node.timeRole === 'static';
+  const type = node.configuration.table?.type;
+  if (discrete && (type ?? 'Manual') === 'Manual') return probabilityNode(network, node, fixed);
+  if (type !== 'Partitioned') return expressionNode(node, fixed);
+  if (!fixed) return partitionedNode(network, node);
+  if (discrete)
+    return {
+      problem: `${nameOfNode(node)}: a partitioned discrete node fixed for the whole run is not taken - give it a table or one expression.`,
+    };
+  return fixedPartitionedNode(network, node, isFixed);
+}
+
+function probabilityNode(network: Network, node: Node, fixed: boolean): Planned<StepNode> {
+  const { probabilities, initialProbabilities, initialParents = [] } = node.configuration.table ?? {};
+  if (!probabilities?.length) return { problem: `${nameOfNode(node)}: fill in its table.` };
+  const links = network.links.filter(({ child }) => child === node.id);
+  const { id } = node;
+  if (fixed) {
+    const parents = links.map(({ parent }) => parent);
+    return {
+      value: { id, role: 'static', ...statesOf(node), probabilities, ...(parents.length && { parents }) },
+    };
+  }
+  const first = initialProbabilities?.length ? { initial: initialProbabilities, initialParents } : undefined;
+  if (!first && links.some((link) => lagOf(link) > 0))
+    return {
+      problem: `${nameOfNode(node)} reads an earlier step: give its probabilities at the first step.`,
+    };
+  const parents = links.map((link) => laggedReference(link.parent, lagOf(link)));
+  return { value: { id, role: 'dynamic', ...statesOf(node), parents, probabilities, ...first } };
+}
+
+function expressionNode(node: Node, fixed: boolean): Planned<StepNode> {
+  const { expressions, initialExpressions } = node.configuration.table ?? {};
+  const expression = expressions?.[0]?.trim();
+  if (!expression) return { problem: `${nameOfNode(node)}: give it an expression.` };
+  const discrete = isDiscreteNode(node);
+  const { id } = node;
+  const states = discrete ? statesOf(node) : {};
+  if (fixed) return { value: { id, role: 'static', ...states, expression } };
+  const initial = initialExpressions?.[0]?.trim();
+  const readsEarlier = discrete ? expression.includes('Previous(') : /\bPrevious\s*\(/.test(expression);
+  if (!initial && readsEarlier)
+    return {
+      problem: `${nameOfNode(node)} reads an earlier step (Previous): give its expression at the first step.`,
+    };
+  return { value: { id, role: 'dynamic', ...states, expression, ...(initial && { initial }) } };
+}
+
+function partitionedNode(network: Network, node: Node): Planned<StepNode> {
+  const parts = partitionsOf(node);
+  if ('problem' in parts) return parts;
+  const lags = lagsByParent(network, node.id);
+  const nearestLag = (parent: string) => lags.get(parent)?.[0] ?? 0;
+  const { partitions, expressions } = parts.value;
+  const first = firstStepExpressions(node, expressions.length);
+  if ('problem' in first) return first;
+  const readsEarlier =
+    partitions.some((parent) => nearestLag(parent) > 0) ||
+    expressions.some((expression) => expression.includes('Previous('));
+  if (!Object.keys(first.value).length && readsEarlier)
+    return { problem: `${nameOfNode(node)} reads an earlier step: give its expression at the first step.` };
+  return {
+    value: {
+      id: node.id,
+      role: 'dynamic',
+      partitions: partitions.map((parent) => laggedReference(parent, nearestLag(parent))),
+      expressions,
+      ...first.value,
+      ...(isDiscreteNode(node) && statesOf(node)),
+    },
+  };
+}
+
+/** One expression for the first step, or one for each partition, or none. */
+function firstStepExpressions(
+  node: Node,
+  count: number,
+): Planned<Pick<StepNode, 'initial' | 'initialExpressions'>> {
+  const given = (node.configuration.table?.initialExpressions ?? []).map((expression) => expression.trim());
+  if (given.length <= 1) return { value: given[0] ? { initial: given[0] } : {} };
+  return given.length === count && given.every(Boolean)
+    ? { value: { initialExpressions: given } }
+    : { problem: `${nameOfNode(node)}: give every partition an expression at the first step.` };
+}
+
+function fixedPartitionedNode(
+  network: Network,
+  node: Node,
+  isFixed: (id: string) => boolean,
+): Planned<StepNode> {
+  const name = nameOfNode(node);
+  const changing = node.configuration.table?.partitions?.find((parent) => !isFixed(parent));
+  if (changing !== undefined) {
+    const parent = network.nodes.find(({ id }) => id === changing);
+    return {
+      problem: `${name} is fixed for the whole run but partitioned on ${parent ? nameOfNode(parent) : changing}, which changes over time: make ${name} change over time too.`,
+    };
+  }
+  const parts = partitionsOf(node);
+  return 'problem' in parts ? parts : { value: { id: node.id, role: 'static', ...parts.value } };
+}
+
+function partitionsOf(node: Node): Planned<{ partitions: string[]; expressions: string[] }> {
+  const { partitions = [], expressions = [] } = node.configuration.table ?? {};
+  const written = expressions.map((expression) => expression.trim());
+  return partitions.length && written.length && written.every(Boolean)
+    ? { value: { partitions, expressions: written } }
+    : { problem: `${nameOfNode(node)}: give every partition an expression.` };
+}
+
+/** A parent as the engine reads it at a lag. */
+function laggedReference(id: string, lag: number) {
+  if (lag === 0) return id;
+  return lag === 1 ? `Previous(${id})` : `Previous(${id}, ${lag})`;
+}

@@ -1,0 +1,174 @@
+import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import type { LawBins, StepNode } from '../../../common/routes/dynamicTypes';
+import { isStepLink } from '../links/stepLinks';
+import type { NodeResultSource } from './dbnNodeResults';
+import {
+  exactNormalMixture,
+  exactPointMasses,
+  exactSingleLaw,
+  momentsOf,
+  rangeHistogram,
+  stateProbabilities,
+} from './sourceLaws';
+import { nameOfNode, type Planned, statesOf, stepNumberText } from './stepPlanNodes';
+
+/** Particle draws of a node of another network. */
+export type DrawSource = (networkId: string, nodeId: string) => readonly number[] | null | undefined;
+
+/** "preview": a source's mean stands for its draws. */
+export type PlanDraws = DrawSource | 'preview';
+
+export interface LinkedNode {
+  node: StepNode;
+  /** The draws that feed it. */
+  draws?: readonly number[];
+}
+
+/** The sources whose draws a run fetches before it makes its plan. */
+export function sourcesNeedingDraws(model: Model, networkId: string): { net: string; node: string }[] {
+  const sources = (model.links ?? []).flatMap((link) => {
+    if (link.targetNetwork !== networkId || isStepLink(link)) return [];
+    const target = nodeOf(model, networkId, link.targetNode);
+    const source = nodeOf(model, link.sourceNetwork, link.sourceNode);
+    const drawn = target && !isDiscreteNode(target) && !target.perStepLink && source && !startsSeries(source);
+    return drawn ? [[`${link.sourceNetwork} ${link.sourceNode}`, link] as const] : [];
+  });
+  return [...new Map(sources).values()].map(({ sourceNetwork, sourceNode }) => ({
+    net: sourceNetwork,
+    node: sourceNode,
+  }));
+}
+
+const APPROXIMATION =
+  "approximated as Normal: the source's law has no form a dynamic network takes, so its mean and variance stand for it";
+
+/** A node that has one value for the whole run, from another network. */
+export function linkedStepNode(
+  model: Model,
+  node: Node,
+  link: NetworkLink,
+  resultOf: NodeResultSource | undefined,
+  draws: PlanDraws | undefined,
+): Planned<LinkedNode> {
+  const { id } = node;
+  const source = nodeOf(model, link.sourceNetwork, link.sourceNode);
+  const series = source && parseTimeSeriesCall(source.configuration.table?.expressions?.[0]);
+  if (series) return continuedSeries(model, node, link, source, series);
+
+  const result = resultOf?.(link.sourceNetwork, link.sourceNode);
+  const uncalculated = { problem: calculateFirst(model, node, link.sourceNetwork) };
+  if (isDiscreteNode(node)) {
+    const shares = stateProbabilities(result, node.configuration.states ?? []);
+    if (!shares) return uncalculated;
+    const probabilities = shares.map((share) => [share]);
+    return { value: { node: { id, role: 'link', ...statesOf(node), probabilities } } };
+  }
+
+  const mixture = exactNormalMixture(result);
+  if (mixture) {
+    const { mean, variance, law } = mixture;
+    const linked = normalNode(id, String(mean), variance === 0 ? '0' : String(variance));
+    return { value: { node: { ...linked, ...(law && linked.role === 'link' && { law }) } } };
+  }
+  const drawn = source && draws && drawsOf(link, result, draws);
+  if (drawn?.length) return { value: { node: { id, role: 'static', fromPrior: true }, draws: drawn } };
+
+  const expression = lawExpression(result);
+  if (expression) return { value: { node: { id, role: 'link', expression } } };
+  const moments = momentsOf(result);
+  if (!moments) return uncalculated;
+  const normal = normalNode(id, stepNumberText(moments.mean), stepNumberText(moments.variance));
+  return {
+    value: { node: { ...normal, ...(normal.role === 'link' && { approximation: APPROXIMATION }) } },
+  };
+}
+
+export function calculateFirst(model: Model, node: Node, sourceNetwork: string): string {
+  const source = networkName(model, sourceNetwork);
+  return `${nameOfNode(node)} takes its value from ${source}: calculate ${source} first.`;
+}
+
+export function networkName(model: Model, networkId: string): string {
+  return model.networks.find(({ id }) => id === networkId)?.name || networkId;
+}
+
+export function nodeOf(model: Model, networkId: string, nodeId: string): Node | undefined {
+  return model.networks.find(({ id }) => id === networkId)?.nodes.find(({ id }) => id === nodeId);
+}
+
+/** Without variance the node is a constant. */
+function normalNode(id: string, mean: string, variance: string): StepNode {
+  return variance === '0'
+    ? { id, role: 'static', expression: joinCall('Arithmetic', [mean]) }
+    : { id, role: 'link', expression: joinCall('Normal', [mean, variance]) };
+}
+
+function drawsOf(link: NetworkLink, result: NodeResult | null | undefined, draws: PlanDraws) {
+  if (draws !== 'preview') return draws(link.sourceNetwork, link.sourceNode);
+  const mean = result?.summaryStatistics?.mean;
+  return Number.isFinite(mean) ? [mean!] : [];
+}
+
+/** The result's own law, else its ranges. */
+function lawExpression(result: NodeResult | null | undefined): string | null {
+  const single = exactSingleLaw(result);
+  if (single) return joinCall(single.family, single.params.map(stepNumberText));
+  const bins = exactPointMasses(result) ?? rangeHistogram(result);
+  return bins && histogramCall(bins);
+}
+
+/** The edges, then the probability between each two of them. */
+function histogramCall({ edges, probs }: LawBins) {
+  return joinCall('Histogram', [...edges, ...probs].map(stepNumberText));
+}
+
+interface SeriesCall {
+  model: string;
+  parameters: string[];
+}
+
+/** `TimeSeries("<model>", a, b)` as a whole expression. */
+function parseTimeSeriesCall(expression: string | undefined): SeriesCall | undefined {
+  const call = parseExpressionCall(expression);
+  const [model, ...parameters] = call?.token === 'TimeSeries' ? call.args : [];
+  const named = /^"([^"]*)"$/.exec(model ?? '')?.[1];
+  return named !== undefined && parameters.every((each) => /^[A-Za-z_]\w*$/.test(each))
+    ? { model: named, parameters }
+    : undefined;
+}
+
+function startsSeries({ configuration }: Node) {
+  return /^\s*TimeSeries\s*\(/.test(configuration.table?.expressions?.[0] ?? '');
+}
+
+/** The node goes on with a learned series, whose parameters must reach this network too. */
+function continuedSeries(
+  model: Model,
+  node: Node,
+  link: NetworkLink,
+  source: Node,
+  { model: kind, parameters }: SeriesCall,
+): Planned<LinkedNode> {
+  const targets = parameters.map(
+    (parameter) =>
+      model.links!.find(
+        ({ sourceNetwork, sourceNode, targetNetwork }) =>
+          sourceNetwork === link.sourceNetwork &&
+          sourceNode === parameter &&
+          targetNetwork === link.targetNetwork,
+      )?.targetNode,
+  );
+  const missing = parameters.filter((_, i) => targets[i] === undefined);
+  if (missing.length) {
+    const names = missing.map((id) => nodeOf(model, link.sourceNetwork, id)?.name || id).join(', ');
+    return {
+      problem: `${nameOfNode(node)} continues the series in ${networkName(model, link.sourceNetwork)}: link its parameters (${names}) into this network too.`,
+    };
+  }
+  const data = (source.configuration.variables ?? []).map(({ value }) => Number(value));
+  const series = { model: kind, data, parameters: targets as string[], perDraw: true as const };
+  return { value: { node: { id: node.id, role: 'link', series } } };
+}

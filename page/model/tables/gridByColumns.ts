@@ -1,0 +1,42 @@
+import {
+  type ParentEntry,
+  parentCombinationCount,
+  statePositions,
+} from '../../../common/document/parentCombinations';
+import { checkTableSize } from '../../../common/document/tableSize';
+
+/** The state of one parent in a column. */
+export interface ColumnCell {
+  id: string;
+  state: string;
+}
+
+/**
+ * A probability grid whose columns are worked out from the states of the parents; a missing value is 0.
+ * Throws an NptTooLargeError before anything too large is built.
+ */
+export function gridByColumns(
+  rowCount: number,
+  parents: ParentEntry[],
+  columnOf: (cells: ColumnCell[]) => ArrayLike<number>,
+  subject?: string,
+): number[][] {
+  checkTableSize(
+    rowCount,
+    parents.map(({ states }) => states.length),
+    subject,
+  );
+  const columns = parentCombinationCount(parents);
+  const rows = Array.from({ length: rowCount }, () => new Array<number>(columns).fill(0));
+  for (let column = 0; column < columns; column++) {
+    const positions = statePositions(column, parents);
+    const values = columnOf(parents.map(({ id, states }, i) => ({ id, state: states[positions[i]] })));
+    for (let row = 0; row < rowCount; row++) rows[row][column] = values[row] ?? 0;
+  }
+  return rows;
+}
+
+/** How the message of a table that is too large names it. */
+export function tableSubject({ name, id }: { name: string; id: string }): string {
+  return `The table for "${name || id}"`;
+}

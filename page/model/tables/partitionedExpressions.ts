@@ -1,0 +1,58 @@
+import type { Network } from '../../../common/document/documentTypes';
+import { statePositions } from '../../../common/document/parentCombinations';
+
+/** Expressions that stand for the combinations of some parents' states, the first parent changing slowest. */
+export interface PartitionedExpressions {
+  partitions: string[];
+  expressions: string[];
+}
+
+/**
+ * The expressions after the node was partitioned over other parents: each stays with its parents' states.
+ * A parent that comes in takes it over for all its states, or only for the first when the expression names it;
+ * of one that goes, the first state's expressions stay. `spare` fills places that have none.
+ */
+export function expressionsOverPartitions(
+  network: Network,
+  { partitions: before, expressions }: PartitionedExpressions,
+  partitions: string[],
+  spare = '',
+): string[] {
+  const counts = partitions.map((id) => stateCountIn(network, id));
+  const oldCounts = countsBehind(network, before, expressions.length);
+  const added = partitions.flatMap((id, i) => (before.includes(id) ? [] : { id, i }));
+  const total = counts.reduce((product, count) => product * count, 1);
+  return Array.from({ length: total }, (_, place) => {
+    const positions = statePositions(place, counts.map(statesOfCount));
+    const old = oldCounts
+      ? before.reduce((at, id, i) => at * oldCounts[i] + (positions[partitions.indexOf(id)] ?? 0), 0)
+      : place;
+    const expression = expressions[old] ?? spare;
+    return added.some(({ id, i }) => positions[i] > 0 && namesNode(expression, id)) ? '' : expression;
+  });
+}
+
+/**
+ * How many states each old parent had. One that is gone has what the number of expressions leaves for it; where
+ * states came or went, nobody can tell any more.
+ */
+function countsBehind(network: Network, ids: string[], length: number): number[] | undefined {
+  const isThere = (id: string) => network.nodes.some((node) => node.id === id);
+  const known = ids.filter(isThere).reduce((product, id) => product * stateCountIn(network, id), 1);
+  const gone = ids.filter((id) => !isThere(id));
+  const left = length / known;
+  if (gone.length > 1 || !Number.isInteger(left) || (!gone.length && left !== 1)) return undefined;
+  return ids.map((id) => (isThere(id) ? stateCountIn(network, id) : left));
+}
+
+function stateCountIn(network: Network, nodeId: string) {
+  return Math.max(1, network.nodes.find(({ id }) => id === nodeId)?.configuration.states?.length ?? 0);
+}
+
+function statesOfCount(count: number) {
+  return { states: new Array<string>(count).fill('') };
+}
+
+function namesNode(expression: string, nodeId: string) {
+  return new RegExp(`\\b${nodeId}\\b`).test(expression);
+}

@@ -1,0 +1,120 @@
+import { trueStateIndex } from '../../../common/document/booleanStates';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type {
+  AsymmetricSpec,
+  DecisionRulesSpec,
+  ElicitationRecord,
+  FactorValue,
+  NodeTable,
+} from '../../../common/document/tableTypes';
+import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
+import { renameStateInElicitation } from '../elicitation/elicitationRecord';
+import {
+  renameQuotedStates,
+  renameStateInComparisons,
+  renameStatesInAsymmetricRules,
+  renameStatesInDecisionRules,
+  type StateRenames,
+} from './stateLabelRewriters';
+
+const NO_RENAMES: StateRenames = new Map();
+const EXPRESSIONS = ['expressions.*', 'initialExpressions.*', 'partitionStash.expressions.*'];
+
+/** Which labels an edited list of states renames: none when the states only changed places. */
+export function renamedStates(
+  before: string[],
+  after: string[],
+  { boolean = false } = {},
+): Map<string, string> {
+  const isReorder = [...before].sort().join('\0') === [...after].sort().join('\0');
+  if (before.length !== after.length || isReorder) return new Map();
+  // The true state of a Boolean node stays the true one.
+  const crossed = boolean && before.length === 2 && trueStateIndex(before) !== trueStateIndex(after);
+  const partners = crossed ? [...after].reverse() : after;
+  return new Map(
+    before
+      .map((label, i) => [label, partners[i]] as const)
+      .filter(([old, renamed]) => old && renamed && old !== renamed),
+  );
+}
+
+/** The network with a node's renamed states in its own table and in those that read the node. */
+export function renameStatesInExpressions(network: Network, nodeId: string, renames: StateRenames): Network {
+  if (!renames.size) return network;
+  const renamedNode = network.nodes.find(({ id }) => id === nodeId);
+  return changePlaces(network, ['nodes.*'], (value) => {
+    const node = value as Node;
+    return changePlaces(node, ['configuration.table'], (table) => {
+      const own = node.id === nodeId ? renameInOwnTable(table as NodeTable, renames) : (table as NodeTable);
+      return renameInReadingTable(own, nodeId, renamedNode, renames);
+    });
+  });
+}
+
+function renameInOwnTable(table: NodeTable, renames: StateRenames) {
+  return changeInSteps(table, [
+    [EXPRESSIONS, (text) => renameQuotedStates(text as string, renames)],
+    [
+      ['rules'],
+      (rules) => renameStatesInDecisionRules(rules as DecisionRulesSpec, undefined, renames, NO_RENAMES),
+    ],
+  ]);
+}
+
+/** A table may read a node without a link, by a function of its result. */
+function renameInReadingTable(
+  table: NodeTable,
+  parentId: string,
+  parent: Node | undefined,
+  renames: StateRenames,
+) {
+  const type = parent?.configuration.type;
+  return changeInSteps(table, [
+    [EXPRESSIONS, (text) => renameStateInComparisons(text as string, parentId, renames, type)],
+    [
+      ['rules'],
+      (rules) => renameStatesInDecisionRules(rules as DecisionRulesSpec, parentId, NO_RENAMES, renames),
+    ],
+    [['asymmetric'], (rules) => renameStatesInAsymmetricRules(rules as AsymmetricSpec, parentId, renames)],
+    [
+      ['elicitation'],
+      (record) =>
+        renameStateInElicitation(record as ElicitationRecord, parentId, factorValues(parent, renames)),
+    ],
+  ]);
+}
+
+/** The renames in the values by which experts' answers name a parent's states. */
+function factorValues(parent: Node | undefined, renames: StateRenames): Map<FactorValue, FactorValue> {
+  const type = parent?.configuration.type;
+  // Always "False" and "True", whatever the labels are.
+  if (type === 'Boolean') return new Map();
+  const asFactor = type === 'DiscreteReal' ? Number : String;
+  return new Map([...renames].map(([old, renamed]) => [asFactor(old), asFactor(renamed)]));
+}
+
+/** The model with a node's renamed states in its findings, its do() settings and the links that pass one of them. */
+export function renameStatesInObservations(
+  model: Model,
+  networkId: string,
+  nodeId: string,
+  renames: StateRenames,
+): Model {
+  if (!renames.size) return model;
+  const renamed = (label: unknown) => renames.get(label as string) ?? label;
+  const inRecord = (places: string[]) => (record: unknown) => {
+    if (!isRecord(record) || record.node !== nodeId || record.constantName) return record;
+    return (record.network ?? networkId) === networkId ? changePlaces(record, places, renamed) : record;
+  };
+  return changeInSteps(model, [
+    [['dataSets.*.observations.*'], inRecord(['entries.*.value'])],
+    [['dataSets.*.interventions.*'], inRecord(['state', 'value'])],
+    [
+      ['links.*'],
+      (link) =>
+        isRecord(link) && link.sourceNetwork === networkId && link.sourceNode === nodeId
+          ? changePlaces(link, ['passState'], renamed)
+          : link,
+    ],
+  ]);
+}

@@ -1,0 +1,54 @@
+import type { Node } from '../../../common/document/documentTypes';
+import { isSimulationNode } from '../../../common/document/nodePredicates';
+import type { NodeTable, TableForm } from '../../../common/document/tableTypes';
+
+// What keeps the user's own work while a table is shown in another form.
+
+type MaybeTable = NodeTable | undefined;
+
+/** The grid to keep when the table leaves the manual form: the user's own, else the one kept before. */
+export function manualStashOf(table: MaybeTable): NodeTable['manualStash'] {
+  if (!table || !holdsGrid(table) || table.exprGenerated || !isUsersGrid(table)) return table?.manualStash;
+  const { probabilities = [], cellRefs } = table;
+  return {
+    probabilities: probabilities.map((row) => [...row]),
+    ...(cellRefs && { cellRefs: { ...cellRefs } }),
+  };
+}
+
+/** The partitions to keep when the table leaves the partitioned form. */
+export function partitionStashOf(table: MaybeTable): NodeTable['partitionStash'] {
+  if (!table?.partitions?.length) return table?.partitionStash;
+  return { partitions: [...table.partitions], expressions: [...(table.expressions ?? [])] };
+}
+
+export function hasManualTable(node: Node): boolean {
+  const { table } = node.configuration;
+  return !!table && !isSimulationNode(node) && (!!table.manualStash || holdsGrid(table));
+}
+
+export function withAuthored(table: MaybeTable, form: TableForm): TableForm[] {
+  const authored = table?.authored ?? [];
+  return authored.includes(form) ? authored : [...authored, form];
+}
+
+/** Nothing instead of an empty list: the member is left out then. */
+export function withoutAuthored(table: MaybeTable, form: TableForm): TableForm[] | undefined {
+  const authored = table?.authored?.filter((each) => each !== form);
+  return authored?.length ? authored : undefined;
+}
+
+export function isAuthored(table: MaybeTable, form: TableForm): boolean {
+  return !!table?.authored?.includes(form);
+}
+
+function holdsGrid({ type, probabilities }: NodeTable) {
+  return type !== 'Expression' && type !== 'Partitioned' && !!probabilities?.length;
+}
+
+/** A grid that a form wrote must not take the place of a kept one that the user typed. */
+function isUsersGrid({ mode, manualEdited, manualStash }: NodeTable) {
+  if (manualEdited || !mode || mode === 'manual') return true;
+  // Only shown as expressions so far: it may be the user's or a form's, so it only fills an empty place.
+  return (mode === 'expression' || mode === 'partitioned') && !manualStash;
+}
