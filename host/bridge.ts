@@ -63,6 +63,15 @@ const desktop: DesktopBridge = {
     deleteItem: (slug) => host.invoke('userlib:deleteItem', { slug }),
   },
 
+  auth: {
+    current: () => host.invoke('auth:current'),
+    silent: () => host.invoke('auth:silent'),
+    signIn: () => host.invoke('auth:signIn'),
+    cancel: () => host.invoke('auth:cancel'),
+    signOut: () => host.invoke('auth:signOut'),
+    onChanged: (callback) => host.subscribe('auth:changed', callback),
+  },
+
   storeGet: (key) => host.invoke('store:get', { key }),
   storeSet: (key, value) => host.invoke('store:set', { key, value }),
   storeDel: (key) => host.invoke('store:del', { key }),

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { registerAccount } from './account/accountChannels';
 import { registerEngineChannels, startEngine } from './engine/engineChannels';
 import type { EngineRun } from './engine/engineTypes';
 import { createHostEngine } from './engine/hostEngine';
@@ -66,7 +67,8 @@ function connectEngine(platform: Platform) {
     launcher: process.platform === 'win32' ? join(built, 'host', 'engineLauncher.mjs') : null,
     log: console.log,
   };
-  const engine = createHostEngine(run, { push: (channel) => platform.push(channel) });
+  const account = registerAccount(platform, (method, params) => engine.service.call(method, params).promise);
+  const engine = createHostEngine(run, { push: (channel) => platform.push(channel), ...account });
   registerEngineChannels(platform, run, engine);
   startEngine(run, engine);
 }

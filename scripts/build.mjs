@@ -7,6 +7,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { watPlugin } from './watPlugin.mjs';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+/** The folder of the built application; `ZORVIK_BUILD` names another, so that builds stand side by side. */
+export const dist = resolve(process.env.ZORVIK_BUILD || join(root, 'dist'));
 
 const shared = ['common', 'package-lock.json', 'scripts/build.mjs', 'scripts/watPlugin.mjs'];
 const parts = [
@@ -15,9 +17,16 @@ const parts = [
   { name: 'engine', sources: ['engine', ...shared], build: buildEngine },
 ];
 
-export async function build({ out = join(root, 'dist'), force = false, log = console.log } = {}) {
+export async function build({
+  out = dist,
+  only = parts.map(({ name }) => name),
+  force = false,
+  log = console.log,
+} = {}) {
   const started = Date.now();
-  const stale = parts.filter(({ name, sources }) => force || isStale(join(out, name, '.built'), sources));
+  const stale = parts.filter(
+    ({ name, sources }) => only.includes(name) && (force || isStale(join(out, name, '.built'), sources)),
+  );
   await Promise.all(
     stale.map(async (part) => {
       const folder = join(out, part.name);

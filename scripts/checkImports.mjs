@@ -83,7 +83,7 @@ function directionFaults() {
           result.push(`${file} imports user-interface code: ${target}`);
         continue;
       }
-      if (isTest && target.startsWith('scripts/')) continue;
+      if (isTest && /^(scripts|engine\/testing)\//.test(target)) continue;
       const composes = composition.some((place) => file.startsWith(place));
       const fits = target.startsWith(own) || allowed.some((layer) => target.startsWith(layer));
       const upward =

@@ -4,12 +4,10 @@ import { join } from 'node:path';
 import { installPackages } from './setUp.mjs';
 
 installPackages();
-const { build, root } = await import('./build.mjs');
+const { build, dist } = await import('./build.mjs');
 await build({ log: () => {} });
-const service = spawn(
-  process.execPath,
-  [join(root, 'dist', 'engine', 'main.mjs'), ...process.argv.slice(2)],
-  { stdio: 'inherit' },
-);
+const service = spawn(process.execPath, [join(dist, 'engine', 'main.mjs'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+});
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => service.kill(signal));
 service.on('exit', (code) => process.exit(code ?? 1));

@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
@@ -32,7 +32,8 @@ function isInstalled() {
 
 /** Installs Debian's Chromium when no browser is found and this user may install packages. Needs the built host. */
 export async function installBrowser() {
-  const { findBrowser } = await import('../dist/host/findBrowser.mjs');
+  const { dist } = await import('./build.mjs');
+  const { findBrowser } = await import(pathToFileURL(join(dist, 'host', 'findBrowser.mjs')).href);
   if (!problemOf(findBrowser)) return;
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
   if (run([...asRoot, 'apt-get', '--version'], 'ignore')) {

@@ -1,17 +1,14 @@
 // `npm start`: installs what is missing, builds what has changed, opens the modeller.
 import { spawn } from 'node:child_process';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { installBrowser, installPackages } from './setUp.mjs';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
-
 installPackages();
-const { build } = await import('./build.mjs');
+const { build, dist } = await import('./build.mjs');
 await build();
 await installBrowser();
 
-const host = spawn(process.execPath, [join(root, 'dist', 'host', 'main.mjs'), ...process.argv.slice(2)], {
+const host = spawn(process.execPath, [join(dist, 'host', 'main.mjs'), ...process.argv.slice(2)], {
   stdio: 'inherit',
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));

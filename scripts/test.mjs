@@ -17,7 +17,7 @@ await check('Build', process.execPath, ['scripts/build.mjs']);
 if (counts.failed === 0) await installBrowser();
 await Promise.all([
   check('Types', bin('tsc'), ['-p', '.']),
-  check('Format and lint', bin('biome'), ['ci', '--error-on-warnings', '.']),
+  check('Format and lint', bin('biome'), ['ci', '--error-on-warnings', '--colors=off', '.']),
   check('Imports', process.execPath, ['scripts/checkImports.mjs']),
 ]);
 await tests('Unit tests', []);

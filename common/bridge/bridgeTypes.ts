@@ -65,6 +65,9 @@ export interface EngineMemoryInfo {
 
 export type EngineRestartResult = { ok: true } | { ok: false; status: EngineStatus };
 
+/** A model file to write. UTF-8 bytes cross to the host in less time than a long text. */
+export type ModelFileText = string | Uint8Array<ArrayBuffer>;
+
 /** A model file as read: its text, its bytes (`base64`), or only its path when another tool wrote it. */
 export type ModelFileContent =
   | { name: string; contents: string; path?: string; base64?: undefined; foreign?: undefined }
@@ -142,6 +145,28 @@ export interface UserLibraryBridge {
   deleteItem(slug: string): Promise<DoneOrMessage>;
 }
 
+/** Who is signed in. */
+export interface AccountProfile {
+  email: string;
+  name?: string;
+}
+
+export type SignInResult =
+  { ok: true; account: AccountProfile | null } | { ok: false; message?: string; cancelled?: boolean };
+
+/** The host keeps the session; the page only learns who it belongs to. */
+export interface AccountBridge {
+  current(): Promise<AccountProfile | null>;
+  /** Renews the stored session without asking the user. */
+  silent(): Promise<AccountProfile | null>;
+  /** Waits for the user to sign in in the system's browser. */
+  signIn(): Promise<SignInResult>;
+  cancel(): Promise<void>;
+  signOut(): Promise<boolean>;
+  /** Another app of the user signed in or out. */
+  onChanged(callback: (account: AccountProfile | null) => void): () => void;
+}
+
 export type NativeTheme = 'dark' | 'light';
 export type UiZoomStep = 'in' | 'out' | 'reset';
 
@@ -163,8 +188,8 @@ export interface DesktopBridge {
   restartEngine(): Promise<EngineRestartResult>;
 
   /** Answers the saved path, or null when the user cancelled. Rejects when the file can't be written. */
-  saveModel(contents: string, defaultName: string): Promise<string | null>;
-  saveModelToPath(path: string, contents: string): Promise<boolean>;
+  saveModel(contents: ModelFileText, defaultName: string): Promise<string | null>;
+  saveModelToPath(path: string, contents: ModelFileText): Promise<boolean>;
   openModel(): Promise<ModelFileContent | null>;
   readModel(path: string): Promise<ModelFileContent | null>;
   openLibraryModel(): Promise<ModelFileContent | null>;
@@ -187,6 +212,8 @@ export interface DesktopBridge {
   readParticleSetFile(path: string): Promise<string | null>;
 
   userLibrary: UserLibraryBridge;
+
+  auth: AccountBridge;
 
   storeGet(key: string): Promise<string | null>;
   storeSet(key: string, value: string): Promise<boolean>;

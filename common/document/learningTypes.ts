@@ -1,6 +1,6 @@
 import type { RegressionFamily } from '../learning/regressionKinds';
 import type { TestValidation, TimeSeriesKind } from '../learning/timeSeriesCatalogue';
-import type { Observation, RowsFilter } from './documentTypes';
+import type { Node, NodeGroup, Observation, ParentLink, RowsFilter } from './documentTypes';
 
 /** What a learning analysis learns from data. */
 export type LearningKind =
@@ -53,6 +53,18 @@ export interface NodeRole {
   working?: boolean;
   /** Of regression coefficients. */
   scale?: 'raw' | 'standardised';
+}
+
+/** The nodes that the engine builds from a construct's specification. */
+export interface ConstructSubgraph {
+  nodes: Node[];
+  links: ParentLink[];
+  observations?: Pick<Observation, 'node' | 'entries'>[];
+  nodeGroups?: (Pick<NodeGroup, 'label' | 'color'> & { memberKeys: string[] })[];
+  /** By the ids in `nodes`. */
+  nodeRoles?: Record<string, NodeRole>;
+  /** What the engine remarked. */
+  notes?: string[];
 }
 
 /** The data table that a construct reads. */

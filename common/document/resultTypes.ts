@@ -14,7 +14,8 @@ export interface NodeResult {
   /** Distinct values that were grouped into fewer entries. */
   compacted?: { values: number; bins: number };
   smoothCurve?: CurvePoint[];
-  curveShape?: CurveShape;
+  /** Null: the samples were looked at and have no known shape. */
+  curveShape?: CurveShape | null;
 }
 
 export type CurvePoint = [x: number, density: number];
@@ -48,6 +49,8 @@ export interface SummaryStatistics {
   exact?: boolean;
   exactForm?: ExactForm;
   densityCurve?: { x: number[]; f: number[] };
+  /** How many different draws of a dynamic network the result rests on. */
+  distinctDraws?: number;
   distinctFraction?: number;
   moveFraction?: number;
   /** Share of draws in which the expression had no value. */
@@ -189,10 +192,24 @@ export interface RetainedParticles {
   token?: string;
 }
 
+/** How much a parent tells about its child. */
 export interface ArcStrength {
+  network?: string;
   parent: string;
   child: string;
-  strength: number;
+  /** Mutual information in bits. */
+  mi?: number;
+  /** 0 to 1. */
+  normalisedMi?: number;
+  exact?: boolean;
+  /** The engine has no joint law of the two. */
+  noExactJoint?: boolean;
+  /** What the engine would do instead. */
+  offer?: string;
+  /** The figure comes from samples, as there was no joint law. */
+  noJointSampled?: boolean;
+  message?: string;
+  strength?: number;
   [key: string]: unknown;
 }
 

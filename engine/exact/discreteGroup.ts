@@ -1,9 +1,11 @@
+import type { NetworkDiagnostics } from '../../common/document/resultTypes';
 import type { CalculationGroup, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { randomStream } from '../numeric/random';
 import type { Feed, GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
+import type { Stop } from '../work/stop';
 import { factorNetwork, findingsOf, type KnownFacts, type Part, partsOf } from './discreteNetwork';
 import { TreeTooLarge } from './factors';
 import { type ExactSolver, exactSolver } from './propagate';
@@ -27,7 +29,8 @@ export function solveDiscreteGroup(task: GroupTask, context: SolverContext): Gro
   const { stop } = context;
   const solution = withSize(group, () => solver.solve(findings, { stop }));
   // What the earlier groups' own findings weigh has been told with them.
-  const before = parts.length > 1 ? solver.solve(findingsOf(parts.slice(1)), { wanted: [], stop }).logEvidence : 0;
+  const before =
+    parts.length > 1 ? solver.solve(findingsOf(parts.slice(1)), { wanted: [], stop }).logEvidence : 0;
   const variables = solution.possible
     ? group.variables.map(
         (variable): VariableAnswer => ({
@@ -42,6 +45,7 @@ export function solveDiscreteGroup(task: GroupTask, context: SolverContext): Gro
     exactEvidence: true,
     mode: 'tree',
     route: 'junction tree',
+    ...(solution.possible && { diagnostics: surprises(task, parts, solver, before, stop) }),
     drawJointly(count) {
       const { seed } = group.model.settings.particle;
       const place = task.address.place;
@@ -63,6 +67,38 @@ export function solveDiscreteGroup(task: GroupTask, context: SolverContext): Gro
 
 export function isDiscrete({ node }: Variable, feed?: Feed): boolean {
   return node.states !== undefined && (!feed || feed.marginal.kind === 'states');
+}
+
+/** Findings from which on their order is not worth so many calculations. */
+const MOST_SURPRISES = 40;
+/** Cells that these calculations may go through. */
+const SURPRISE_CELLS = 5_000_000;
+
+/** How probable each finding was in the light of those before it, in the order of the case. */
+function surprises(
+  task: GroupTask,
+  parts: Part[],
+  solver: ExactSolver,
+  before: number,
+  stop: Stop,
+): NetworkDiagnostics {
+  const { group, setting } = task;
+  const own = [...setting.findings].filter(([key]) => group.positions.has(key));
+  if (!own.length || own.length > MOST_SURPRISES) return {};
+  if (solver.tree(findingsOf(parts)).work * own.length > SURPRISE_CELLS) return {};
+  const nodes = new Map(group.variables.flatMap(({ as }) => as.map((node) => [nodeKey(node), node.id])));
+  const observationSurprise: Record<string, number> = {};
+  let known = before;
+  own.forEach(([key], i) => {
+    const first = { ...task, setting: { ...setting, findings: new Map(own.slice(0, i + 1)) } };
+    const { logEvidence } = solver.solve(findingsOf([{ task: first, from: 0 }, ...parts.slice(1)]), {
+      wanted: [],
+      stop,
+    });
+    observationSurprise[nodes.get(key)!] = logEvidence - known;
+    known = logEvidence;
+  });
+  return { observationSurprise };
 }
 
 function routingKind({ index, as }: Variable, { observed, fixed }: KnownFacts, feeds: GroupTask['feeds']) {
@@ -99,7 +135,7 @@ function withSize<T>({ model, group }: CalculationGroup, calculate: () => T): T 
     if (!(error instanceof TreeTooLarge)) throw error;
     const names = group.networks.map((network) => `“${model.networks[network].name}”`).join(', ');
     throw new Refusal(error.message.replace('junction-tree size', `junction-tree size of ${names}`), {
-      tooLarge: true,
+      tooLarge: 'tree',
     });
   }
 }

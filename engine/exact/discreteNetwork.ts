@@ -37,7 +37,9 @@ export function partsOf(task: GroupTask): Part[] {
 
 /** The tables of all parts as one network. */
 export function factorNetwork(parts: Part[], stop: SolverContext['stop']): FactorNetwork {
-  const sizes = parts.flatMap(({ task }) => task.group.variables.map(({ node }) => node.states!.labels.length));
+  const sizes = parts.flatMap(({ task }) =>
+    task.group.variables.map(({ node }) => node.states!.labels.length),
+  );
   const factors: Factor[] = [];
   for (const { task, from } of parts) {
     const own = task.group.variables.length;
@@ -48,14 +50,21 @@ export function factorNetwork(parts: Part[], stop: SolverContext['stop']): Facto
     for (const variable of task.group.variables) {
       stop.check();
       for (const { variables, child, table } of factorsOf(task, variable, addVariable)) {
-        factors.push({ variables: variables.map(moved), table, child: child === undefined ? child : moved(child) });
+        factors.push({
+          variables: variables.map(moved),
+          table,
+          child: child === undefined ? child : moved(child),
+        });
       }
     }
     for (const [index, { joint }] of task.feeds) {
       if (!joint) continue;
-      const source = parts.find((part) => part.task.address.place === joint.address.place)!.from + joint.variable;
+      const source =
+        parts.find((part) => part.task.address.place === joint.address.place)!.from + joint.variable;
       const count = sizes[source];
-      const same = Float64Array.from({ length: count * count }, (_, cell) => Number(cell % (count + 1) === 0));
+      const same = Float64Array.from({ length: count * count }, (_, cell) =>
+        Number(cell % (count + 1) === 0),
+      );
       factors.push({ variables: [source, index + from], table: same, child: index + from });
     }
   }
@@ -115,7 +124,10 @@ export function withoutRepeats(factor: Factor, { variables: all }: CalculationGr
 }
 
 /** Adds findings on any of a variable's nodes, do(), and what earlier groups found. */
-function addFindings({ task: { group, setting, feeds }, from }: Part, { observed, likelihoods, fixed }: KnownFacts) {
+function addFindings(
+  { task: { group, setting, feeds }, from }: Part,
+  { observed, likelihoods, fixed }: KnownFacts,
+) {
   const weigh = (index: number, weights: ArrayLike<number>) => {
     const before = likelihoods.get(index);
     likelihoods.set(
@@ -131,7 +143,8 @@ function addFindings({ task: { group, setting, feeds }, from }: Part, { observed
       if (set?.kind === 'state') fixed.set(index, set.state);
     }
     const feed = feeds.get(own);
-    if (feed?.marginal.kind === 'states' && !feed.joint && !fixed.has(index)) weigh(index, feed.marginal.shares);
+    if (feed?.marginal.kind === 'states' && !feed.joint && !fixed.has(index))
+      weigh(index, feed.marginal.shares);
     for (const each of as) {
       const finding = setting.findings.get(nodeKey(each));
       if (!finding) continue;
@@ -144,4 +157,3 @@ function addFindings({ task: { group, setting, feeds }, from }: Part, { observed
     }
   }
 }
-

@@ -1,11 +1,6 @@
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
-import {
-  type Formula,
-  type FormulaCall,
-  formulaNames,
-  partsOf,
-} from '../../common/expressions/formula';
+import { type Formula, type FormulaCall, formulaNames, partsOf } from '../../common/expressions/formula';
 import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { CalculationGroup, CaseSetting, ModelTable, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
@@ -113,7 +108,7 @@ export function expressionFactors(
       const size = (columns * child.states!.labels.length).toLocaleString('en');
       throw new Refusal(
         `The table of “${node.name}” would have ${size} cells (at most ${NPT_CELL_LIMIT.toLocaleString('en')}): give it or its parents fewer states, or split it over several nodes.`,
-        { tooLarge: true },
+        { tooLarge: 'table' },
       );
     }
     const { sampleSizeRanked } = group.model.settings;
@@ -123,13 +118,14 @@ export function expressionFactors(
 }
 
 /** Positions of the parents that expressions read, by name or by functions of all parents. */
-function parentsRead({ partitions, expressions }: Expressions, { names, node }: Variable): Set<number> {
+export function parentsRead({ partitions, expressions }: Expressions, { names, node }: Variable): Set<number> {
   const read = new Set(partitions);
   const visit = (formula: Formula) => {
     const position = formula.kind === 'name' ? names.get(formula.name) : undefined;
     if (position !== undefined) read.add(position);
-    if (formula.kind === 'call' && formula.name.endsWith('Parents'))
-      node.parents.forEach((_, i) => read.add(i));
+    if (formula.kind === 'call' && formula.name.endsWith('Parents')) {
+      for (let i = 0; i < node.parents.length; i++) read.add(i);
+    }
     partsOf(formula).forEach(visit);
   };
   expressions.flatMap(formulasOf).forEach(visit);

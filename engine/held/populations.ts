@@ -1,12 +1,11 @@
 import type { EngineName, NodeType } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
-import { groupTask } from '../calculation/groupTask';
 import type { NetworkWidth } from '../calculation/climb';
 import { engineModelOf } from '../calculation/engineModel';
+import { groupTask } from '../calculation/groupTask';
 import { solveGroup } from '../calculation/solveGroup';
-
-import type { GroupAddress, GroupAnswer, GroupTask, JointDraws } from '../results/groupAnswer';
 import { equalWeightIndex } from '../results/equalWeights';
+import type { GroupAddress, GroupAnswer, GroupTask, JointDraws } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import type { HeldValues, TaskContext } from '../work/taskContext';
 
@@ -58,7 +57,13 @@ export function heldRun(held: HeldValues, modelId: string, caseId: string): Prom
 const networkKey = (caseId: string, network: string) => `network ${JSON.stringify([caseId, network])}`;
 const drawsKey = (caseId: string, network: string) => `draws ${JSON.stringify([caseId, network])}`;
 
-export function holdNetwork(held: HeldValues, modelId: string, caseId: string, network: string, value: HeldNetwork) {
+export function holdNetwork(
+  held: HeldValues,
+  modelId: string,
+  caseId: string,
+  network: string,
+  value: HeldNetwork,
+) {
   return held.put(modelId, networkKey(caseId, network), value);
 }
 
@@ -124,10 +129,18 @@ export function populationsOf({ group: { model, group, variables }, address }: G
 }
 
 /** The draws of a network in a case, made now if it was solved exactly. Refuses in words when there are none. */
-export async function drawsOf(context: TaskContext, modelId: string, caseId: string, network: string): Promise<HeldDraws> {
+export async function drawsOf(
+  context: TaskContext,
+  modelId: string,
+  caseId: string,
+  network: string,
+): Promise<HeldDraws> {
   const { held, documents } = context;
   const value = await held.get<HeldDraws | Unmade>(modelId, drawsKey(caseId, network));
-  if (!value) throw new Refusal('The last calculation of this case did not include that network, or it was calculated without samples.');
+  if (!value)
+    throw new Refusal(
+      'The last calculation of this case did not include that network, or it was calculated without samples.',
+    );
   if (!('address' in value)) return value;
   const document = await documents.read(value.address.token);
   const task = groupTask(engineModelOf(document.model, value.address.particle), value.address);

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { Case, Model, Node, Observation } from '../../common/document/documentTypes';
 import type { CalcAnswer } from '../../common/routes/calculationTypes';
-import { enumerate, randomCase, randomNetwork } from '../exact/smallNetworks';
 import type { Factor } from '../exact/factors';
+import { enumerate, randomCase, randomNetwork } from '../exact/smallNetworks';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 
 let engine: TestEngine;
@@ -11,7 +11,12 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => engine.stop());
 
-const noCase = (id: string, members: Partial<Case> = {}): Case => ({ id, observations: [], results: [], ...members });
+const noCase = (id: string, members: Partial<Case> = {}): Case => ({
+  id,
+  observations: [],
+  results: [],
+  ...members,
+});
 
 /** A random network as a document, its findings as a case, and what going through every combination gives. */
 function randomDocument(seed: number) {
@@ -31,17 +36,34 @@ function randomDocument(seed: number) {
     };
   });
   const links = network.factors.flatMap(({ variables, child }) =>
-    variables.filter((each) => each !== child).map((parent) => ({ parent: `n${parent}`, child: `n${child}` })),
+    variables
+      .filter((each) => each !== child)
+      .map((parent) => ({ parent: `n${parent}`, child: `n${child}` })),
   );
-  const model: Model = { id: `random ${seed}`, networks: [{ id: 'net', name: 'Net', nodes, links }], dataSets: [] };
-  const finding = (node: number, entries: Observation['entries']): Observation => ({ network: 'net', node: `n${node}`, entries });
+  const model: Model = {
+    id: `random ${seed}`,
+    networks: [{ id: 'net', name: 'Net', nodes, links }],
+    dataSets: [],
+  };
+  const finding = (node: number, entries: Observation['entries']): Observation => ({
+    network: 'net',
+    node: `n${node}`,
+    entries,
+  });
   const observations = [
     ...[...given.observed!].map(([node, state]) => finding(node, [{ value: `s${state}`, weight: 1 }])),
     ...[...given.likelihoods!].map(([node, weights]) =>
-      finding(node, [...Array.from(weights, (weight, state) => ({ value: `s${state}`, weight })), { value: 's0', weight: 0 }]),
+      finding(node, [
+        ...Array.from(weights, (weight, state) => ({ value: `s${state}`, weight })),
+        { value: 's0', weight: 0 },
+      ]),
     ),
   ];
-  const interventions = [...given.fixed!].map(([node, state]) => ({ network: 'net', node: `n${node}`, state: `s${state}` }));
+  const interventions = [...given.fixed!].map(([node, state]) => ({
+    network: 'net',
+    node: `n${node}`,
+    state: `s${state}`,
+  }));
   return { model, data: noCase('Case 1', { observations, interventions }), truth: enumerate(network, given) };
 }
 
@@ -82,7 +104,9 @@ describe('exact calculation of discrete networks', () => {
       expect(diagnostics!.net.evidence!.log).toBeCloseTo(Math.log(truth.evidence), 9);
       results.forEach(({ resultValues }, node) => {
         resultValues.forEach(({ value }, state) => {
-          expect(Math.abs(value - truth.marginals[node][state]), `seed ${seed}, node ${node}`).toBeLessThan(1e-9);
+          expect(Math.abs(value - truth.marginals[node][state]), `seed ${seed}, node ${node}`).toBeLessThan(
+            1e-9,
+          );
         });
       });
       expect(results).toHaveLength(model.networks[0].nodes.length);
@@ -96,7 +120,11 @@ const truth = (id: string, probabilities: number[][]): Node => ({
   name: id,
   configuration: { type: 'Boolean', states: ['False', 'True'], table: { type: 'Manual', probabilities } },
 });
-const formula = (id: string, expression: string, configuration: Partial<Node['configuration']> = {}): Node => ({
+const formula = (
+  id: string,
+  expression: string,
+  configuration: Partial<Node['configuration']> = {},
+): Node => ({
   id,
   name: id,
   configuration: {
@@ -121,8 +149,14 @@ async function calculated(model: Model, data: Partial<Case> = {}, request: objec
   });
   expect(answer).toMatchObject({ status: 'success' });
   const [{ results }] = answer.dataSets;
-  const of = (network: string, node: string) => results.find((each) => each.network === network && each.node === node)!;
-  return { answer, results, of, chance: (network: string, node: string) => of(network, node).resultValues[1].value };
+  const of = (network: string, node: string) =>
+    results.find((each) => each.network === network && each.node === node)!;
+  return {
+    answer,
+    results,
+    of,
+    chance: (network: string, node: string) => of(network, node).resultValues[1].value,
+  };
 }
 
 describe('expressions and gates', () => {
@@ -139,7 +173,11 @@ describe('expressions and gates', () => {
     };
     const nodes = [...inputs, ...Object.entries(gates).map(([id, text]) => formula(id, text))];
     const links = Object.keys(gates).flatMap((child) => names.map((parent) => ({ parent, child })));
-    const { chance } = await calculated({ id: 'gates', networks: [{ id: 'n', name: 'N', nodes, links }], dataSets: [] });
+    const { chance } = await calculated({
+      id: 'gates',
+      networks: [{ id: 'n', name: 'N', nodes, links }],
+      dataSets: [],
+    });
     const expected = { or: 0, two: 0, odd: 0, noisy: 0, nested: 0 };
     for (let mask = 0; mask < 64; mask++) {
       const on = chances.map((_, i) => (mask >> i) % 2 === 1);
@@ -164,18 +202,27 @@ describe('expressions and gates', () => {
   });
 
   test('a node of ranges tells its moments, and an engine is known by its figures', async () => {
-    const sizes: Partial<Node['configuration']> = { type: 'ContinuousInterval', states: ['0 - 2', '2 - 4', '4 - 10'] };
+    const sizes: Partial<Node['configuration']> = {
+      type: 'ContinuousInterval',
+      states: ['0 - 2', '2 - 4', '4 - 10'],
+    };
     const nodes = [formula('size', 'Uniform(0, 10)', sizes), formula('large', 'Comparative(size > 4)')];
     const links = [{ parent: 'size', child: 'large' }];
     const model: Model = { id: 'ranges', networks: [{ id: 'n', name: 'N', nodes, links }], dataSets: [] };
     const particle = await calculated(model);
     expect(particle.chance('n', 'large')).toBeCloseTo(0.6, 12);
-    expect(particle.of('n', 'size').summaryStatistics).toMatchObject({ mean: 5, exact: true, percentiles: { 50: 5 } });
+    expect(particle.of('n', 'size').summaryStatistics).toMatchObject({
+      mean: 5,
+      exact: true,
+      percentiles: { 50: 5 },
+    });
     const { answer, of } = await calculated(model, {}, { particle: false });
     expect(answer.engine).toBe('dd');
     const { summaryStatistics } = of('n', 'size');
     expect(summaryStatistics!.variance).toBeCloseTo(100 / 12, 10);
-    expect(Object.keys({ ...summaryStatistics, ...of('n', 'large').summaryStatistics })).not.toContain('exact');
+    expect(Object.keys({ ...summaryStatistics, ...of('n', 'large').summaryStatistics })).not.toContain(
+      'exact',
+    );
     expect(summaryStatistics!.percentiles).toBeUndefined();
   });
 });
@@ -185,13 +232,27 @@ describe('links between networks', () => {
   const effect = {
     id: 'B',
     name: 'B',
-    nodes: [truth('in', [[0.5], [0.5]]), truth('y', [[0.9, 0.2], [0.1, 0.8]])],
+    nodes: [
+      truth('in', [[0.5], [0.5]]),
+      truth('y', [
+        [0.9, 0.2],
+        [0.1, 0.8],
+      ]),
+    ],
     links: [{ parent: 'in', child: 'y' }],
   };
   const linked = (type: string, settings: Model['settings'] = {}): Model => ({
     id: `linked ${type}`,
     networks: [effect, cause],
-    links: [{ sourceNetwork: 'A', sourceNode: 'x', targetNetwork: 'B', targetNode: 'in', type: type as 'Marginals' }],
+    links: [
+      {
+        sourceNetwork: 'A',
+        sourceNode: 'x',
+        targetNetwork: 'B',
+        targetNode: 'in',
+        type: type as 'Marginals',
+      },
+    ],
     settings,
     dataSets: [],
   });
@@ -200,6 +261,8 @@ describe('links between networks', () => {
 
   test('joined nodes are one variable, a one-way link tells its source nothing', async () => {
     const joined = await calculated(linked('Marginals'), seen);
+    const [{ diagnostics }] = joined.answer.dataSets;
+    expect(diagnostics!.B.observationSurprise!.y).toBeCloseTo(Math.log(0.3 * 0.8 + 0.7 * 0.1), 12);
     expect(joined.chance('A', 'x')).toBeCloseTo(posterior, 12);
     expect(joined.chance('B', 'in')).toBeCloseTo(posterior, 12);
     for (const request of [{ particle: true }, { particle: false }]) {
@@ -213,10 +276,20 @@ describe('links between networks', () => {
     const source = {
       id: 'A',
       name: 'A',
-      nodes: [truth('x', [[0.7], [0.3]]), truth('z', [[1, 0], [0, 1]])],
+      nodes: [
+        truth('x', [[0.7], [0.3]]),
+        truth('z', [
+          [1, 0],
+          [0, 1],
+        ]),
+      ],
       links: [{ parent: 'x', child: 'z' }],
     };
-    const nodes = [truth('p', [[0.5], [0.5]]), truth('q', [[0.5], [0.5]]), formula('same', 'Comparative(xnor(p, q))')];
+    const nodes = [
+      truth('p', [[0.5], [0.5]]),
+      truth('q', [[0.5], [0.5]]),
+      formula('same', 'Comparative(xnor(p, q))'),
+    ];
     const links = ['p', 'q'].map((parent) => ({ parent, child: 'same' }));
     const oneWay = (sourceNode: string, targetNode: string) =>
       ({ sourceNetwork: 'A', sourceNode, targetNetwork: 'B', targetNode, type: 'MarginalForward' }) as const;
@@ -238,7 +311,14 @@ describe('links between networks', () => {
     const alone = await calculated(model, {}, { networkIds: ['B'] });
     expect(alone.results.map(({ network }) => network)).toEqual(['B', 'B']);
     expect(alone.chance('B', 'in')).toBeCloseTo(0.3, 12);
-    const stored = { network: 'A', node: 'x', resultValues: [{ label: 'False', value: 0.4 }, { label: 'True', value: 0.6 }] };
+    const stored = {
+      network: 'A',
+      node: 'x',
+      resultValues: [
+        { label: 'False', value: 0.4 },
+        { label: 'True', value: 0.6 },
+      ],
+    };
     const reading = await calculated(model, { results: [stored] }, { networkIds: ['B'] });
     expect(reading.chance('B', 'in')).toBeCloseTo(0.6, 12);
   });
@@ -254,20 +334,150 @@ describe('links between networks', () => {
   });
 });
 
+describe('sampled networks', () => {
+  const number = (id: string, expression: string): Node => ({
+    id,
+    name: id,
+    configuration: {
+      type: 'ContinuousInterval',
+      simulated: true,
+      table: { type: 'Expression', expressions: [expression] },
+    },
+  });
+  const source = {
+    id: 'A',
+    name: 'A',
+    nodes: [number('x', 'Gamma(4, 1)'), number('square', 'Arithmetic(x * x)')],
+    links: [{ parent: 'x', child: 'square' }],
+  };
+  const oneWay = (sourceNode: string, targetNode: string, type = 'MarginalForward') =>
+    ({ sourceNetwork: 'A', sourceNode, targetNetwork: 'B', targetNode, type }) as NonNullable<
+      Model['links']
+    >[number];
+  const reader = {
+    id: 'B',
+    name: 'B',
+    nodes: [
+      number('p', 'Normal(0, 1)'),
+      number('q', 'Normal(0, 1)'),
+      number('zero', 'Arithmetic(p * p - q)'),
+    ],
+    links: ['p', 'q'].map((parent) => ({ parent, child: 'zero' })),
+  };
+  const model = (settings: object = {}): Model => ({
+    id: 'forward',
+    networks: [source, reader],
+    links: [oneWay('x', 'p'), oneWay('square', 'q')],
+    settings: { particle: { count: 4000, ...settings } },
+    dataSets: [],
+  });
+
+  test('two inputs from one network keep their relation, in a partial run too', async () => {
+    const whole = await calculated(model());
+    expect(whole.of('B', 'p').summaryStatistics!.mean).toBeCloseTo(4, 0);
+    expect(whole.of('B', 'zero').summaryStatistics!.percentiles).toMatchObject({ 1: 0, 99: 0 });
+    const results = whole.results.filter(({ network }) => network === 'A');
+    const part = await calculated(model(), { results }, { networkIds: ['B'] });
+    expect(part.results).toEqual(whole.results.filter(({ network }) => network === 'B'));
+  });
+
+  test('draws that the request brings stand in for nodes, joint as they are', async () => {
+    const values = Array.from({ length: 500 }, (_, i) => [i, i * i]);
+    const particlePrior = [{ network: 'B', nodes: ['p', 'q'], values }];
+    const { of, answer } = await calculated({ ...model(), links: [] }, {}, { particlePrior });
+    expect(of('B', 'zero').resultValues).toEqual([{ label: '0', value: 1 }]);
+    expect(of('B', 'p').summaryStatistics!.mean).toBeCloseTo(249.5, 9);
+    expect(answer.dataSets[0].diagnostics!.B.routing!.nodes!.p.kind).toBe('particle-prior');
+  });
+
+  test('a link passes one figure of a sampled node', async () => {
+    const single = { ...model(), links: [oneWay('square', 'p', 'Median')] };
+    const { of } = await calculated(single);
+    const median = of('A', 'square').summaryStatistics!.median!;
+    expect(of('B', 'p').resultValues).toEqual([{ label: String(median), value: 1 }]);
+  });
+
+  test.each(['dd', 'particle'] as const)('the other engine reads what %s found', async (engineName) => {
+    const other = engineName === 'dd' ? 'particle' : 'dd';
+    const mixed: Model = {
+      ...model(),
+      networks: [
+        { ...source, settings: { engine: engineName } },
+        { ...reader, settings: { engine: other } },
+      ],
+      links: [oneWay('square', 'p')],
+    };
+    const { of } = await calculated(mixed);
+    const found = of('A', 'square').summaryStatistics!;
+    const read = of('B', 'p').summaryStatistics!;
+    expect(read.mean! / found.mean!).toBeCloseTo(1, 1);
+    expect(found.mean! / 20).toBeCloseTo(1, 1);
+    expect([found.percentiles !== undefined, read.percentiles !== undefined]).toEqual([
+      engineName === 'particle',
+      other === 'particle',
+    ]);
+  });
+
+  test('a cancel stops a long run, and the next one is answered', async () => {
+    const long = {
+      model: model({ count: 5_000_000 }),
+      dataSets: [noCase('Case 1')],
+      particle: true,
+      calcId: 'long',
+    };
+    const answer = engine.ask('calculate/stream', long);
+    await new Promise((resolve) => setTimeout(resolve, 150));
+    const asked = performance.now();
+    expect(await engine.ask('calculate/cancel', { calcId: 'long' })).toMatchObject({ requested: true });
+    expect(await answer).toMatchObject({ type: 'error', reason: 'cancelled' });
+    expect(performance.now() - asked).toBeLessThan(1000);
+    expect((await calculated(model())).results).toHaveLength(5);
+  });
+
+  test('a run to a precision goes on until it is reached or the maximum is', async () => {
+    const near = await calculated(model({ count: 100_000, targetSe: 0.03 }));
+    const [{ runStopReason, diagnostics }] = near.answer.dataSets;
+    expect(runStopReason).toMatchObject({ kind: 'met', target: 0.03 });
+    expect(runStopReason!.particles).toBeLessThan(100_000);
+    expect(diagnostics!.A.attempts!.length).toBe(runStopReason!.attempts);
+    expect(diagnostics!.A.relCi).toBeLessThanOrEqual(0.03);
+    const far = await calculated(model({ count: 3000, targetSe: 0.0001 }));
+    expect(far.answer.dataSets[0].runStopReason).toMatchObject({ kind: 'ceiling', particles: 3000 });
+    const sharpen = { network: 'A', node: 'square', statistic: 'mean', relative: true, tolerance: 0.02 };
+    const sharp = await calculated(model({ count: 200_000, sharpen }));
+    const figure = sharp.answer.dataSets[0].sharpen!;
+    expect(figure).toMatchObject({ ...sharpen, status: 'met' });
+    expect(figure.halfWidth).toBeLessThanOrEqual(0.02 * figure.value);
+    expect(figure.value).toBeCloseTo(20, -0.5);
+  });
+});
+
 describe('cases that cannot be calculated', () => {
   test('a finding that would change a figure already read is refused', async () => {
     const nodes = [
       truth('x', [[0.6], [0.4]]),
       formula('reader', 'Comparative(pTrue(x))'),
-      truth('z', [[0.9, 0.2], [0.1, 0.8]]),
+      truth('z', [
+        [0.9, 0.2],
+        [0.1, 0.8],
+      ]),
       formula('both', 'Comparative(and(reader, z))'),
     ];
-    const pairs = [['x', 'reader'], ['x', 'z'], ['reader', 'both'], ['z', 'both']];
+    const pairs = [
+      ['x', 'reader'],
+      ['x', 'z'],
+      ['reader', 'both'],
+      ['z', 'both'],
+    ];
     const links = pairs.map(([parent, child]) => ({ parent, child }));
     const networks = [{ id: 'n', name: 'N', nodes, links }];
     const found = (node: string) => [noCase('Case 1', { observations: [observed('n', node, 'True')] })];
     const ask = (node: string) =>
-      engine.ask('calculate/stream', { model: { id: 'back', networks, dataSets: [] }, dataSets: found(node), particle: true });
+      engine.ask('calculate/stream', {
+        model: { id: 'back', networks, dataSets: [] },
+        dataSets: found(node),
+        particle: true,
+      });
     expect((await ask('both')).message).toMatch(/“reader” reads a figure of “x”.*“both”/);
     const [{ results }] = (await ask('z')).dataSets;
     // The figure is that of x given the finding.
@@ -289,22 +499,40 @@ describe('cases that cannot be calculated', () => {
       status: 'failure',
       message: 'The observations of case “Bad” are inconsistent: together they have probability 0.',
     });
-    const told = await engine.ask('calculate/stream', { model, dataSets, particle: true, flags: ['CALCULATE_LOGPE'] });
+    const told = await engine.ask('calculate/stream', {
+      model,
+      dataSets,
+      particle: true,
+      flags: ['CALCULATE_LOGPE'],
+    });
     expect(told.dataSets[1].diagnostics.n.evidence).toEqual({ se: 0, exact: true, impossible: true });
   });
 
   test('a network too large for its tables says how large it is', async () => {
     const roots = Array.from({ length: 40 }, (_, i) => truth(`a${i}`, [[0.5], [0.5]]));
     const pairs = roots.flatMap((a, i) => roots.slice(i + 1).map((b) => [a.id, b.id]));
-    const children = pairs.map((_, i) => truth(`b${i}`, [[0.9, 0.5, 0.4, 0.1], [0.1, 0.5, 0.6, 0.9]]));
+    const children = pairs.map((_, i) =>
+      truth(`b${i}`, [
+        [0.9, 0.5, 0.4, 0.1],
+        [0.1, 0.5, 0.6, 0.9],
+      ]),
+    );
     const links = pairs.flatMap((parents, i) => parents.map((parent) => ({ parent, child: `b${i}` })));
     const networks = [{ id: 'n', name: 'Dense', nodes: [...roots, ...children], links }];
-    const dataSets = [noCase('Case 1', { observations: children.map(({ id }) => observed('n', id, 'True')) })];
-    const refused = await engine.ask('calculate/stream', { model: { id: 'dense', networks, dataSets: [] }, dataSets });
+    const dataSets = [
+      noCase('Case 1', { observations: children.map(({ id }) => observed('n', id, 'True')) }),
+    ];
+    const refused = await engine.ask('calculate/stream', {
+      model: { id: 'dense', networks, dataSets: [] },
+      dataSets,
+    });
     expect(refused.message).toMatch(
       /^The junction-tree size of “Dense” exceeds available heap \([\d,]+ MB needed, [\d,]+ MB allowed\)\.$/,
     );
-    const sizes = await engine.ask('junctiontree/inspect', { modelToken: refused.modelToken, model: { id: 'dense', networks, dataSets: [] } });
+    const sizes = await engine.ask('junctiontree/inspect', {
+      modelToken: refused.modelToken,
+      model: { id: 'dense', networks, dataSets: [] },
+    });
     expect(sizes.results.networks[0]).toMatchObject({ maxCliqueMembers: 40, infeasible: true });
   });
 });

@@ -3,9 +3,10 @@ import type { Case, Model, ModelFile } from '../../common/document/documentTypes
 import { modelDefaultEngine } from '../../common/document/engineChoice';
 import { particleCountOf } from '../../common/document/particleSettings';
 import type { CalcAnswer, CalcRequest, CaseAnswer } from '../../common/routes/calculationTypes';
-import { type CaseRequest, calculateOn } from '../calculation/calculateCase';
+import { calculateOn } from '../calculation/calculateCase';
 import { engineModelOf } from '../calculation/engineModel';
-import { BYTES_PER_CELL, treeSizes } from '../calculation/treeSizes';
+import { type CaseRequest, planOf, workOf } from '../calculation/solvePlaces';
+import { BYTES_PER_CELL, discretisedModel, treeSizes } from '../discretise/inspect';
 import { heldRun } from '../held/populations';
 import { Refusal } from '../work/refusal';
 import { spread } from '../work/spread';
@@ -35,11 +36,18 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<C
     ancestors: flags.includes('WITH_ANCESTORS'),
     evidence: flags.includes('CALCULATE_LOGPE') || body.logPeOnly,
     logPeOnly: body.logPeOnly,
+    particlePrior: body.particlePrior,
   };
   const cases = body.dataSets ?? [];
   if (!Array.isArray(cases)) throw new Refusal('The request names no cases: "dataSets" must be a list.');
+  const engineModel = engineModelOf(model, particle);
+  for (const data of cases) {
+    context.run.expect(workOf(engineModel, planOf({ model: engineModel, request, data }).places));
+  }
   const answers = await calculateCases(model, request, cases, context);
-  const sizes = answers.flatMap(({ diagnostics = {} }) => Object.values(diagnostics).map(({ ess }) => ess ?? Infinity));
+  const sizes = answers.flatMap(({ diagnostics = {} }) =>
+    Object.values(diagnostics).map(({ ess }) => ess ?? Infinity),
+  );
   return {
     type: 'result',
     dataSets: answers,
@@ -84,7 +92,9 @@ interface PlainRequest {
 
 /** Calculates one case without progress. */
 export async function calculate({ modelPath, ...body }: PlainRequest, context: RouteContext) {
-  const { token, model } = await context.documents.of(modelPath ? { model: await modelOfFile(modelPath) } : body);
+  const { token, model } = await context.documents.of(
+    modelPath ? { model: await modelOfFile(modelPath) } : body,
+  );
   const request = { token, particle: modelDefaultEngine(model) === 'particle' };
   const data = body.dataSet ?? { id: 'Case 1', observations: [], results: [] };
   const { results } = await calculateOn(model, { ...request, data }, { ...context, workers: context });
@@ -113,9 +123,14 @@ interface InspectRequest {
 /** How large the trees of a model's networks would be, without calculating anything. */
 export async function inspectTrees(body: InspectRequest, context: RouteContext) {
   const { token, model } = await context.documents.of(body);
-  const simNodeStates = Math.min(200, Math.max(2, Math.round(Number(body.simNodeStates) || SIMULATED_STATES)));
-  const networks = engineModelOf(model).networks.map((network) => {
-    const { cliques, sizes, names, sharing, sharedParents } = treeSizes(network, simNodeStates, context.stop);
+  const simNodeStates = Math.min(
+    200,
+    Math.max(2, Math.round(Number(body.simNodeStates) || SIMULATED_STATES)),
+  );
+  const discretised = discretisedModel(model);
+  const networks = discretised.networks.map((network) => {
+    const found = treeSizes(discretised, network.index, simNodeStates, context.stop);
+    const { cliques, sizes, names, sharing, sharedParents, error } = found;
     const bytes = BYTES_PER_CELL * cliques.reduce((sum, { cells }) => sum + cells, 0);
     return {
       id: network.id,
@@ -124,6 +139,7 @@ export async function inspectTrees(body: InspectRequest, context: RouteContext) 
       estimatedBytes: bytes,
       estimatedMB: bytes / MB,
       ...(bytes > context.memoryLimit && { infeasible: true }),
+      ...(error && { error }),
       cliques: cliques.slice(0, CLIQUES_TOLD).map(({ members, cells }, id) => ({
         id,
         cells,
@@ -158,7 +174,11 @@ const BYTES_PER_DRAW = 16;
 export async function precisionTable(body: { case?: string; modelToken?: string }, context: RouteContext) {
   const { model } = await context.documents.of(body);
   const run = await heldRun(context.held, String(model.id ?? ''), String(body.case ?? ''));
-  if (!run?.widths.length) return { available: false, reason: 'This case was not calculated with particles, or its results are no longer held.' };
+  if (!run?.widths.length)
+    return {
+      available: false,
+      reason: 'This case was not calculated with particles, or its results are no longer held.',
+    };
   const { ms, widths } = run;
   const widest = widths.reduce((a, b) => (b.relCi > a.relCi ? b : a));
   const { relCi: precision, relSe, particles } = widest;

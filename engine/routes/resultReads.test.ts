@@ -8,7 +8,11 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => engine.stop());
 
-const numeric = (id: string, expression: string, type: Node['configuration']['type'] = 'ContinuousInterval'): Node => ({
+const numeric = (
+  id: string,
+  expression: string,
+  type: Node['configuration']['type'] = 'ContinuousInterval',
+): Node => ({
   id,
   name: id,
   configuration: { type, simulated: true, table: { type: 'Expression', expressions: [expression] } },
@@ -34,17 +38,31 @@ const echo: Node = {
   configuration: {
     type: 'Labelled',
     states: ['small', 'large'],
-    table: { type: 'Manual', probabilities: [[1, 0], [0, 1]] },
+    table: {
+      type: 'Manual',
+      probabilities: [
+        [1, 0],
+        [0, 1],
+      ],
+    },
   },
 };
 const model: Model = {
   id: 'reads',
   networks: [
     network('exact', [sized, echo], [['size', 'echo']]),
-    network('sampled', [numeric('x', 'Normal(10, 4)'), numeric('double', 'Arithmetic(x * 2)'), numeric('count', 'Poisson(x * x)', 'IntegerInterval')], [
-      ['x', 'double'],
-      ['x', 'count'],
-    ]),
+    network(
+      'sampled',
+      [
+        numeric('x', 'Normal(10, 4)'),
+        numeric('double', 'Arithmetic(x * 2)'),
+        numeric('count', 'Poisson(x * x)', 'IntegerInterval'),
+      ],
+      [
+        ['x', 'double'],
+        ['x', 'count'],
+      ],
+    ),
   ],
   dataSets: [],
   settings: { particle: { count: 2000 } },
@@ -56,8 +74,11 @@ const run = (client: TestEngine, request: object = {}) =>
 describe('draws of a calculated case', () => {
   test('positions are joint draws, in exact networks too', async () => {
     const { modelToken } = await run(engine);
-    const samples = async (node: string, max?: number) => engine.ask('tools/samples', { modelToken, node, dataSet: data.id, max });
-    const [x, double, size, copy] = await Promise.all(['x', 'double', 'size', 'echo'].map((node) => samples(node)));
+    const samples = async (node: string, max?: number) =>
+      engine.ask('tools/samples', { modelToken, node, dataSet: data.id, max });
+    const [x, double, size, copy] = await Promise.all(
+      ['x', 'double', 'size', 'echo'].map((node) => samples(node)),
+    );
     expect(x).toMatchObject({ type: 'value', count: 2000 });
     expect(double.samples).toEqual(x.samples.map((value: number) => value * 2));
     expect(size).toMatchObject({ type: 'state', count: 2000, samples: copy.samples });
@@ -68,9 +89,18 @@ describe('draws of a calculated case', () => {
 
   test('the marginal lists every value that the result groups', async () => {
     const many = { ...model, settings: { particle: { count: 40_000 } } };
-    const answer = await run(engine, { model: { ...many, networks: [network('sampled', [numeric('n', 'Poisson(1000000)', 'IntegerInterval')])] } });
+    const answer = await run(engine, {
+      model: {
+        ...many,
+        networks: [network('sampled', [numeric('n', 'Poisson(1000000)', 'IntegerInterval')])],
+      },
+    });
     const [{ compacted, resultValues }] = answer.dataSets[0].results;
-    const { results } = await engine.ask('tools/marginal', { modelToken: answer.modelToken, node: 'n', dataSet: data.id });
+    const { results } = await engine.ask('tools/marginal', {
+      modelToken: answer.modelToken,
+      node: 'n',
+      dataSet: data.id,
+    });
     expect(results).toHaveLength(compacted.values);
     expect(resultValues).toHaveLength(compacted.bins);
     expect(results.reduce((sum: number, { value }: { value: number }) => sum + value, 0)).toBeCloseTo(1, 9);
@@ -87,11 +117,14 @@ describe('draws of a calculated case', () => {
   });
 
   test('equal seeds give equal figures, whatever the number of threads', async () => {
-    const dataSets = Array.from({ length: 6 }, (_, i): Case => ({
-      ...data,
-      id: `Case ${i}`,
-      observations: [{ network: 'sampled', node: 'double', entries: [{ value: 18 + i, weight: 1 }] }],
-    }));
+    const dataSets = Array.from(
+      { length: 6 },
+      (_, i): Case => ({
+        ...data,
+        id: `Case ${i}`,
+        observations: [{ network: 'sampled', node: 'double', entries: [{ value: 18 + i, weight: 1 }] }],
+      }),
+    );
     const request = { model: { ...model, settings: { particle: { count: 70_000 } } }, dataSets };
     const many = await startEngine({ env: { ZORVIK_ENGINE_THREADS: '5' } });
     const one = await startEngine({ env: { ZORVIK_ENGINE_THREADS: '1' } });

@@ -1,9 +1,11 @@
 import type { Model } from '../../common/document/documentTypes';
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
 import { standardNormalDensity } from '../../common/laws/standardNormal';
-import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork } from '../held/populations';
 import { rangeOf } from '../document/states';
+import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork } from '../held/populations';
+import type { Distribution } from '../results/distribution';
 import { distinctValues } from '../results/drawnRanges';
+import { effectiveSize } from '../results/errors';
 import {
   type Evaluable,
   evaluableExpression,
@@ -14,8 +16,6 @@ import {
   type LawSpec,
   type Requests,
 } from '../results/evaluate';
-import type { Distribution } from '../results/distribution';
-import { effectiveSize } from '../results/errors';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from './routeContext';
@@ -41,7 +41,10 @@ async function placeOf(body: NodeOfCase, { documents, held }: RouteContext) {
   if (!network || !node) throw new Refusal(`The model has no node “${body.node}”.`);
   const caseId = body.dataSet ?? (await firstCase(modelId, network.id, held));
   const result = (await heldNetwork(held, modelId, caseId, network.id))?.results.get(node.id);
-  if (!result) throw new Refusal(`The last calculation did not include “${node.name}” in this case: calculate it first.`);
+  if (!result)
+    throw new Refusal(
+      `The last calculation did not include “${node.name}” in this case: calculate it first.`,
+    );
   return { modelId, caseId, network: network.id, node, result };
 }
 
@@ -55,7 +58,10 @@ async function firstCase(modelId: string, network: string, held: RouteContext['h
   return '';
 }
 
-async function drawnNode(body: NodeOfCase, context: RouteContext): Promise<{ draws: HeldDraws; drawn: DrawnNode }> {
+async function drawnNode(
+  body: NodeOfCase,
+  context: RouteContext,
+): Promise<{ draws: HeldDraws; drawn: DrawnNode }> {
   const { modelId, caseId, network, node } = await placeOf(body, context);
   const draws = await drawsOf(context, modelId, caseId, network);
   const drawn = draws.nodes.get(node.id);
@@ -104,11 +110,13 @@ export async function evaluate(body: Subject & Requests, context: RouteContext) 
 }
 
 async function calculatedNode(body: NodeOfCase, context: RouteContext): Promise<Evaluable> {
-  if (!body.node) throw new Refusal('There is nothing to evaluate: give a law, an expression, statistics or a node.');
+  if (!body.node)
+    throw new Refusal('There is nothing to evaluate: give a law, an expression, statistics or a node.');
   const { modelId, caseId, network, node, result } = await placeOf(body, context);
   const statistics = result.summaryStatistics ?? {};
   if (statistics.exactForm) return evaluableStatistics(statistics);
-  if (statistics.mean === undefined) throw new Refusal(`“${node.name}” has named states, so it has no such figures.`);
+  if (statistics.mean === undefined)
+    throw new Refusal(`“${node.name}” has named states, so it has no such figures.`);
   if (!statistics.percentiles || statistics.exact) return evaluableRanges(result.resultValues);
   const draws = await drawsOf(context, modelId, caseId, network);
   const sorted = sortDraws(draws.nodes.get(node.id)!.column, draws.weights);
@@ -133,7 +141,9 @@ function drawnDensity({ quantile, variance }: Distribution, effective: number) {
   const spread = Math.min(Math.sqrt(variance), middle > 0 ? middle / 1.349 : Infinity);
   const width = 0.9 * spread * Math.max(16, effective) ** -0.2;
   return (x: number) =>
-    width > 0 ? places.reduce((sum, place) => sum + standardNormalDensity((x - place) / width), 0) / KERNELS / width : 0;
+    width > 0
+      ? places.reduce((sum, place) => sum + standardNormalDensity((x - place) / width), 0) / KERNELS / width
+      : 0;
 }
 
 /** Even density inside each range. */
@@ -147,6 +157,8 @@ function evaluableRanges(values: ResultValue[]): Evaluable {
     below += value;
     grid.push([Math.min(1, below), upper]);
   }
-  return evaluableGrid(grid.filter(([, value]) => Number.isFinite(value)), 'grid');
+  return evaluableGrid(
+    grid.filter(([, value]) => Number.isFinite(value)),
+    'grid',
+  );
 }
-

@@ -20,7 +20,9 @@ export function generatingAnalysisId(network: MaybeNetwork): string | undefined 
 export function generationSiblings(model: Model, networkId: string): string[] {
   const generation = networkWithId(model, networkId)?.derivedFrom?.generation;
   if (typeof generation !== 'string') return [networkId];
-  return model.networks.filter(({ derivedFrom }) => derivedFrom?.generation === generation).map(({ id }) => id);
+  return model.networks
+    .filter(({ derivedFrom }) => derivedFrom?.generation === generation)
+    .map(({ id }) => id);
 }
 
 /** The networks shown under "net:<network id>" or under an analysis id. */
@@ -75,10 +77,7 @@ export function generatedRemovedText(model: Model, analysis: Analysis): string |
  * Puts back the generated networks that a change edited. Moving their nodes, their settings, notes and
  * results are no edits. When nothing else of the networks was changed, the model is the previous one.
  */
-export function guardGeneratedNetworks(
-  previous: Model,
-  model: Model,
-): { model: Model; restored: Network[] } {
+export function guardGeneratedNetworks(previous: Model, model: Model): { model: Model; restored: Network[] } {
   const generated = new Map(previous.networks.filter(isGeneratedNetwork).map((each) => [each.id, each]));
   const restored: Network[] = [];
   if (!generated.size || model.networks === previous.networks) return { model, restored };
@@ -90,7 +89,8 @@ export function guardGeneratedNetworks(
   });
   if (!restored.length) return { model, restored };
   const unchanged =
-    networks.length === previous.networks.length && networks.every((each, i) => each === previous.networks[i]);
+    networks.length === previous.networks.length &&
+    networks.every((each, i) => each === previous.networks[i]);
   return { model: unchanged ? previous : { ...model, networks }, restored };
 }
 
@@ -107,7 +107,9 @@ export function stripGeneratedNetworks(model: Model): Model {
     links: model.links?.filter(
       ({ sourceNetwork, targetNetwork }) => !generated.has(sourceNetwork) && !generated.has(targetNetwork),
     ),
-    dataSets: model.dataSets.filter((each) => !each.derivedFor).map((each) => withoutNetworks(each, generated)),
+    dataSets: model.dataSets
+      .filter((each) => !each.derivedFor)
+      .map((each) => withoutNetworks(each, generated)),
   };
 }
 

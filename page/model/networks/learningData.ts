@@ -14,12 +14,15 @@ export interface LearningDataConflict {
  * its working nodes in every case. A change of them in one case goes into all.
  */
 export function mergeLearningData(
-  previous: Model,
+  before: Model,
   model: Model,
   preferredCaseId: string | null | undefined,
 ): { model: Model; conflicts: LearningDataConflict[] } {
   const conflicts: LearningDataConflict[] = [];
-  if (!model.dataSets.length || !model.constructs?.some(({ network }) => network)) return { model, conflicts };
+  if (!model.dataSets.length || !model.constructs?.some(({ network }) => network))
+    return { model, conflicts };
+  // Another model that is put in place was not edited here, whatever its cases are called.
+  const previous = before.id === model.id ? before : model;
   let dataSets = model.dataSets;
   const constructs = model.constructs.map((construct) => {
     const { network } = construct;
@@ -35,7 +38,10 @@ export function mergeLearningData(
   });
   const sameConstructs = constructs.every((each, i) => each === model.constructs![i]);
   if (sameConstructs && dataSets === model.dataSets) return { model, conflicts };
-  return { model: { ...model, dataSets, constructs: sameConstructs ? model.constructs : constructs }, conflicts };
+  return {
+    model: { ...model, dataSets, constructs: sameConstructs ? model.constructs : constructs },
+    conflicts,
+  };
 }
 
 /** The nodes of a network that hold a construct's data. */
@@ -52,7 +58,8 @@ function dataOf(
   preferredCaseId: string | null | undefined,
 ): { data?: Observation[]; conflict?: LearningDataConflict } {
   const preferred = (cases: Case[]) => cases.find(({ id }) => id === preferredCaseId) ?? cases[0];
-  const changed = previous.dataSets === dataSets ? [] : dataSets.filter((each) => changedData(previous, each, place));
+  const changed =
+    previous.dataSets === dataSets ? [] : dataSets.filter((each) => changedData(previous, each, place));
   const before = previous.constructs?.find(({ id }) => id === construct.id);
   if (changed.length && construct.data === before?.data)
     return { data: observationsAt(preferred(changed).observations, place) };
@@ -79,11 +86,11 @@ function changedData(previous: Model, { id, observations }: Case, place: Place) 
 
 function withDataInEveryCase(dataSets: Case[], data: Observation[], place: Place): Case[] {
   const wanted = dataFingerprint(data);
+  const here = data.map((each) => ({ ...each, network: place.network }));
   const result = dataSets.map((each) => {
     if (fingerprint(each.observations, place) === wanted) return each;
     const others = each.observations.filter((observation) => !isAt(observation, place));
-    const copies = data.map((observation) => ({ ...structuredClone(observation), network: place.network }));
-    return { ...each, observations: [...others, ...copies] };
+    return { ...each, observations: [...others, ...here] };
   });
   return result.every((each, i) => each === dataSets[i]) ? dataSets : result;
 }

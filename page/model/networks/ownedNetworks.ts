@@ -39,10 +39,7 @@ export const withoutAnalysisNetworks = keptPerModel((model) =>
 
 /** The user's own networks and those that learning analyses own. */
 export const withoutGeneratedNetworks = keptPerModel((model) =>
-  modelOfNetworks(
-    model,
-    (network) => isLearningOwned(network) || !isAnalysisOwnedNetwork(model, network),
-  ),
+  modelOfNetworks(model, (network) => isLearningOwned(network) || !isAnalysisOwnedNetwork(model, network)),
 );
 
 /** The user's own networks and the learning networks that are linked with others. */
@@ -103,7 +100,10 @@ export function distinctNetworkLabels(networks: Network[]): Map<string, string> 
   const names = networks.map(({ name }) => name);
   const [start, end] = names.length > 1 ? [sharedStart(names), sharedEnd(names)] : [0, 0];
   return new Map(
-    networks.map(({ id, name }) => [id, name.slice(start, Math.max(start, name.length - end)).trim() || name]),
+    networks.map(({ id, name }) => [
+      id,
+      name.slice(start, Math.max(start, name.length - end)).trim() || name,
+    ]),
   );
 }
 
@@ -114,7 +114,9 @@ function sharedStart(names: string[]) {
   const shared = commonLength(names, (name, i) => name[i]);
   const start = names[0].slice(0, shared);
   return Math.max(
-    ...SEPARATORS.map((separator) => (start.includes(separator) ? start.lastIndexOf(separator) + separator.length : 0)),
+    ...SEPARATORS.map((separator) =>
+      start.includes(separator) ? start.lastIndexOf(separator) + separator.length : 0,
+    ),
   );
 }
 

@@ -1,5 +1,6 @@
 import type { Network } from '../../../common/document/documentTypes';
 import { statePositions } from '../../../common/document/parentCombinations';
+import { renameIdentifiers } from './identifierRenames';
 
 /** Expressions that stand for the combinations of some parents' states, the first parent changing slowest. */
 export interface PartitionedExpressions {
@@ -54,5 +55,5 @@ function statesOfCount(count: number) {
 }
 
 function namesNode(expression: string, nodeId: string) {
-  return new RegExp(`\\b${nodeId}\\b`).test(expression);
+  return renameIdentifiers(expression, new Map([[nodeId, '']])) !== expression;
 }

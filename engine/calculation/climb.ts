@@ -1,0 +1,185 @@
+import type { NodeRef } from '../../common/document/documentTypes';
+import type { NodeResult, RunStopReason, SharpenedFigure } from '../../common/document/resultTypes';
+import type { CaseSetting, EngineModel } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import { highShare, intervalFactor, relativeError, sharpenedFigure } from '../results/precision';
+
+const MOST_ATTEMPTS = 7;
+const FIRST_COUNT = 1000;
+/** A target this small means: as many draws as allowed. */
+const NO_TARGET = 1e-6;
+/** A figure within its tolerance by less than rounding counts as within. */
+const ROUNDING = 1e-12;
+
+/** How precise one network came out of one attempt. */
+export interface NetworkWidth {
+  network: string;
+  particles: number;
+  /** Relative half-widths that 9 in 10 sampled nodes stay within; 0 when nothing was sampled. */
+  relCi: number;
+  relSe: number;
+  /** Of the widest node. */
+  worstCi: number;
+  /** The widest of the nodes that must meet the target. */
+  requiredCi?: number;
+  requiredNode?: string;
+  sampled: number;
+}
+
+export function networkWidths(
+  model: EngineModel,
+  setting: CaseSetting,
+  results: readonly NodeResult[],
+  particles: number,
+  replicates: number,
+): NetworkWidth[] {
+  const { requiredNodes, ignoredNodes } = model.settings.particle;
+  const listed = (refs: NodeRef[]) => new Set(refs.map(({ network, node }) => `${network}\0${node}`));
+  const [required, ignored] = [listed(requiredNodes), listed(ignoredNodes)];
+  const networks = new Map(model.networks.map((network) => [network.id, network]));
+  const byNetwork = new Map<string, { errors: number[]; widest?: { node: string; error: number } }>();
+  for (const result of results) {
+    const network = networks.get(result.network!)!;
+    const own = byNetwork.get(network.id) ?? { errors: [] };
+    byNetwork.set(network.id, own);
+    const node = network.nodes[network.positions.get(result.node)!];
+    const error = setting.findings.has(nodeKey(node)) ? undefined : relativeError(result);
+    const name = `${network.id}\0${node.id}`;
+    if (error === undefined || ignored.has(name)) continue;
+    own.errors.push(error);
+    if (required.has(name) && error >= (own.widest?.error ?? 0)) own.widest = { node: node.id, error };
+  }
+  const factor = intervalFactor(replicates);
+  return [...byNetwork].map(([network, { errors, widest }]) => {
+    const relSe = highShare(errors, 0.9);
+    return {
+      network,
+      particles,
+      relSe,
+      relCi: factor * relSe,
+      worstCi: factor * Math.max(0, ...errors),
+      sampled: errors.length,
+      ...(widest && { requiredCi: factor * widest.error, requiredNode: widest.node }),
+    };
+  });
+}
+
+/** A run that repeats a case with more draws until it is precise enough. */
+export interface Climb {
+  /** The number of draws to begin with. */
+  first: number;
+  /** Looks at an attempt: draws for the next one, or nothing when it was the last. */
+  next(widths: NetworkWidth[], results: readonly NodeResult[], replicates: number): number | undefined;
+  /** The attempt after the last one would not fit into memory, for the reason given. */
+  outOfMemory(text: string): void;
+  attempts: NetworkWidth[][];
+  stop?: RunStopReason;
+  sharpen?: SharpenedFigure;
+}
+
+/** Nothing when the settings ask for no precision. */
+export function climbOf({ settings }: EngineModel, caseId: string): Climb | undefined {
+  const { targetSe, startCount, count: most, sharpen } = settings.particle;
+  const figure = sharpen && (!sharpen.case || sharpen.case === caseId) ? sharpen : undefined;
+  if (!targetSe && !figure) return undefined;
+  const first = !figure && targetSe! <= NO_TARGET ? most : Math.min(most, startCount ?? FIRST_COUNT);
+  const tried: NonNullable<SharpenedFigure['attempts']> = [];
+
+  const climb: Climb = {
+    first,
+    attempts: [],
+    outOfMemory(text) {
+      const { length } = climb.attempts;
+      climb.stop = {
+        kind: 'memory',
+        text,
+        attempts: length,
+        particles: climb.attempts[length - 1][0]?.particles,
+        case: caseId,
+      };
+    },
+    next(widths, results, replicates) {
+      climb.attempts.push(widths);
+      const particles = widths[0]?.particles ?? first;
+      const reached = figure ? figureWidth(results, replicates, particles) : widestOf(widths, targetSe!);
+      const { width, target, met, ...place } = reached;
+      const attempts = climb.attempts.length;
+      const must = place.node !== undefined && !figure;
+      const sampled = widths.some((each) => each.sampled > 0);
+      const kind = !sampled
+        ? 'exact'
+        : met
+          ? must
+            ? 'mustMeetMet'
+            : 'met'
+          : particles >= most
+            ? must
+              ? 'mustMeetCeiling'
+              : 'ceiling'
+            : attempts >= MOST_ATTEMPTS
+              ? 'attemptCeiling'
+              : undefined;
+      if (!kind) {
+        const wanted = Math.ceil(particles * (width / target) ** 2);
+        return Math.min(most, 4 * particles, Math.max(Math.ceil(1.5 * particles), wanted || 0));
+      }
+      climb.stop = {
+        kind,
+        ...(sampled && { figure: width, ...place }),
+        target,
+        particles,
+        attempts,
+        case: caseId,
+        decided: widths.map((each) => ({
+          kind: verdict(each, target, most),
+          network: each.network,
+          case: caseId,
+        })),
+        ...(figure && { decidedBy: 'sharpen' }),
+      };
+      return undefined;
+    },
+  };
+  return climb;
+
+  /** The figure's half-width as a share of its value, and whether it is within its tolerance. */
+  function figureWidth(results: readonly NodeResult[], replicates: number, particles: number) {
+    const { network, node, relative, tolerance = 0.05 } = figure!;
+    const result = results.find((each) => each.network === network && each.node === node);
+    const found = result && sharpenedFigure(result, figure!, intervalFactor(replicates));
+    const value = found?.value ?? Number.NaN;
+    const halfWidth = found?.halfWidth ?? 0;
+    const allowed = relative ? tolerance * Math.abs(value) : tolerance;
+    const exact = result?.summaryStatistics?.exact === true;
+    const met = exact || !found || halfWidth <= allowed + ROUNDING;
+    tried.push({ particles, halfWidth });
+    climb.sharpen = {
+      ...figure!,
+      value,
+      halfWidth,
+      particles,
+      status: exact ? 'exact' : met ? 'met' : 'ceiling',
+      toleranceAbs: allowed,
+      attempts: tried,
+    };
+    const scale = relative ? Math.abs(value) || 1 : 1;
+    return { width: halfWidth / scale, target: tolerance, met, network, node };
+  }
+}
+
+function verdict({ relCi, requiredCi = 0, sampled }: NetworkWidth, target: number, most: number) {
+  if (!sampled) return 'exact';
+  if (Math.max(relCi, requiredCi) <= target + ROUNDING) return 'met';
+  return most ? 'ceiling' : 'fixed';
+}
+
+/** The network, or the node that must meet the target, that is farthest from it. */
+function widestOf(widths: readonly NetworkWidth[], target: number) {
+  let widest: { width: number; network?: string; node?: string } = { width: 0 };
+  for (const { network, relCi, requiredCi = 0, requiredNode } of widths) {
+    if (relCi > widest.width) widest = { width: relCi, network };
+    if (requiredCi > widest.width && requiredCi > relCi)
+      widest = { width: requiredCi, network, node: requiredNode };
+  }
+  return { ...widest, target, met: widest.width <= target + ROUNDING };
+}

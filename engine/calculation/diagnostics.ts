@@ -1,0 +1,98 @@
+import type { NetworkDiagnostics, RoutingNode, RoutingRecord } from '../../common/document/resultTypes';
+import type { ParticlePrior } from '../../common/routes/calculationTypes';
+import type { EngineModel, ModelNetwork } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import { effectiveSize } from '../results/errors';
+import type { Climb, NetworkWidth } from './climb';
+import type { Solved } from './solveInStages';
+
+/** What is told of one network's calculation, beside its results. */
+export function networkDiagnostics(
+  { task, answer }: Solved,
+  network: ModelNetwork,
+  priors: readonly ParticlePrior[] = [],
+): NetworkDiagnostics {
+  const { group, setting, count } = task;
+  const { model } = group;
+  const { logEvidence, exactEvidence, draws } = answer;
+  const possible = logEvidence > -Infinity;
+  const found = group.variables.some(({ as }) => as.some((node) => setting.findings.has(nodeKey(node))));
+  const { seed, calculationMode } = model.settings.particle;
+  const replicates = draws?.replicates ?? 1;
+  // Networks that were calculated as one each tell of their own findings.
+  const told = Object.entries(answer.diagnostics?.observationSurprise ?? {});
+  const surprise = told.length && Object.fromEntries(told.filter(([id]) => network.positions.has(id)));
+  return {
+    particles: draws?.count ?? count,
+    ess: draws ? effectiveSize(draws) : count,
+    ...(draws && { replicates, errorDf: replicates - 1 }),
+    accuracy: draws ? 'fixed' : 'exact',
+    seed,
+    ...answer.diagnostics,
+    ...(surprise && { observationSurprise: surprise }),
+    ...((found || !possible) && { logEvidence: possible ? logEvidence : undefined }),
+    logEvidenceExact: exactEvidence,
+    evidence: {
+      ...(possible && { log: logEvidence }),
+      ...(exactEvidence && { se: 0, exact: true }),
+      ...(!possible && { impossible: true }),
+      ...answer.diagnostics?.evidence,
+    },
+    calculationMode,
+    routing: routingOf({ task, answer }, network, priors),
+  };
+}
+
+/** How precise the network came out, and how the run got there. */
+export function precisionOf(
+  { settings }: EngineModel,
+  network: string,
+  width: NetworkWidth | undefined,
+  climb: Climb | undefined,
+): NetworkDiagnostics {
+  if (!width?.sampled) return {};
+  const { relCi, relSe, requiredCi = 0 } = width;
+  const { targetSe } = settings.particle;
+  const met = !!targetSe && Math.max(relCi, requiredCi) <= targetSe;
+  const attempts =
+    climb?.attempts.flatMap((widths) => widths.filter((each) => each.network === network)) ?? [];
+  return {
+    relCi,
+    relSe,
+    ...(targetSe && { targetSe, accuracy: met ? 'met' : 'ceiling' }),
+    ...(attempts.length && {
+      attempts: attempts.map((each) => ({
+        particles: each.particles,
+        relCi: each.relCi,
+        ...(each.requiredCi !== undefined && { requiredCi: each.requiredCi }),
+      })),
+    }),
+  };
+}
+
+function routingOf(
+  { task: { group }, answer }: Solved,
+  network: ModelNetwork,
+  priors: readonly ParticlePrior[],
+): RoutingRecord {
+  const brought = new Set(priors.flatMap((prior) => (prior.network === network.id ? prior.nodes : [])));
+  const { mode, route, decisions = [], variables } = answer;
+  const names = group.group.networks.map((each) => group.model.networks[each].id);
+  const nodes = network.nodes.flatMap((node): [string, RoutingNode][] => {
+    const index = group.positions.get(nodeKey(node))!;
+    const found = variables[index]?.routing;
+    if (!found) return [];
+    const routing =
+      found.kind === 'fed' && brought.has(node.id) ? { ...found, kind: 'particle-prior' } : found;
+    const head = group.variables[index].node;
+    return [[node.id, head.id === node.id ? routing : { ...routing, as: head.id }]];
+  });
+  return {
+    mode,
+    route,
+    network: names.join(' + '),
+    nodes: Object.fromEntries(nodes),
+    decisions,
+    calculationMode: group.model.settings.particle.calculationMode,
+  };
+}

@@ -1,0 +1,81 @@
+import type { EngineModel } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import { equalWeightIndex } from '../results/equalWeights';
+import { drawnShares } from '../results/errors';
+import type { Feed, JointDraws } from '../results/groupAnswer';
+import { sharedColumn } from '../work/sharedColumns';
+import type { Solved } from './solveInStages';
+import type { Source } from './sources';
+
+/** What the sources of a group pass to it, by the variable that takes it. */
+export function feedsOf(
+  model: EngineModel,
+  place: number,
+  fed: { variable: number; source: Source }[],
+  count: number,
+): Map<number, Feed> {
+  const { engine } = model.groups[place];
+  const drawn = new Map<Solved, JointDraws | undefined>();
+  const drawsFor = (solved: Solved, joint: boolean) => {
+    if (!drawn.has(solved)) drawn.set(solved, drawsOfSource(solved, joint, count));
+    return drawn.get(solved);
+  };
+  return new Map(
+    fed.map(({ variable, source: { node, solved, marginal, draws: kept } }): [number, Feed] => {
+      if (!solved) return [variable, { marginal: marginal!, ...(kept && { draws: kept }) }];
+      const { group } = solved.task;
+      const position = group.positions.get(nodeKey(node))!;
+      const known = solved.answer.variables[position].marginal;
+      const others = fed.filter(({ source }) => source.solved && related(model, source.solved, solved));
+      // Dynamic discretisation takes each source by itself.
+      const draws = engine === 'particle' ? drawsFor(solved, others.length > 1) : solved.answer.draws;
+      if (known.kind === 'draws' && node.states) {
+        const shares = drawnShares(
+          solved.answer.draws!.columns[position],
+          node.states.labels.length,
+          solved.answer.draws!.weights,
+        );
+        return [
+          variable,
+          engine === 'dd'
+            ? { marginal: { kind: 'states', shares } }
+            : { marginal: known, draws: draws!.columns[position] },
+        ];
+      }
+      const joint = engine === 'particle' && others.length > 1 && solved.answer.mode === 'tree';
+      return [
+        variable,
+        {
+          marginal: known,
+          ...(draws && { draws: draws.columns[position] }),
+          ...(joint && { joint: { address: solved.task.address, variable: position } }),
+        },
+      ];
+    }),
+  );
+}
+
+/** Draws of equal weight. An exact source that nothing else goes with needs none: its law says it all. */
+function drawsOfSource({ task, answer }: Solved, joint: boolean, count: number): JointDraws | undefined {
+  const { draws } = answer;
+  if (!draws) return joint && answer.mode !== 'dd' ? answer.drawJointly?.(count) : undefined;
+  const index = equalWeightIndex(draws, task.group.model.settings.particle.seed, task.address.place);
+  if (!index) return draws;
+  const columns = draws.columns.map((column) => {
+    const even = sharedColumn(draws.count);
+    for (let i = 0; i < draws.count; i++) even[i] = column[index[i]];
+    return even;
+  });
+  return { count: draws.count, columns, replicates: draws.replicates };
+}
+
+/** Whether two groups are one or have read a common one. */
+function related({ groups }: EngineModel, a: Solved, b: Solved): boolean {
+  const upstream = (place: number): Set<number> => {
+    const found = new Set([place]);
+    for (const each of found) for (const source of groups[each].after) found.add(source);
+    return found;
+  };
+  const [first, second] = [upstream(a.task.address.place), upstream(b.task.address.place)];
+  return [...first].some((place) => second.has(place));
+}

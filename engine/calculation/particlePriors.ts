@@ -1,0 +1,38 @@
+import type { ExactForm } from '../../common/document/resultTypes';
+import type { ParticlePrior } from '../../common/routes/calculationTypes';
+import type { CalculationGroup, ModelNode } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import { stateNamed } from '../document/states';
+import type { Feed } from '../results/groupAnswer';
+import { sharedColumn } from '../work/sharedColumns';
+
+/** Draws and laws that a request brings for nodes of a group, in place of their tables. */
+export function priorFeeds(
+  { model, positions }: CalculationGroup,
+  priors: readonly ParticlePrior[],
+): Map<number, Feed> {
+  const feeds = new Map<number, Feed>();
+  for (const { network, nodes, values, law } of priors) {
+    const home = model.networks.find(({ id }) => id === network);
+    nodes.forEach((id, place) => {
+      const node = home?.nodes[home.positions.get(id) ?? -1];
+      const position = node && positions.get(nodeKey(node));
+      if (position === undefined) return;
+      feeds.set(
+        position,
+        law ? { marginal: { kind: 'form', form: law as ExactForm } } : drawnFeed(node!, values, place),
+      );
+    });
+  }
+  return feeds;
+}
+
+function drawnFeed(node: ModelNode, values: ParticlePrior['values'], place: number): Feed {
+  const draws = sharedColumn(values.length);
+  values.forEach((draw, i) => {
+    const value = draw[place];
+    const state = node.states ? stateNamed(node, String(value)) : Number(value);
+    draws[i] = node.states && state < 0 ? Number.NaN : state;
+  });
+  return { marginal: { kind: 'draws' }, draws };
+}

@@ -1,0 +1,71 @@
+import { evaluateFormula } from '../../common/expressions/evaluateFormula';
+import { type Formula, FormulaError } from '../../common/expressions/formula';
+import type { CaseSetting, HardFinding, ModelNode, Variable } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import { stateHolding } from '../document/states';
+import { figureOf, type ReadableNode } from '../results/figures';
+import type { GroupAnswer } from '../results/groupAnswer';
+import { distributionOf, sharesOf } from '../results/nodeResult';
+import { Refusal } from '../work/refusal';
+import type { ReadNumber } from './preparedGroup';
+
+/** A variable as others read figures of it. */
+export function readableVariable(variable: Variable, answer: GroupAnswer): ReadableNode {
+  const { node, index } = variable;
+  return {
+    node,
+    shares: node.states && sharesOf(answer, index, node.states.labels.length),
+    distribution: distributionOf(variable, answer),
+  };
+}
+
+/** The case with a number that a node takes from another: as a constant, or as the node's own value. */
+export function withNumber(
+  setting: CaseSetting,
+  { figure, target, name }: ReadNumber,
+  read: ReadableNode,
+): CaseSetting {
+  const value = figureOf(
+    read,
+    figure.function,
+    figure.args.map((arg) => argumentOf(arg, setting, target)),
+  );
+  if (Number.isNaN(value)) {
+    throw new Refusal(
+      `“${target.name}” reads the ${WORDS[figure.function] ?? figure.function} of “${read.node.name}”, which has none.`,
+    );
+  }
+  const key = nodeKey(target);
+  if (name === undefined) {
+    if (setting.findings.has(key) || setting.interventions.has(key)) return setting;
+    return { ...setting, interventions: new Map(setting.interventions).set(key, fixedAt(target, value)) };
+  }
+  const constants = new Map(setting.constants);
+  constants.set(key, new Map(constants.get(key)).set(name, value));
+  return { ...setting, constants };
+}
+
+const WORDS: Record<string, string> = {
+  sd: 'standard deviation',
+  pstate: 'probability of a state',
+  valueAtRisk: 'value at risk',
+};
+
+function fixedAt({ states, name }: ModelNode, value: number): HardFinding {
+  if (!states) return { kind: 'value', value };
+  const state = stateHolding(states, value);
+  if (state >= 0) return { kind: 'state', state, value };
+  throw new Refusal(
+    `“${name}” takes the value ${value} from another network, but none of its states holds it.`,
+  );
+}
+
+function argumentOf(formula: Formula, { constants }: CaseSetting, target: ModelNode): number | string {
+  const named = Object.fromEntries([...target.constants, ...(constants.get(nodeKey(target)) ?? [])]);
+  try {
+    return evaluateFormula(formula, named);
+  } catch (error) {
+    if (!(error instanceof FormulaError)) throw error;
+    throw new Refusal(`The node “${target.name}” cannot be calculated: ${error.message}`);
+  }
+}

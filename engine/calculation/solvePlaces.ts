@@ -1,0 +1,198 @@
+import type { Case, Model } from '../../common/document/documentTypes';
+import type { ParticlePrior } from '../../common/routes/calculationTypes';
+import { passesDistribution } from '../document/links';
+import type { CaseSetting, EngineModel, ModelNode } from '../document/networkModel';
+import { networkFingerprint } from '../held/fingerprints';
+import { drawsOf, heldNetwork } from '../held/populations';
+import type { SolverContext } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
+import { sharedColumn } from '../work/sharedColumns';
+import type { TaskContext } from '../work/taskContext';
+import { feedsOf } from './feeds';
+import { groupTask } from './groupTask';
+import { priorFeeds } from './particlePriors';
+import { preparedGroup } from './preparedGroup';
+import { readableVariable, withNumber } from './readNumbers';
+import { type Solved, solveInStages } from './solveInStages';
+import { type Source, sourceFromResult } from './sources';
+
+/** What a run asks of every one of its cases. */
+export interface CaseRequest {
+  token: string;
+  /** Particles are the engine of networks that name none. */
+  particle: boolean;
+  /** Networks to calculate; absent = all. */
+  networkIds?: string[];
+  /** With them every network that they read. */
+  ancestors?: boolean;
+  /** Only the evidence is asked for, so impossible findings are an answer. */
+  evidence?: boolean;
+  logPeOnly?: boolean;
+  /** Joint draws that stand in for nodes of dynamic networks. */
+  particlePrior?: ParticlePrior[];
+}
+
+/** One case on its way. */
+export interface CaseState {
+  document: Model;
+  model: EngineModel;
+  request: CaseRequest;
+  data: Case;
+  setting: CaseSetting;
+  /** What the attempt before this one found. */
+  solved: SolvedGroups;
+}
+
+/** By the place of the group. */
+export type SolvedGroups = ReadonlyMap<number, Solved>;
+
+export interface Plan {
+  /** Groups to solve, in order. */
+  places: number[];
+  /** Networks whose results are told. */
+  told: ReadonlySet<string>;
+}
+
+export function planOf({
+  model,
+  request: { networkIds, ancestors },
+  data,
+}: Pick<CaseState, 'model' | 'request' | 'data'>): Plan {
+  const { groups, networks, links } = model;
+  const all = groups.map((_, place) => place);
+  const asked = new Set(networkIds ?? networks.map(({ id }) => id));
+  if (!networkIds) return { places: all, told: asked };
+  const idsOf = (place: number) => groups[place].networks.map((network) => networks[network].id);
+  const stored = new Set((data.results ?? []).map(({ network }) => network));
+  const needed = new Set(all.filter((place) => idsOf(place).some((id) => asked.has(id))));
+  for (const place of needed) {
+    for (const source of groups[place].after) {
+      const read = links.filter(
+        (link) =>
+          passesDistribution(link) &&
+          groups[source].networks.includes(link.sourceNetwork) &&
+          groups[place].networks.includes(link.targetNetwork),
+      );
+      // Stored results say nothing of how two nodes go together. And without any there is nothing to read.
+      const enough = read.length < 2 && idsOf(source).every((id) => stored.has(id));
+      if (ancestors || !enough) needed.add(source);
+    }
+  }
+  const told = ancestors ? new Set([...needed].flatMap(idsOf)) : asked;
+  return { places: all.filter((place) => needed.has(place)), told };
+}
+
+/** The share of the run's progress that groups make. */
+export function workOf({ groups, networks }: EngineModel, places: readonly number[]): number {
+  return places
+    .flatMap((place) => groups[place].networks)
+    .reduce((sum, network) => sum + networks[network].nodes.length, 0);
+}
+
+const NEWS_MS = 100;
+
+/** Solves the groups in order, with so many draws where they are sampled. */
+export async function solvePlaces(
+  state: CaseState,
+  places: readonly number[],
+  count: number,
+  context: TaskContext & SolverContext,
+): Promise<SolvedGroups> {
+  const { model, request, solved: before } = state;
+  const solved = new Map<number, Solved>();
+  let told = performance.now();
+  for (const [i, place] of places.entries()) {
+    context.stop.check();
+    const { after, networks } = model.groups[place];
+    if (places.length > 1 && performance.now() - told > NEWS_MS) {
+      context.run.say(`${model.networks[networks[0]].name}: ${i + 1} of ${places.length} networks`);
+      told = performance.now();
+    }
+    const known = before.get(place);
+    // What was solved exactly from exact sources stays as it is when others are sampled again.
+    const same = known && !known.answer.draws && after.every((from) => solved.get(from) === before.get(from));
+    const done = same ? known : await solvePlace({ ...state, solved }, place, count, context);
+    if (done.answer.logEvidence === -Infinity && !request.evidence) {
+      throw new Refusal(
+        `The observations of case “${state.setting.id}” are inconsistent: together they have probability 0.`,
+      );
+    }
+    solved.set(place, done);
+    context.run.done(workOf(model, [place]));
+  }
+  return solved;
+}
+
+async function solvePlace(
+  state: CaseState,
+  place: number,
+  count: number,
+  context: TaskContext & SolverContext,
+): Promise<Solved> {
+  const { model, request, solved } = state;
+  const { group, fed, numbers } = preparedGroup(model, place);
+  const address = { token: request.token, particle: request.particle, place, count };
+  const read = [
+    ...fed.map(({ source }) => source),
+    ...numbers.flatMap((each) => (each.variable === undefined ? [each.source] : [])),
+  ];
+  const sources = new Map<ModelNode, Source>();
+  for (const node of read) sources.set(node, await sourceOf(state, place, node, context));
+
+  const nothing = [...sources.values()].find((source) => source.solved?.answer.logEvidence === -Infinity);
+  if (nothing) {
+    const task = groupTask(model, { ...address, setting: state.setting, feeds: new Map() });
+    return { task, answer: { ...nothing.solved!.answer } };
+  }
+  let { setting } = state;
+  for (const number of numbers) {
+    if (number.variable === undefined)
+      setting = withNumber(setting, number, readable(sources.get(number.source)!));
+  }
+  const taken = fed.map(({ variable, source }) => ({ variable, source: sources.get(source)! }));
+  const feeds = new Map([
+    ...feedsOf(model, place, taken, count),
+    ...priorFeeds(group, request.particlePrior ?? []),
+  ]);
+  return solveInStages(model, { ...address, setting, feeds }, context);
+
+  function readable({ node, solved: from, readable: known }: Source) {
+    if (known) return known;
+    const { group } = from!.task;
+    const variable = group.variables.find(({ as }) =>
+      as.some(({ id, network }) => id === node.id && network === node.network),
+    )!;
+    return { ...readableVariable(variable, from!.answer), node };
+  }
+
+  async function sourceOf(
+    { data, document }: CaseState,
+    reader: number,
+    node: ModelNode,
+    { held }: TaskContext,
+  ): Promise<Source> {
+    const from = solved.get(model.groups.findIndex(({ networks }) => networks.includes(node.network)));
+    if (from) return { node, solved: from };
+    const network = model.networks[node.network];
+    const result = data.results?.find((each) => each.node === node.id && each.network === network.id);
+    if (!result) {
+      const target = model.networks[model.groups[reader].networks[0]];
+      throw new Refusal(
+        `The links between “${network.name}” and “${target.name}” go round in a circle, so neither can be calculated first.`,
+      );
+    }
+    const source = sourceFromResult(node, result);
+    const statistics = result.summaryStatistics;
+    if (!statistics?.percentiles || statistics.exact) return source;
+    // The draws themselves say more than their ranges, as long as they are those of this network and case.
+    const modelId = String(document.id ?? '');
+    const kept = await heldNetwork(held, modelId, data.id, network.id);
+    const now = document.networks.find(({ id }) => id === network.id)!;
+    if (kept?.fingerprint !== networkFingerprint(document, now, data)) return source;
+    const { nodes, index, count: drawn } = await drawsOf(context, modelId, data.id, network.id);
+    const { column } = nodes.get(node.id)!;
+    const draws = sharedColumn(drawn);
+    for (let i = 0; i < drawn; i++) draws[i] = column[index ? index[i] : i];
+    return { ...source, marginal: { kind: 'draws' }, draws };
+  }
+}

@@ -1,0 +1,101 @@
+import { TreeTooLarge } from '../exact/factors';
+import { treeSolver } from '../exact/treeSolver';
+import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
+import { answerOf, ROUTE, type Solved } from './answer';
+import { EXPECTED_BINS } from './chains';
+import { planOf } from './plan';
+import { halveAll, refine } from './refine';
+import { StepTables } from './stepTables';
+import { weighed, weightsOf } from './weights';
+
+/** Rounds in which all bins are halved when no possible value is in sight, before findings are called impossible. */
+const SEARCHES = 4;
+
+/**
+ * Solves a network with nodes on the number line: their ranges are cut into bins, which are halved where the density
+ * bends most, until it is as good as even in all of them.
+ */
+export const solveDiscretised: GroupSolver = (task, context) => {
+  const { settings } = task.group.model.networks[task.group.group.networks[0]];
+  const plan = planOf(task);
+  if (plan.impossible) return impossible();
+  const tables = new StepTables(task, plan, context);
+  let searches = SEARCHES;
+  let solved: Solved | undefined;
+  for (let round = 1; ; round++) {
+    context.stop.check();
+    tables.update();
+    const found = solve(tables, task, context, solved !== undefined);
+    // Finer bins that don't fit into memory: the last ones that did have to do, and say how good they are.
+    if (!found) break;
+    if (found.logEvidence === -Infinity) {
+      if (!searches--) return impossible();
+      for (const axis of plan.axes)
+        if (axis.free && axis.lower && axis.size < 2 * EXPECTED_BINS) halveAll(axis);
+      continue;
+    }
+    solved = found;
+    if (round >= settings.iterations) break;
+    let refined = false;
+    plan.axes.forEach((axis, index) => {
+      if (!axis.free || !axis.lower || !found.marginals[index]?.length) return;
+      const target = targetOf(task, index);
+      const options = {
+        target,
+        metric: settings.splitMetric,
+        most: tables.mostBins(index),
+        blur: tables.blurOf(index, found),
+        endless: tables.endless.has(index),
+      };
+      if (refine(axis, found.marginals[index], options)) refined = true;
+    });
+    if (!refined) break;
+  }
+  return answerOf(task, tables, solved!);
+};
+
+function targetOf({ group }: GroupTask, index: number) {
+  const network = group.model.networks[group.group.networks[0]];
+  return group.variables[index]?.node.convergence ?? network.settings.convergence;
+}
+
+function impossible(): GroupAnswer {
+  return { variables: [], logEvidence: -Infinity, exactEvidence: false, mode: 'dd', route: ROUTE };
+}
+
+/** Nothing when a further round needs more memory than there is. */
+function solve(
+  tables: StepTables,
+  task: GroupTask,
+  context: SolverContext,
+  further: boolean,
+): Solved | undefined {
+  const { plan, factors, findings } = tables;
+  const { axes, observed, fixed } = plan;
+  const likelihoods = new Map(plan.likelihoods);
+  for (const [axis, ranges] of plan.ranges) {
+    if (!plan.values.has(axis)) likelihoods.set(axis, weightsOf(axes[axis], ranges));
+  }
+  const { logEvidence, weights } = weighed(findings);
+  if (!(logEvidence > -Infinity)) return { logEvidence: -Infinity, marginals: [], axes: [] };
+  const tablesOfAll = [...factors.filter((factor) => factor !== undefined), ...weights];
+  const { stop, memoryLimit } = context;
+  try {
+    const solver = treeSolver({ sizes: axes.map(({ size }) => size), factors: tablesOfAll }, { memoryLimit });
+    const solution = solver.solve({ observed, fixed, likelihoods }, { stop });
+    return {
+      logEvidence: logEvidence + solution.logEvidence,
+      marginals: solution.marginals,
+      axes: axes.map((axis) => ({ ...axis })),
+    };
+  } catch (error) {
+    if (!(error instanceof TreeTooLarge)) throw error;
+    if (further) return undefined;
+    const { model, group } = task.group;
+    const names = group.networks.map((network) => `“${model.networks[network].name}”`).join(', ');
+    throw new Refusal(error.message.replace('junction-tree size', `junction-tree size of ${names}`), {
+      tooLarge: true,
+    });
+  }
+}

@@ -1,0 +1,232 @@
+import {
+  type BinaryOperator,
+  type Formula,
+  type FormulaCall,
+  partsOf,
+} from '../../common/expressions/formula';
+import { withParts } from '../calculation/preparedGroup';
+
+/*
+ * A table over many uncertain values is too large, so what reads them is calculated in steps: a part that reads few of
+ * them becomes a variable of its own, which the rest reads in its place.
+ */
+
+export interface Steps {
+  /** The axes that a formula reads. */
+  axesOf(formula: Formula): ReadonlySet<number>;
+  /** Bins that an axis has, or will have. */
+  sizeOf(axis: number): number;
+  /** Makes the part a variable, and gives the name by which formulas read it. */
+  add(part: Formula): Formula;
+}
+
+/** Two numeric values with as many bins as this, and a few states beside them, make a table. */
+export const EXPECTED_BINS = 30;
+const MOST_COLUMNS = 8 * EXPECTED_BINS ** 2;
+
+/** The formulas of one table, cut until the table is small; what cannot be cut stays as it is. */
+export function cutFormulas(
+  formulas: readonly Formula[],
+  steps: Steps,
+  parents: readonly string[] = [],
+): Formula[] {
+  const columns = (parts: readonly Formula[]) => {
+    const axes = new Set(parts.flatMap((part) => [...steps.axesOf(part)]));
+    return [...axes].reduce((product, axis) => product * steps.sizeOf(axis), 1);
+  };
+  if (columns(formulas) <= MOST_COLUMNS) return [...formulas];
+  let parts = formulas.map((formula) => spelledOut(formula, parents));
+  while (columns(parts) > MOST_COLUMNS) {
+    let least = Infinity;
+    let best: Formula | undefined;
+    const visit = (part: Formula) => {
+      partsOf(part).forEach(visit);
+      if (!isNumber(part) || steps.axesOf(part).size < 2) return;
+      const size = columns([part]);
+      if (size <= MOST_COLUMNS && size < least) {
+        least = size;
+        best = part;
+      }
+    };
+    parts.forEach(visit);
+    if (!best) return parts;
+    const [cut, text, read] = [steps.add(best), wordsOf(best), [...steps.axesOf(best)]];
+    const replaced = (part: Formula): Formula => {
+      const own = steps.axesOf(part);
+      if (!read.every((axis) => own.has(axis))) return part;
+      return own.size === read.length && wordsOf(part) === text ? cut : withParts(part, replaced);
+    };
+    parts = parts.map(replaced);
+  }
+  return parts;
+}
+
+/** Whether the formula is true or false, whatever it reads. */
+export function isTruth(formula: Formula): boolean {
+  switch (formula.kind) {
+    case 'truth':
+      return true;
+    case 'unary':
+      return formula.operator === '!';
+    case 'binary':
+      return TRUTH_OPERATORS.has(formula.operator);
+    case 'call':
+      return TRUTH_FUNCTIONS.has(formula.name);
+    case 'if':
+      return isTruth(formula.whenTrue) && isTruth(formula.whenFalse);
+    default:
+      return false;
+  }
+}
+
+const TRUTH_OPERATORS = new Set<BinaryOperator>(['==', '!=', '<', '<=', '>', '>=', '&&', '||']);
+const TRUTH_FUNCTIONS = new Set(['and', 'or', 'not', 'nand', 'nor', 'xor', 'xnor', 'mfromn', 'Indicator']);
+
+/** A choice between names of states gives no number. */
+function isNumber(formula: Formula): boolean {
+  if (formula.kind === 'text' || formula.kind === 'name') return false;
+  if (formula.kind === 'call' && formula.name === 'DecisionUniform') return false;
+  if (formula.kind !== 'if') return true;
+  return [formula.whenTrue, formula.whenFalse].every((part) => part.kind === 'name' || isNumber(part));
+}
+
+function wordsOf(formula: Formula) {
+  return JSON.stringify(formula, (key, value) => (key === 'at' ? undefined : value));
+}
+
+/** Functions of long lists as operators between two values each, which can be cut anywhere. */
+function spelledOut(formula: Formula, parents: readonly string[]): Formula {
+  const inner = withParts(formula, (part) => spelledOut(part, parents));
+  if (inner.kind === 'binary') {
+    if (inner.operator === '+' || inner.operator === '-') return balanced(inner, '+', '-');
+    if (inner.operator === '*' || inner.operator === '/') return balanced(inner, '*', '/');
+  }
+  if (inner.kind !== 'call') return inner;
+  const ofParents = inner.name.endsWith('Parents');
+  const name = ofParents ? inner.name.slice(0, -'Parents'.length) : inner.name;
+  const args = ofParents
+    ? parents.map((parent): Formula => ({ kind: 'name', name: parent, at: inner.at }))
+    : inner.args;
+  const spell = Object.hasOwn(SPELLED, name) ? SPELLED[name] : undefined;
+  return spell && args.length > 2 ? spell(args, inner) : inner;
+}
+
+type Spelling = (args: Formula[], call: FormulaCall) => Formula;
+
+const number = (value: number): Formula => ({ kind: 'number', value, at: 0 });
+const binary = (operator: BinaryOperator, left: Formula, right: Formula): Formula => ({
+  kind: 'binary',
+  operator,
+  left,
+  right,
+  at: left.at,
+});
+const call = (name: string, ...args: Formula[]): Formula => ({ kind: 'call', name, args, at: args[0].at });
+const choice = (condition: Formula, whenTrue: Formula, whenFalse: Formula): Formula => {
+  return { kind: 'if', condition, whenTrue, whenFalse, at: condition.at };
+};
+const not = (operand: Formula): Formula => ({ kind: 'unary', operator: '!', operand, at: operand.at });
+const truthOf = (part: Formula): Formula => (isTruth(part) ? part : call('and', part));
+
+const sum: Spelling = (args) => inPairs(args, (a, b) => binary('+', a, b));
+const product: Spelling = (args) => inPairs(args, (a, b) => binary('*', a, b));
+const pairwise =
+  (name: string): Spelling =>
+  (args) =>
+    inPairs(args, (a, b) => call(name, a, b));
+
+const SPELLED: Record<string, Spelling> = {
+  sum,
+  product,
+  avg: (args, own) => binary('/', sum(args, own), number(args.length)),
+  min: pairwise('min'),
+  max: pairwise('max'),
+  and: pairwise('and'),
+  or: pairwise('or'),
+  xor: pairwise('xor'),
+  nand: (args, own) => not(pairwise('and')(args, own)),
+  nor: (args, own) => not(pairwise('or')(args, own)),
+  xnor: (args, own) => not(pairwise('xor')(args, own)),
+  mfromn: ([least, ...args], own) => binary('>=', sum(args.map(truthOf), own), least),
+  compound: (args, own) =>
+    binary(
+      '-',
+      product(
+        args.map((arg) => binary('+', arg, number(1))),
+        own,
+      ),
+      number(1),
+    ),
+  npv: ([rate, ...flows]) =>
+    flows.reduceRight((later, flow) => binary('+', flow, binary('/', later, binary('+', number(1), rate)))),
+  wmean: (args, own) => {
+    const [weights, values] = [0, 1].map((odd) => args.filter((_, i) => i % 2 === odd));
+    return binary(
+      '/',
+      sum(
+        weights.map((weight, i) => binary('*', weight, values[i])),
+        own,
+      ),
+      sum(weights, own),
+    );
+  },
+  mixminmax: ([least, greatest, ...args], own) => {
+    const [low, high] = [SPELLED.min(args, own), SPELLED.max(args, own)];
+    return binary(
+      '/',
+      binary('+', binary('*', least, low), binary('*', greatest, high)),
+      binary('+', least, greatest),
+    );
+  },
+  noisyor: (args, own) => {
+    const kept = noisyParts(args, (cause, chance) =>
+      choice(truthOf(cause), binary('-', number(1), chance), number(1)),
+    );
+    return binary('-', number(1), product(kept, own));
+  },
+  noisyand: (args, own) =>
+    product(
+      noisyParts(args, (cause, chance) => choice(truthOf(cause), number(1), binary('-', number(1), chance))),
+      own,
+    ),
+};
+
+/** Pairs of a cause and its chance, then the leak. */
+function noisyParts(args: Formula[], part: (cause: Formula, chance: Formula) => Formula): Formula[] {
+  const pairs = Math.floor(args.length / 2);
+  const parts = Array.from({ length: pairs }, (_, i) => part(args[2 * i], args[2 * i + 1]));
+  return args.length % 2 ? [...parts, binary('-', number(1), args[args.length - 1])] : parts;
+}
+
+/** Joined like a tournament, so that what each step loses is not lost again in all later ones. */
+function inPairs<T>(parts: T[], join: (a: T, b: T) => T): T {
+  let round = parts;
+  while (round.length > 1) {
+    const next: T[] = [];
+    for (let i = 0; i < round.length; i += 2)
+      next.push(i + 1 < round.length ? join(round[i], round[i + 1]) : round[i]);
+    round = next;
+  }
+  return round[0];
+}
+
+/** A long sum or product, with the terms that are taken off or divided by marked. */
+function balanced(formula: Formula, plus: '+' | '*', minus: '-' | '/'): Formula {
+  type Term = { part: Formula; off: boolean };
+  const terms: Term[] = [];
+  const collect = (part: Formula, off: boolean) => {
+    if (part.kind === 'binary' && (part.operator === plus || part.operator === minus)) {
+      collect(part.left, off);
+      collect(part.right, part.operator === minus ? !off : off);
+    } else terms.push({ part, off });
+  };
+  collect(formula, false);
+  if (terms.length < 3) return formula;
+  const joined = inPairs(terms, (a, b) => {
+    if (a.off === b.off) return { part: binary(plus, a.part, b.part), off: a.off };
+    return a.off
+      ? { part: binary(minus, b.part, a.part), off: false }
+      : { part: binary(minus, a.part, b.part), off: false };
+  });
+  return joined.off ? binary(minus, number(plus === '+' ? 0 : 1), joined.part) : joined.part;
+}

@@ -1,0 +1,134 @@
+import type { Law } from '../../common/laws/lawTypes';
+import { truncatedCdf, type Window } from '../../common/laws/truncation';
+import { lawRow } from '../expressions/lawColumns';
+import { addNormalShares, normalEdges } from './normalBins';
+import { type Rows, SMOOTH } from './rows';
+import { type Context, rowsFor, run } from './stepContext';
+
+/** Bins whose law changes by more than this many standard deviations between two points need more of them. */
+const FURTHEST_STEP = 1.5;
+const MOST_PARTS = 16;
+const MOST_LAW_ROWS = 40_000;
+/** Less than this share of a law is left out. */
+const NO_SHARE = 1e-18;
+
+/** Adds the shares of each row's law in the bins of the child. */
+export function addLaws(table: Float64Array, context: Context, law: Law) {
+  const { compiled, axes, step } = context;
+  const { upper, size, whole } = axes[step.child];
+  let rows = rowsFor(context, SMOOTH);
+  let outs = run(compiled, rows);
+  const parts = partsNeeded(law, outs, rows, context);
+  if (parts.some((count) => count > 1)) {
+    rows = rowsFor(context, SMOOTH, parts);
+    outs = run(compiled, rows);
+  }
+  const window = compiled.kind === 'law' && compiled.window;
+  const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
+  const { values, cut } = row;
+  const edges = window || whole ? undefined : normalEdges(law, upper!);
+  let first = 0;
+  for (let i = 0; i < rows.count; i++) {
+    if (!row.load(i)) continue;
+    const start = rows.columns[i] * size;
+    const weight = rows.weights[i];
+    if (edges) {
+      const deviation = law.name === 'Normal' ? Math.sqrt(values[1]) : values[1];
+      first = addNormalShares(table, start, edges, first, values[0], deviation, weight);
+    } else first = addLawShares(table, start, upper!, first, law, window ? cut : undefined, values, weight);
+  }
+  context.options.stop.check();
+}
+
+/** The same as `addNormalShares` for any law. */
+function addLawShares(
+  cells: Float64Array,
+  start: number,
+  upper: Float64Array,
+  first: number,
+  law: Law,
+  cut: Window | undefined,
+  values: Float64Array,
+  weight: number,
+): number {
+  const a = values[0];
+  const b = values[1];
+  const c = values[2];
+  const d = values[3];
+  const last = upper.length - 1;
+  let bin = first;
+  let below = 0;
+  for (; bin > 0; bin--) {
+    below = cut ? truncatedCdf(law, cut, upper[bin - 1], a, b, c, d) : law.cdf(upper[bin - 1], a, b, c, d);
+    if (below <= NO_SHARE) break;
+  }
+  if (bin === 0) below = 0;
+  let begun = -1;
+  let above = 1 - below;
+  for (; bin < last && above > NO_SHARE; bin++) {
+    let share: number;
+    if (cut || above > 0.5) {
+      const upTo = cut ? truncatedCdf(law, cut, upper[bin], a, b, c, d) : law.cdf(upper[bin], a, b, c, d);
+      share = upTo - below;
+      below = upTo;
+      above = 1 - upTo;
+      if (begun < 0 && upTo > NO_SHARE) begun = bin;
+    } else {
+      // From the middle on by what lies above, which keeps its digits there.
+      const rest = law.survival(upper[bin], a, b, c, d);
+      share = above - rest;
+      above = rest;
+    }
+    if (share > 0) cells[start + bin] += weight * share;
+  }
+  cells[start + bin] += weight * above;
+  return begun < 0 ? bin : begun;
+}
+
+/** Into how many parts the bins of each axis must be cut so that no law falls between the points. */
+function partsNeeded(
+  law: Law,
+  outs: Float64Array[],
+  { count, columns, lengths }: Rows,
+  { read, axes, blur, reported, compiled }: Context,
+) {
+  const [a, b, c, d] = outs;
+  const means = new Float64Array(count);
+  const deviations = new Float64Array(count);
+  for (let i = 0; i < count; i++) {
+    if (law.check(a[i], b[i], c[i], d[i])) means[i] = Number.NaN;
+    else {
+      means[i] = law.mean(a[i], b[i], c[i], d[i]);
+      deviations[i] = Math.sqrt(law.variance(a[i], b[i], c[i], d[i]));
+      if (compiled.kind === 'law' && compiled.window) continue;
+      if (!Number.isFinite(means[i])) reported.endless = 'mean';
+      else if (!Number.isFinite(deviations[i])) reported.endless ??= 'variance';
+    }
+  }
+  let rows = count;
+  let step = count;
+  return read.map((axis, k) => {
+    step /= lengths[k];
+    if (!axes[axis].free) return 1;
+    let furthest = 0;
+    const { size } = axes[axis];
+    const own = blur.get(axis) ?? new Float64Array(size);
+    blur.set(axis, own);
+    const inner = read.slice(k + 1).reduce((product, other) => product * axes[other].size, 1);
+    for (let i = 0; i + step < count; i++) {
+      if (columns[i] !== columns[i + step]) continue;
+      const distance = Math.abs(means[i + step] - means[i]) / Math.min(deviations[i], deviations[i + step]);
+      if (!(distance < Infinity)) continue;
+      if (distance > furthest) furthest = distance;
+      const bin = Math.floor(columns[i] / inner) % size;
+      // Points stand about half a bin apart.
+      own[bin] = Math.max(own[bin], distance ** 2 / 3);
+    }
+    const parts = Math.max(
+      1,
+      Math.min(MOST_PARTS, Math.ceil(furthest / FURTHEST_STEP), Math.floor(MOST_LAW_ROWS / rows)),
+    );
+    rows *= parts;
+    return parts;
+  });
+}

@@ -1,0 +1,352 @@
+import { type Formula, partsOf } from '../../common/expressions/formula';
+import { NOTHING_OUTSIDE, withFormulas } from '../calculation/preparedGroup';
+import type { Finding, ModelNode, SoftFinding, Variable } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import { copiedStates } from '../exact/copiedStates';
+import { withoutRepeats } from '../exact/discreteNetwork';
+import { expressionFactors } from '../exact/expressionFactors';
+import type { Factor } from '../exact/factors';
+import type { Named, ReadNode, Scope } from '../expressions/compile';
+import { type CompiledExpression, compileNode } from '../expressions/compileNode';
+import { formulasOf, type NodeExpression } from '../expressions/nodeExpression';
+import { readNode, variableScope } from '../expressions/variableScope';
+import { inWords } from '../expressions/variableTable';
+import type { Distribution } from '../results/distribution';
+import { rangesDistribution } from '../results/distribution';
+import { exactDistribution } from '../results/exactForm';
+import type { Feed, GroupTask } from '../results/groupAnswer';
+import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import { Refusal } from '../work/refusal';
+import { type Axis, axisOf } from './bins';
+import { cutFormulas, EXPECTED_BINS, isTruth } from './chains';
+
+/** How one axis follows from others; parents before children. */
+export type Step =
+  /** A table that stays as it is. */
+  | { kind: 'table'; factor: Factor }
+  /** What an earlier group found of a numeric node. */
+  | { kind: 'given'; child: number; distribution: Distribution; atoms: number[]; value?: number }
+  | ExpressionStep;
+
+export interface ExpressionStep {
+  kind: 'expression';
+  /** The axis that it gives. With `value` the table holds how likely that value is instead, and has no such axis. */
+  child: number;
+  value?: number;
+  node: ReadNode;
+  /** The model's node for which it is calculated. */
+  of: ModelNode;
+  /** Axes whose states choose among the expressions, the first changing slowest; then all others that are read. */
+  partitions: number[];
+  others: number[];
+  expressions: CompiledExpression[];
+  /** Further findings on laws of the same axes: only together do they tell where a value lies that they disagree on. */
+  beside?: ExpressionStep[];
+}
+
+/** A group as axes and steps. Axes of variables come first, at their positions; helpers follow. */
+export interface Plan {
+  axes: Axis[];
+  steps: Step[];
+  /** Numeric variables whose value is known: they need no bins. */
+  values: Map<number, number>;
+  /** Findings on variables with states. */
+  observed: Map<number, number>;
+  fixed: Map<number, number>;
+  likelihoods: Map<number, Float64Array>;
+  /** Ranges of numeric variables that findings name. */
+  ranges: Map<number, Extract<SoftFinding, { kind: 'ranges' }>['ranges'][]>;
+  /** Findings that contradict one another on the same variable. */
+  impossible: boolean;
+}
+
+const TRUTH = { labels: ['False', 'True'], trueState: 1 };
+
+export function planOf(task: GroupTask): Plan {
+  const { group, setting, feeds } = task;
+  const plan: Plan = {
+    axes: group.variables.map(({ node }) => axisOf(node.name, node)),
+    steps: [],
+    values: new Map(),
+    observed: new Map(),
+    fixed: new Map(),
+    likelihoods: new Map(),
+    ranges: new Map(),
+    impossible: false,
+  };
+  for (const variable of group.variables) {
+    const { index } = variable;
+    const set = variable.as.map((node) => setting.interventions.get(nodeKey(node))).find((each) => each);
+    if (set?.kind === 'value') {
+      plan.values.set(index, set.value);
+      continue;
+    }
+    if (set) plan.fixed.set(index, set.state);
+    else addFindings(plan, variable, setting.findings);
+    const feed = feeds.get(index);
+    if (feed) addFeed(plan, variable, feed);
+    else addSteps(plan, task, variable);
+  }
+  joinFindings(plan);
+  return plan;
+}
+
+function joinFindings(plan: Plan) {
+  const first = new Map<string, ExpressionStep>();
+  plan.steps = plan.steps.filter((step) => {
+    if (step.kind !== 'expression' || step.value === undefined || step.partitions.length) return true;
+    if (step.expressions[0].kind !== 'law') return true;
+    const key = [...step.others].sort((a, b) => a - b).join();
+    const other = first.get(key);
+    if (other) other.beside = [...(other.beside ?? []), step];
+    else first.set(key, step);
+    return !other;
+  });
+}
+
+function addFindings(plan: Plan, { index, as, node }: Variable, findings: ReadonlyMap<string, Finding>) {
+  for (const each of as) {
+    const finding = findings.get(nodeKey(each));
+    switch (finding?.kind) {
+      case 'value': {
+        const value = node.type === 'IntegerInterval' ? Math.round(finding.value) : finding.value;
+        if ((plan.values.get(index) ?? value) !== value || value !== finding.value) plan.impossible = true;
+        plan.values.set(index, value);
+        break;
+      }
+      case 'state':
+        if ((plan.observed.get(index) ?? finding.state) !== finding.state) plan.impossible = true;
+        plan.observed.set(index, finding.state);
+        break;
+      case 'likelihood': {
+        const before = plan.likelihoods.get(index);
+        plan.likelihoods.set(
+          index,
+          finding.weights.map((weight, i) => weight * (before?.[i] ?? 1)),
+        );
+        break;
+      }
+      case 'ranges':
+        plan.ranges.set(index, [...(plan.ranges.get(index) ?? []), finding.ranges]);
+    }
+  }
+}
+
+function addFeed({ steps, values }: Plan, { index, node }: Variable, { marginal, draws }: Feed) {
+  if (marginal.kind === 'states') {
+    steps.push({
+      kind: 'table',
+      factor: { variables: [index], table: Float64Array.from(marginal.shares), child: index },
+    });
+    return;
+  }
+  const known = values.get(index);
+  if (marginal.kind === 'value' && known === undefined) {
+    values.set(index, marginal.value);
+    return;
+  }
+  const whole = node.type === 'IntegerInterval';
+  const distribution =
+    marginal.kind === 'form'
+      ? exactDistribution(marginal.form)
+      : marginal.kind === 'draws'
+        ? drawsDistribution(sortDraws(draws!), whole)
+        : marginal.kind === 'value'
+          ? rangesDistribution({ lower: [marginal.value], upper: [marginal.value], shares: [1] })
+          : rangesDistribution({ ...marginal, whole });
+  steps.push({ kind: 'given', child: index, distribution, atoms: atomsOf(marginal), value: known });
+}
+
+/** Single values that have a probability of their own. */
+function atomsOf(marginal: Feed['marginal']): number[] {
+  if (marginal.kind === 'bins')
+    return Array.from(marginal.lower).filter((from, i) => from === marginal.upper[i]);
+  if (marginal.kind !== 'form') return [];
+  const { form } = marginal;
+  if (form.kind === 'pmf') return form.values.length <= MOST_ATOMS ? form.values : [];
+  return form.components.filter(({ family }) => family === 'Atom').map(({ params }) => params[0]);
+}
+
+const MOST_ATOMS = 100;
+
+function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable) {
+  const { index, node, parents } = variable;
+  const { axes, steps, values } = plan;
+  const nodeAt = (axis: number) => group.variables[axis].node;
+  const { table } = node;
+  if (variable.copies && node.states && nodeAt(parents[0]).states) {
+    const cells = copiedStates(nodeAt(parents[0]), node);
+    steps.push({ kind: 'table', factor: { variables: [parents[0], index], table: cells, child: index } });
+    return;
+  }
+  if (!variable.copies && table.kind === 'grid') {
+    if (!node.states)
+      throw new Refusal(`The node “${node.name}” cannot be calculated: it has a table but no states.`);
+    const own = parents.slice(0, node.parents.length).filter((parent) => nodeAt(parent).states);
+    steps.push({
+      kind: 'table',
+      factor: withoutRepeats({ variables: [...own, index], table: table.cells, child: index }, group),
+    });
+    return;
+  }
+
+  const inner = variableScope(group, variable, setting, NOTHING_OUTSIDE);
+  const moved = (named: Named): Named => {
+    if (named.kind === 'constant') return named;
+    const axis = parents[named.position];
+    const value = values.get(axis);
+    return value === undefined ? { ...named, position: axis } : { kind: 'constant', value };
+  };
+  /** Helpers that hold a state of this very node. */
+  const choices = new Set<number>();
+  const scope: Scope = {
+    figure: inner.figure,
+    parents: inner.parents.map(moved),
+    named(name) {
+      if (name === COPIED) return { kind: 'column', position: parents[0] };
+      if (name.startsWith('#')) {
+        const position = Number(name.slice(1));
+        return { kind: 'column', position, node: choices.has(position) ? readNode(node) : undefined };
+      }
+      const named = inner.named(name);
+      return named && moved(named);
+    },
+  };
+  const axesOf = columnsReader(scope);
+  const positionsOf = columnsReader(inner);
+  const names = node.parents.map((_, position) => [...variable.names].find(([, at]) => at === position)?.[0]);
+  const parentNames = names.filter((name) => name !== undefined);
+
+  inWords(node, () => {
+    const copy: NodeExpression = { kind: 'value', formula: { kind: 'name', name: COPIED, at: 0 } };
+    const expressions = variable.copies || table.kind !== 'expressions' ? [copy] : table.expressions;
+    const partitions =
+      variable.copies || table.kind !== 'expressions' ? [] : table.partitions.map((at) => parents[at]);
+    const read = new Set([
+      ...partitions,
+      ...expressions.flatMap(formulasOf).flatMap((formula) => [...axesOf(formula)]),
+    ]);
+    const ownRead = expressions.flatMap(formulasOf).flatMap((formula) => [...positionsOf(formula)]);
+    const plain = ownRead.every((position) => nodeAt(parents[position]).states);
+    if (node.states && !variable.copies && plain && cellsOf(axes, read) <= MOST_STATE_COLUMNS) {
+      // Reads states alone: its table is the one that the other engine has.
+      const factors = expressionFactors(group, variable, setting, (count) => {
+        const states = { labels: Array.from({ length: count }, (_, state) => String(state)) };
+        return axes.push(axisOf(`${node.name} (step)`, { type: 'Labelled', states })) - 1;
+      });
+      for (const factor of factors) steps.push({ kind: 'table', factor: withoutRepeats(factor, group) });
+      return;
+    }
+    const cutter = {
+      axesOf,
+      sizeOf: (axis: number) => (axes[axis].free ? EXPECTED_BINS : axes[axis].size),
+      add(part: Formula): Formula {
+        const truth = isTruth(part);
+        const own: ReadNode = truth
+          ? { id: node.id, type: 'Boolean', states: TRUTH }
+          : { id: node.id, type: 'ContinuousInterval' };
+        const child = axes.push(axisOf(`${node.name} (step)`, own)) - 1;
+        const compiled = compileNode({ kind: truth ? 'state' : 'value', formula: part }, own, scope);
+        steps.push(stepOf({ child, node: own, of: node, partitions: [], expressions: [compiled] }));
+        return { kind: 'name', name: `#${child}`, at: part.at };
+      },
+    };
+    const compiled = expressions.map((expression) => {
+      const formulas = cutFormulas(formulasOf(expression), cutter, parentNames);
+      let next = 0;
+      return compileNode(
+        withFormulas(expression, () => formulas[next++]),
+        readNode(node),
+        scope,
+      );
+    });
+    const last = { child: index, node: readNode(node), of: node, value: values.get(index) };
+    const step = stepOf({ ...last, partitions, expressions: compiled });
+    const columns = cellsOf(axes, [...partitions, ...step.others]);
+    if (expressions.length === 1 || columns <= MOST_PARTED_COLUMNS) {
+      steps.push(step);
+      return;
+    }
+    // Each expression gets a variable of its own; then one after another takes the place of those before it.
+    const own = readNode(node);
+    const results = compiled.map((each) => {
+      const child = axes.push(axisOf(`${node.name} (step)`, node)) - 1;
+      choices.add(child);
+      steps.push(stepOf({ child, node: own, of: node, partitions: [], expressions: [each] }));
+      return child;
+    });
+    const kind = node.states && !node.states.lower ? 'state' : 'value';
+    const take = (axis: number) =>
+      compileNode({ kind, formula: { kind: 'name', name: `#${axis}`, at: 0 } }, own, scope);
+    results.slice(1).reduce((before, result, i) => {
+      const end = i === results.length - 2;
+      const child = end ? index : axes.push(axisOf(`${node.name} (step)`, node)) - 1;
+      choices.add(child);
+      const taken = results.map((_, k) => take(k === i + 1 ? result : before));
+      steps.push(
+        stepOf({ ...last, value: end ? last.value : undefined, child, partitions, expressions: taken }),
+      );
+      return child;
+    }, results[0]);
+  });
+}
+
+/** The columns that a formula reads, by their positions in the scope. */
+function columnsReader(scope: Scope) {
+  const known = new WeakMap<Formula, ReadonlySet<number>>();
+  const read = (formula: Formula): ReadonlySet<number> => {
+    const before = known.get(formula);
+    if (before) return before;
+    const found = new Set<number>();
+    const add = (named?: Named) => named?.kind === 'column' && found.add(named.position);
+    if (formula.kind === 'name') add(scope.named(formula.name));
+    if (formula.kind === 'call' && formula.name.endsWith('Parents')) scope.parents.forEach(add);
+    for (const part of partsOf(formula)) for (const position of read(part)) found.add(position);
+    known.set(formula, found);
+    return found;
+  };
+  return read;
+}
+
+/** The name by which a variable that takes the value of another node reads it. */
+const COPIED = '#copied';
+const MOST_STATE_COLUMNS = 1_000_000;
+/** Columns of a table whose expression depends on the state of some parents. */
+const MOST_PARTED_COLUMNS = 16 * EXPECTED_BINS ** 2;
+
+function cellsOf(axes: readonly Axis[], read: Iterable<number>) {
+  return [...new Set(read)].reduce(
+    (product, axis) => product * (axes[axis].free ? EXPECTED_BINS : axes[axis].size),
+    1,
+  );
+}
+
+/** Cells of a table of more than three numeric axes, at most. */
+export const MOST_CELLS = 1_000_000;
+/** Uncertain values with so many bins each must fit into a table, else an answer would be worth nothing. */
+const FEWEST_BINS = 8;
+
+export function cellsWithFewestBins(
+  { partitions, others, child }: ExpressionStep,
+  axes: readonly Axis[],
+): number {
+  return [...partitions, ...others, child].reduce(
+    (product, axis) => product * (axes[axis].free ? FEWEST_BINS : axes[axis].size),
+    1,
+  );
+}
+
+export function tooManyInputs({ of }: ExpressionStep): string {
+  return `“${of.name}” has too many uncertain inputs for dynamic discretisation: use the particle engine.`;
+}
+
+function stepOf(parts: Omit<ExpressionStep, 'kind' | 'others'>): ExpressionStep {
+  const read = new Set(
+    parts.expressions.flatMap(({ program }) => program.inputs.map(({ position }) => position)),
+  );
+  return {
+    kind: 'expression',
+    ...parts,
+    others: [...read].filter((axis) => !parts.partitions.includes(axis)),
+  };
+}

@@ -1,0 +1,194 @@
+import type { DdSettings } from '../../common/document/documentTypes';
+import { type Axis, setBins, shapeOf } from './bins';
+
+export interface Moments {
+  mean: number;
+  variance: number;
+}
+
+/** Mean and variance with the density running on from bin to bin, not level in each. */
+export function momentsOf(axis: Axis, shares: ArrayLike<number>): Moments {
+  const { size } = axis;
+  const { slope, bend } = shapeOf(axis, shares);
+  const lower = axis.lower!;
+  const upper = axis.upper!;
+  let mean = 0;
+  for (let i = 0; i < size; i++)
+    mean += shares[i] * ((lower[i] + upper[i]) / 2 + ((upper[i] - lower[i]) * slope[i]) / 6);
+  let variance = 0;
+  for (let i = 0; i < size; i++) {
+    const half = (upper[i] - lower[i]) / 2;
+    const distance = (lower[i] + upper[i]) / 2 - mean;
+    const inside = axis.whole ? ((2 * half) ** 2 - 1) / 12 : half ** 2 * (1 / 3 + (bend[i] * 4) / 45);
+    variance += shares[i] * (distance ** 2 + (2 * distance * half * slope[i]) / 3 + inside);
+  }
+  return { mean, variance: Math.max(0, variance) };
+}
+
+export interface BinErrors {
+  /** How far the density in each bin may be from an even one, weighed by the bin's share. */
+  entropy: Float64Array;
+  /** How much that may change the variance, as a share of it. */
+  spread: Float64Array;
+}
+
+export function binErrors(axis: Axis, shares: ArrayLike<number>, { mean, variance }: Moments): BinErrors {
+  const { size, whole } = axis;
+  const lower = axis.lower!;
+  const upper = axis.upper!;
+  const entropy = new Float64Array(size);
+  const spread = new Float64Array(size);
+  const { slope, bend } = shapeOf(axis, shares);
+  for (let i = 0; i < size; i++) {
+    const width = upper[i] - lower[i];
+    if (!(shares[i] > 0) || !(width > (whole ? 1 : 0))) continue;
+    const density = shares[i] / width;
+    const end = (other: number) => {
+      const next = upper[other] - lower[other];
+      // Beyond the last bin, and beside a single value, there is nothing to compare with.
+      return next > 0 ? (density * next + (shares[other] / next) * width) / (width + next) : density;
+    };
+    let left = i > 0 ? end(i - 1) : density;
+    let right = i < size - 1 ? end(i + 1) : density;
+    // Two straight pieces that keep the bin's share; ends too high for that are lowered.
+    const pull = Math.min(1, (4 * density) / (left + right));
+    left *= pull;
+    right *= pull;
+    const middle = 2 * density - (left + right) / 2;
+    const sum =
+      distance((3 * left + middle) / 4 / density) +
+      distance((left + 3 * middle) / 4 / density) +
+      distance((3 * middle + right) / 4 / density) +
+      distance((middle + 3 * right) / 4 / density);
+    entropy[i] = (shares[i] * sum) / 4;
+    const half = width / 2;
+    const off = (lower[i] + upper[i]) / 2 - mean;
+    if (variance > 0) {
+      spread[i] =
+        (shares[i] * Math.abs((half ** 2 * bend[i] * 4) / 45 + (2 * off * half * slope[i]) / 3)) / variance;
+    }
+  }
+  return { entropy, spread };
+}
+
+function distance(ratio: number) {
+  return ratio > 0 ? ratio * Math.log(ratio) - ratio + 1 : 1;
+}
+
+export interface RefineOptions {
+  /** The summed error below which bins stay as they are. */
+  target: number;
+  metric: DdSettings['splitMetric'];
+  /** Bins that the axis may have. */
+  most: number;
+  /** By bin: the share of what its readers have in common that is lost. */
+  blur?: Float64Array;
+  /** The variance has no limit, so nothing is done for it. */
+  endless?: boolean;
+}
+
+/** As many bins as this are made for the sake of readers, at a target of 0.01. */
+const BINS_FOR_READERS = 45;
+/** So much of the variance may be lost for each unit of the target. */
+const BLUR_SLACK = 2;
+
+/** The error of level bins in the variance counts this much less: figures are read with the density running on. */
+const SPREAD_SLACK = 10;
+/** Bins that are halved in a round at least, while the error is too large. */
+const FEWEST_SPLITS = 3;
+/** Bins with less than this share of the largest error can wait. */
+const WORTH_HALVING = 0.1;
+/** Neighbours that both hold less than this are one. */
+const NOTHING = 1e-9;
+/** A bin narrower than this part of the middle half is a single value by now. */
+const NARROWEST = 1e-9;
+
+/** Halves the bins of largest error and merges empty ones; false when the axis is fine enough. */
+export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOptions): boolean {
+  const { target, metric, most, blur, endless } = options;
+  const { size, whole } = axis;
+  const lower = axis.lower!;
+  const upper = axis.upper!;
+  const moments = momentsOf(axis, shares);
+  const { entropy, spread } = binErrors(axis, shares, moments);
+  const finest = whole ? 1 : NARROWEST * middleHalf(axis, shares);
+  const divisible = (i: number) => upper[i] - lower[i] > Math.max(finest, 1e-13 * Math.abs(lower[i]));
+  const lost = new Float64Array(size);
+  if (blur && size < BINS_FOR_READERS * (0.01 / target) ** 0.25) {
+    for (let i = 0; i < size; i++) lost[i] = shares[i] * Math.min(1, blur[i]);
+  }
+  const leverage = (i: number) =>
+    metric === 'entropyVarianceLeverage' && moments.variance > 0
+      ? 1 + ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 / moments.variance
+      : 1;
+  const halved = new Set<number>();
+  const halveFor = (errors: Float64Array, limit: number, weight: (i: number) => number = () => 1) => {
+    const order = Array.from(errors.keys()).filter((i) => errors[i] > 0 && divisible(i));
+    let total = order.reduce((sum, i) => sum + errors[i], 0);
+    if (total <= limit) return;
+    order.sort((i, k) => errors[k] * weight(k) - errors[i] * weight(i));
+    const worst = errors[order[0]] * weight(order[0]);
+    for (const [count, i] of order.entries()) {
+      if (count >= FEWEST_SPLITS && (total <= 0.8 * limit || count >= size / 2)) break;
+      if (errors[i] * weight(i) < WORTH_HALVING * worst || size + halved.size >= most) break;
+      halved.add(i);
+      // Halving takes about three quarters of a bin's error away.
+      total -= 0.75 * errors[i];
+    }
+  };
+  halveFor(entropy, target, leverage);
+  if (!endless) halveFor(spread, SPREAD_SLACK * target);
+  halveFor(lost, BLUR_SLACK * target);
+  if (!halved.size) return false;
+
+  const empty = (i: number) =>
+    shares[i] < NOTHING &&
+    upper[i] > lower[i] &&
+    shares[i] * ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 <= NOTHING * moments.variance;
+  const from: number[] = [];
+  const to: number[] = [];
+  for (let i = 0; i < size; i++) {
+    if (i > 0 && empty(i) && empty(i - 1)) to[to.length - 1] = upper[i];
+    else if (halved.has(i)) {
+      const middle = (lower[i] + upper[i]) / 2;
+      const cut = whole ? Math.floor(middle) + 0.5 : middle;
+      from.push(lower[i], cut);
+      to.push(cut, upper[i]);
+    } else {
+      from.push(lower[i]);
+      to.push(upper[i]);
+    }
+  }
+  setBins(axis, Float64Array.from(from), Float64Array.from(to));
+  return true;
+}
+
+/** The width of the bins that hold the middle half. */
+export function middleHalf({ lower, upper, size }: Axis, shares: ArrayLike<number>): number {
+  let below = 0;
+  let from = Number.NaN;
+  for (let i = 0; i < size; i++) {
+    below += shares[i];
+    if (Number.isNaN(from) && below >= 0.25) from = lower![i];
+    if (below >= 0.75) return upper![i] - from;
+  }
+  return upper![size - 1] - lower![0];
+}
+
+/** Every bin in two: where the bins are too wide to see any possible value. */
+export function halveAll(axis: Axis) {
+  const from: number[] = [];
+  const to: number[] = [];
+  axis.lower!.forEach((start, i) => {
+    const end = axis.upper![i];
+    const middle = axis.whole ? Math.floor((start + end) / 2) + 0.5 : (start + end) / 2;
+    const cut = middle > start && middle < end;
+    from.push(start, ...(cut ? [middle] : []));
+    to.push(...(cut ? [middle] : []), end);
+  });
+  setBins(axis, Float64Array.from(from), Float64Array.from(to));
+}
+
+export function sumOf(errors: Float64Array): number {
+  return errors.reduce((sum, error) => sum + error, 0);
+}

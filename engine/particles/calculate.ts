@@ -1,0 +1,106 @@
+import type { NetworkDiagnostics, SummaryStatistics } from '../../common/document/resultTypes';
+import type { Variable } from '../document/networkModel';
+import type { GroupAnswer, GroupTask, Marginal, SolverContext, VariableAnswer } from '../results/groupAnswer';
+import { requireMemory } from '../work/memory';
+import { exactIslands } from './islands';
+import { drawGroup, type SampledGroup, sampleGroup, sizesOf } from './replicates';
+import { samplingOf } from './sampling';
+
+/**
+ * Solves a group by joint draws of all its variables. Parts that nothing sampled tells anything about are solved
+ * exactly, if the settings don't forbid it.
+ */
+export async function solveParticles(task: GroupTask, context: SolverContext): Promise<GroupAnswer> {
+  const { group, count, feeds } = task;
+  const { variables } = group;
+  const names = group.group.networks.map((network) => `“${group.model.networks[network].name}”`).join(', ');
+  // Each draw has its value and, while it is made, about as much again.
+  requireMemory(
+    2 * 8 * count * variables.length,
+    context.memoryLimit,
+    `The size of ${count.toLocaleString('en')} particles of ${names}`,
+  );
+  const sampling = samplingOf(task);
+  const { known } = sampling;
+  if (known.some((each) => each.impossible)) return impossible(true);
+  const exact = group.model.settings.particle.calculationMode !== 'sampled';
+  const islands = exact ? exactIslands(task, sampling, context) : undefined;
+  if (islands?.logEvidence === -Infinity) return impossible(true);
+
+  const answers = variables.map((variable, index): VariableAnswer | undefined => {
+    const certain = known[index].set ?? known[index].value;
+    if (certain === undefined) return islands?.answers.get(index);
+    return { marginal: certainMarginal(variable, certain), routing: { kind: 'observed' } };
+  });
+  const route = islands?.routes.join(', ') ?? '';
+  if (islands && answers.every((answer) => answer !== undefined)) {
+    // Findings that are left have no uncertain parents, so they weigh the same in every draw.
+    const left = islands.complete
+      ? undefined
+      : await sampleGroup({ ...task, count: 1 }, context, islands.draw(1));
+    if (left?.logEvidence === -Infinity) return impossible(true);
+    return {
+      variables: answers,
+      logEvidence: islands.logEvidence + (left?.logEvidence ?? 0),
+      exactEvidence: true,
+      drawJointly: (size) => drawGroup(task, size, islands.draw(size), context.stop),
+      mode: 'whole',
+      route,
+    };
+  }
+  const { replicates, size } = sizesOf(count);
+  const sampled = await sampleGroup(
+    task,
+    context,
+    islands?.draw(replicates * size) ?? { variables: new Set(), columns: [] },
+  );
+  if (sampled.logEvidence === -Infinity) return impossible(false);
+  const tempered = temperedFigures(sampled);
+  return {
+    variables: variables.map(({ index }): VariableAnswer => {
+      const routing = { kind: feeds.has(index) ? 'fed' : 'sampled' };
+      return answers[index] ?? { marginal: { kind: 'draws' }, routing, statistics: tempered.get(index) };
+    }),
+    logEvidence: sampled.logEvidence + (islands?.logEvidence ?? 0),
+    exactEvidence: sampled.certain,
+    draws: sampled.draws,
+    mode: islands?.answers.size ? 'islands' : 'sampled',
+    route: route ? `${route}, sampling` : 'sampling',
+    diagnostics: diagnosticsOf(task, sampled),
+  };
+}
+
+function impossible(exactEvidence: boolean): GroupAnswer {
+  return { variables: [], logEvidence: -Infinity, exactEvidence, mode: 'sampled', route: 'sampling' };
+}
+
+function certainMarginal({ node: { states } }: Variable, value: number): Marginal {
+  if (!states) return { kind: 'value', value };
+  return { kind: 'states', shares: Float64Array.from(states.labels, (_, state) => Number(state === value)) };
+}
+
+/** How alive the draws still are that were led step by step to their findings. */
+function temperedFigures({ plan, moved, draws }: SampledGroup): Map<number, SummaryStatistics> {
+  const figures = new Map<number, SummaryStatistics>();
+  plan.blocks.forEach((steps, i) => {
+    const moveFraction = moved[i];
+    if (moveFraction === undefined) return;
+    for (const { variable } of steps) {
+      const continuous = !variable.node.states && variable.node.type !== 'IntegerInterval';
+      const distinct = continuous && new Set(draws.columns[variable.index]).size / draws.count;
+      figures.set(variable.index, { moveFraction, ...(distinct && { distinctFraction: distinct }) });
+    }
+  });
+  return figures;
+}
+
+function diagnosticsOf({ group }: GroupTask, sampled: SampledGroup): NetworkDiagnostics {
+  const { plan, error, ladderSteps, refilled } = sampled;
+  const [network] = group.group.networks;
+  return {
+    refilled,
+    ladderSteps,
+    ...(plan.blocks.length && { evidence: { se: error, approximate: plan.tolerant } }),
+    ...(plan.tolerant && { evidenceTolerancePct: group.model.networks[network].settings.tolerance }),
+  };
+}

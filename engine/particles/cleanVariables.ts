@@ -1,0 +1,56 @@
+import type { Variable } from '../document/networkModel';
+import { isLinear } from './linearForms';
+import { isFoundLaw } from './ownLaws';
+import { joinedParts } from './plan';
+import { isConstant, type Sampling } from './sampling';
+
+/**
+ * It has a table of states, is linear, or is known and weighs no more than states; whether its parents are as good is
+ * another question.
+ */
+export function isAble(sampling: Sampling, variable: Variable): boolean {
+  const { group, feeds, known } = sampling;
+  const { node, index, parents } = variable;
+  const feed = feeds.get(index);
+  if (!node.states) {
+    return known[index].set !== undefined || isLinear(sampling, variable) || isFoundLaw(sampling, variable);
+  }
+  if (feed) return feed.marginal.kind === 'states' && !feed.draws && !feed.joint;
+  return known[index].set !== undefined || parents.every((parent) => group.variables[parent].node.states);
+}
+
+/** Variables whose whole law, with all findings that reach them, follows from able ones. */
+export function cleanVariables(sampling: Sampling, able: boolean[]): boolean[] {
+  const { group, known } = sampling;
+  const { variables } = group;
+  const parentsOf = ({ index, parents }: Variable) => (known[index].set !== undefined ? [] : parents);
+  const found = variables.filter(({ index }) => {
+    const { value, weights, ranges } = known[index];
+    return value !== undefined || weights || ranges;
+  });
+  const above = new Set(found.map(({ index }) => index));
+  for (const index of above) for (const parent of parentsOf(variables[index])) above.add(parent);
+  const free = (variable: Variable) =>
+    [variable.index, ...parentsOf(variable)].filter((each) => !isConstant(sampling, variables[each]));
+  const parts = joinedParts(variables.length);
+  for (const index of above) {
+    const members = free(variables[index]);
+    for (const each of members) parts.join(each, members[0]);
+  }
+  const spoilt = new Set<number>();
+  for (const index of above) {
+    const [first] = free(variables[index]);
+    if (!able[index] && first !== undefined) spoilt.add(parts.of(first));
+  }
+  const clean: boolean[] = [];
+  for (const variable of variables) {
+    const { index } = variable;
+    const [first] = free(variable);
+    clean[index] =
+      able[index] && (above.has(index) ? first === undefined || !spoilt.has(parts.of(first)) : true);
+    clean[index] &&= parentsOf(variable).every(
+      (parent) => clean[parent] || isConstant(sampling, variables[parent]),
+    );
+  }
+  return clean;
+}

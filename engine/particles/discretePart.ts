@@ -1,0 +1,154 @@
+import type { CalculationGroup, ModelNode, Variable } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import type { Feed, GroupTask } from '../results/groupAnswer';
+import { constantValue, type Sampling } from './sampling';
+
+/** Something that depends on combinations of states of discrete variables. */
+export interface Dependent {
+  upon: number[];
+  /** Where there are several: the variable that stands for their combination, behind all others. */
+  choice?: number;
+  /** How likely each combination makes what is known, and what was taken out of it, as a logarithm. */
+  likelihood?: Float64Array;
+  offset?: number;
+}
+
+/** Likelihoods from their logarithms, the highest being 1. */
+export function likelihoodOf(logarithms: Float64Array): Required<Pick<Dependent, 'likelihood' | 'offset'>> {
+  const offset = logarithms.reduce((a, b) => Math.max(a, b), -Infinity);
+  return { offset, likelihood: logarithms.map((each) => Math.exp(each - offset) || 0) };
+}
+
+export interface DiscretePart {
+  task: GroupTask;
+  /** Where each variable of the group stands in it, and each `choice`. */
+  places: Map<number, number>;
+}
+
+/**
+ * The discrete variables that are `clean` as a group of their own, with one more for each combination that others depend
+ * on. Nothing when there are none.
+ */
+export function discretePart(
+  task: GroupTask,
+  sampling: Sampling,
+  clean: boolean[],
+  dependents: Dependent[],
+): DiscretePart | undefined {
+  const { group, known } = sampling;
+  const { variables } = group;
+  const members = new Set(
+    variables.filter(({ index, node }) => node.states && clean[index]).map(({ index }) => index),
+  );
+  // Known parents whose own probability belongs elsewhere stand there as constants.
+  const cut = new Set(
+    [...members].flatMap((index) => variables[index].parents).filter((parent) => !members.has(parent)),
+  );
+  for (const index of members) if (known[index].set !== undefined) cut.add(index);
+  if (!members.size) return undefined;
+
+  const several = dependents.filter(({ upon, likelihood }) => upon.length > 1 || (upon.length && likelihood));
+  several.forEach((each, i) => {
+    each.choice = variables.length + i;
+  });
+  const { part, places } = partOf(
+    group,
+    members,
+    cut,
+    several.map(({ upon }) => upon),
+  );
+  const feeds = new Map<number, Feed>();
+  const findings = new Map(task.setting.findings);
+  const interventions = new Map(task.setting.interventions);
+  for (const [index, place] of places) {
+    const feed = task.feeds.get(index);
+    if (feed) feeds.set(place, feed);
+    if (!cut.has(index)) continue;
+    const { states } = part.variables[place].node;
+    feeds.set(place, {
+      marginal: { kind: 'states', shares: new Float64Array(states!.labels.length).fill(1) },
+    });
+    for (const node of variables[index].as) {
+      findings.delete(nodeKey(node));
+      interventions.set(nodeKey(node), { kind: 'state', state: constantValue(sampling, variables[index])! });
+    }
+  }
+  for (const { choice, likelihood } of several) {
+    const { node } = part.variables[places.get(choice!)!];
+    if (likelihood) findings.set(nodeKey(node), { kind: 'likelihood', weights: likelihood });
+  }
+  return {
+    places,
+    task: { ...task, group: part, feeds, setting: { ...task.setting, findings, interventions } },
+  };
+}
+
+type Part = { part: CalculationGroup; places: Map<number, number> };
+
+/** Parts are kept, as trees are kept for them. */
+const parts = new WeakMap<CalculationGroup, Map<string, Part>>();
+const KEPT_PARTS = 4;
+
+function partOf(group: CalculationGroup, members: Set<number>, cut: Set<number>, choices: number[][]): Part {
+  const kept = parts.get(group) ?? new Map<string, Part>();
+  parts.set(group, kept);
+  const key = JSON.stringify([[...members], [...cut], choices]);
+  const part = kept.get(key) ?? makePart(group, members, cut, choices);
+  kept.delete(key);
+  kept.set(key, part);
+  if (kept.size > KEPT_PARTS) kept.delete(kept.keys().next().value!);
+  return part;
+}
+
+function makePart(
+  group: CalculationGroup,
+  members: Set<number>,
+  cut: Set<number>,
+  choices: number[][],
+): Part {
+  const kept = group.variables.filter(({ index }) => members.has(index) || cut.has(index));
+  const places = new Map(kept.map(({ index }, place) => [index, place]));
+  const variables = kept.map((variable, index): Variable => {
+    const alone = cut.has(variable.index);
+    const parents = alone ? [] : variable.parents.map((parent) => places.get(parent)!);
+    return { ...variable, index, parents, children: [], ...(alone && { names: new Map() }) };
+  });
+  choices.forEach((upon, i) => {
+    const parents = upon.map((index) => places.get(index)!);
+    const node = choiceNode(
+      i,
+      parents.map((parent) => variables[parent].node.states!.labels.length),
+    );
+    places.set(group.variables.length + i, variables.length);
+    variables.push({ index: variables.length, node, as: [node], parents, names: new Map(), children: [] });
+  });
+  for (const { index, parents } of variables) {
+    for (const parent of new Set(parents)) variables[parent].children.push(index);
+  }
+  const positions = new Map(
+    variables.flatMap(({ as, index }) => as.map((node) => [nodeKey(node), index] as const)),
+  );
+  return { places, part: { ...group, variables, positions } };
+}
+
+/** A node whose state is the combination of its parents' states. */
+function choiceNode(index: number, sizes: number[]): ModelNode {
+  const count = sizes.reduce((product, size) => product * size, 1);
+  const cells = Float64Array.from({ length: count * count }, (_, cell) => Number(cell % (count + 1) === 0));
+  return {
+    network: -1,
+    index,
+    id: `choice ${index}`,
+    name: `choice ${index}`,
+    type: 'Labelled',
+    states: { labels: Array.from({ length: count }, (_, state) => String(state)) },
+    parents: sizes.map((_, position) => position),
+    lags: sizes.map(() => 0),
+    table: { kind: 'grid', cells },
+    constants: new Map(),
+    passed: new Map(),
+    input: false,
+    output: false,
+    latent: true,
+  };
+}

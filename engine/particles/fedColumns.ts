@@ -1,0 +1,88 @@
+import type { MixtureComponent } from '../../common/document/resultTypes';
+import { mixtureLaw } from '../../common/laws/exactMixture';
+import { standardNormalCdf, standardNormalQuantile } from '../../common/laws/standardNormal';
+import type { VariableColumns } from '../expressions/variableColumns';
+import { exactDistribution } from '../results/exactForm';
+import type { Marginal } from '../results/groupAnswer';
+
+/** What an earlier group passes on, as a variable without parents. Not for draws. */
+export function fedColumns(marginal: Exclude<Marginal, { kind: 'draws' }>): VariableColumns {
+  switch (marginal.kind) {
+    case 'value':
+      return piecesColumns([{ share: 1, quantile: () => marginal.value }], (x) =>
+        Number(x === marginal.value),
+      );
+    case 'states':
+      return piecesColumns(
+        Array.from(marginal.shares, (share, state) => ({ share, quantile: () => state })),
+        (state) => marginal.shares[state] ?? 0,
+      );
+    case 'bins': {
+      const { lower, upper, shares } = marginal;
+      const width = (i: number) => upper[i] - lower[i];
+      return piecesColumns(
+        Array.from(shares, (share, i) => ({ share, quantile: (part) => lower[i] + part * width(i) })),
+        (x) => {
+          const i = lower.findIndex((from, k) => x >= from && (x < upper[k] || from === upper[k]));
+          return i < 0 ? 0 : shares[i] / (width(i) || 1);
+        },
+      );
+    }
+    case 'form': {
+      const { form } = marginal;
+      if (form.kind === 'pmf') {
+        return piecesColumns(
+          form.values.map((value, i) => ({ share: form.probs[i], quantile: () => value })),
+          (x) => form.probs[form.values.indexOf(x)] ?? 0,
+        );
+      }
+      const density = mixtureLaw(form)?.pdf ?? (() => 0);
+      return piecesColumns(form.components.filter(({ weight }) => weight > 0).map(componentPiece), density);
+    }
+  }
+}
+
+interface Piece {
+  share: number;
+  /** Where a share of the piece lies below. */
+  quantile(part: number, rest: number): number;
+}
+
+/** A draw's noise first chooses the piece, and what is left of it the place inside. */
+function piecesColumns(pieces: Piece[], likelihood: (x: number) => number): VariableColumns {
+  const total = pieces.reduce((sum, { share }) => sum + share, 0);
+  return {
+    determined: false,
+    draw(out, noise, _, count) {
+      for (let i = 0; i < count; i++) {
+        const share = standardNormalCdf(noise[i]);
+        if (pieces.length === 1) {
+          out[i] = pieces[0].quantile(share, standardNormalCdf(-noise[i]));
+          continue;
+        }
+        let left = share * total;
+        let k = 0;
+        while (k < pieces.length - 1 && left >= pieces[k].share) left -= pieces[k++].share;
+        const part = Math.min(1 - 2 ** -53, Math.max(2 ** -60, left / pieces[k].share));
+        out[i] = pieces[k].quantile(part, 1 - part);
+      }
+    },
+    addLogLikelihood(sum, values, _, count) {
+      for (let i = 0; i < count; i++) sum[i] += Math.log(likelihood(values[i]) / total);
+    },
+  };
+}
+
+function componentPiece(component: MixtureComponent): Piece {
+  const { family, params, weight, truncation } = component;
+  if (family === 'Atom') return { share: weight, quantile: () => params[0] };
+  if (family === 'Normal' && !truncation) {
+    const spread = Math.sqrt(params[1]);
+    return {
+      share: weight,
+      quantile: (part, rest) => params[0] + spread * standardNormalQuantile(part, rest),
+    };
+  }
+  const { quantile } = exactDistribution({ kind: 'mixture', components: [{ ...component, weight: 1 }] });
+  return { share: weight, quantile: (part) => quantile(part) };
+}

@@ -1,0 +1,134 @@
+import { closedForm } from '../exact/closedLaws';
+import { solveDiscreteGroup } from '../exact/discreteGroup';
+import type { GroupAnswer, GroupTask, Marginal, SolverContext, VariableAnswer } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
+import { sharedColumn } from '../work/sharedColumns';
+import { cleanVariables, isAble } from './cleanVariables';
+import { type Dependent, type DiscretePart, discretePart } from './discretePart';
+import { normalMixture } from './linearForms';
+import { drawLinear, type LinearPart, linearParts } from './linearParts';
+import { type ClosedLaw, closedLaws, foundLaws } from './ownLaws';
+import type { GivenDraws } from './replicates';
+import type { Sampling } from './sampling';
+
+/*
+ * The exact parts of a group that must be sampled otherwise: discrete variables, normal ones that are linear in each
+ * other, and single laws. A part is exact when no finding connects it with the rest.
+ */
+export interface Islands {
+  /** What is known exactly, by variable. */
+  answers: Map<number, VariableAnswer>;
+  /** Of the findings that belong to these parts. */
+  logEvidence: number;
+  /** Draws of the variables that must not be drawn from their own laws, as findings of these parts reach them. */
+  draw(count: number): GivenDraws;
+  /** All findings belong to these parts. */
+  complete: boolean;
+  /** The routes taken. */
+  routes: string[];
+}
+
+export function exactIslands(
+  task: GroupTask,
+  sampling: Sampling,
+  context: SolverContext,
+): Islands | undefined {
+  const { clean, linear } = exactVariables(sampling, context);
+  const found = foundLaws(sampling, clean);
+  const closed = closedLaws(sampling, clean);
+  const dependents: Dependent[] = [...linear, ...found, ...closed];
+  const discrete = discretePart(task, sampling, clean, dependents);
+  const answer = discrete && solvedDiscrete(discrete, context);
+  if (discrete && !answer) return undefined;
+
+  const logEvidence = dependents.reduce((sum, { offset = 0 }) => sum + offset, answer?.logEvidence ?? 0);
+  const complete = sampling.known.every(
+    ({ value, weights, ranges }, index) => clean[index] || (value === undefined && !weights && !ranges),
+  );
+  const members = [...(discrete?.places ?? [])].filter(([index]) => clean[index]);
+  const sharesOf = ({ upon, choice }: Dependent): ArrayLike<number> => {
+    if (!upon.length) return [1];
+    const { marginal } = answer!.variables[discrete!.places.get(choice ?? upon[0])!];
+    return marginal.kind === 'states' ? marginal.shares : [];
+  };
+  const answers = new Map<number, VariableAnswer>();
+  if (logEvidence > -Infinity) {
+    for (const [index, place] of members) answers.set(index, answer!.variables[place]);
+    for (const part of linear) addNormals(answers, sampling, part, sharesOf(part));
+    for (const law of closed) addClosed(answers, law, sharesOf(law));
+  }
+  return {
+    answers,
+    logEvidence,
+    complete,
+    routes: [
+      ...(members.length ? ['junction tree'] : []),
+      ...(linear.length ? ['linear Gaussian'] : []),
+      ...(closed.length ? ['closed laws'] : []),
+    ],
+    draw(count) {
+      const drawn = answer?.drawJointly?.(count).columns ?? [];
+      const columns: GivenDraws['columns'] = [];
+      for (const [index, place] of members) columns[index] = drawn[place];
+      for (const part of linear) {
+        // Without findings they are drawn from their own laws, as all that follows.
+        if (!part.likelihood) continue;
+        const choice = part.choice === undefined ? undefined : drawn[discrete!.places.get(part.choice)!];
+        drawLinear(task, part, choice, count, columns);
+      }
+      for (const { index } of found) columns[index] = sharedColumn(count).fill(sampling.known[index].value!);
+      return { variables: new Set([...columns.keys()].filter((index) => columns[index])), columns };
+    },
+  };
+}
+
+/** Which variables can be solved exactly, and the linear ones among them by parts. */
+function exactVariables(sampling: Sampling, { stop }: SolverContext) {
+  const able = sampling.group.variables.map((variable) => isAble(sampling, variable));
+  for (;;) {
+    stop.check();
+    const clean = cleanVariables(sampling, able);
+    const linear = linearParts(sampling, clean, able);
+    if (linear) return { clean, linear };
+  }
+}
+
+/** Nothing when the tables would be too large: sampling needs none. */
+function solvedDiscrete({ task }: DiscretePart, context: SolverContext): GroupAnswer | undefined {
+  try {
+    return solveDiscreteGroup(task, context);
+  } catch (error) {
+    if (error instanceof Refusal && error.members.tooLarge) return undefined;
+    throw error;
+  }
+}
+
+function addNormals(
+  answers: Islands['answers'],
+  { known }: Sampling,
+  { members, solution }: LinearPart,
+  shares: ArrayLike<number>,
+) {
+  members.forEach((index, i) => {
+    if (known[index].value !== undefined) return;
+    const components = normalMixture(solution.means[i], solution.variances[i], shares);
+    const marginal: Marginal = { kind: 'form', form: { kind: 'mixture', components } };
+    answers.set(index, { marginal, routing: { kind: 'gaussian-island' } });
+  });
+}
+
+function addClosed(
+  answers: Islands['answers'],
+  { index, whole, laws, upon }: ClosedLaw,
+  shares: ArrayLike<number>,
+) {
+  const form = closedForm(
+    laws.map((law, i) => ({ ...law, weight: shares[i] })),
+    whole,
+  );
+  if (form)
+    answers.set(index, {
+      marginal: { kind: 'form', form },
+      routing: { kind: upon.length ? 'mixture' : 'closed' },
+    });
+}

@@ -1,0 +1,48 @@
+import { normalQuantiles, type RandomKey, randomStream } from '../numeric/random';
+import type { Step } from './steps';
+
+/** The numbers that a step spends; `purpose` tells further ones of the same variable from the first. */
+export function noiseOf(step: Step, count: number, key: RandomKey, purpose = 0): Float64Array[] {
+  const noise = Array.from({ length: step.noises }, () => new Float64Array(count));
+  fillNoise(noise, step, key, purpose);
+  return noise;
+}
+
+export function fillNoise(
+  noise: Float64Array[],
+  { variable, noises }: Step,
+  key: RandomKey,
+  purpose = 0,
+): void {
+  for (let i = 0; i < noises; i++) {
+    const own = { ...key, node: variable.index, purpose: 2 * purpose + i };
+    // Few states would come out alike in all runs, whose differences tell the errors.
+    if (variable.node.states) randomStream(own).fillNormal(noise[i]);
+    else fillEvenly(noise[i], own);
+  }
+}
+
+let order = new Int32Array(0);
+
+/**
+ * Standard normal numbers of which each equal share of the law holds two, in random order: figures that depend on few
+ * variables come out much closer than from independent numbers, and none comes out worse. (With one in each share the
+ * errors would hang on the last few draws of a long tail, and be told too small.)
+ */
+function fillEvenly(out: Float64Array, key: RandomKey): void {
+  const count = out.length;
+  const stream = randomStream(key);
+  if (order.length < count) order = new Int32Array(count);
+  stream.fillUniform(out);
+  for (let i = 0; i < count; i++) {
+    const j = Math.floor(out[i] * (i + 1));
+    order[i] = order[j];
+    order[j] = i;
+  }
+  stream.fillUniform(out);
+  for (let i = 0; i < count; i++) {
+    const first = order[i] & ~1;
+    out[i] = (first + out[i] * (first + 1 < count ? 2 : 1)) / count;
+  }
+  normalQuantiles(out, out, count);
+}

@@ -1,0 +1,188 @@
+import type { Variable } from '../document/networkModel';
+import type { RandomKey } from '../numeric/random';
+import { neverStop } from '../work/stop';
+import { noiseOf } from './noise';
+import { columnsFor, constantValue, type Draws, isConstant, readsPlace, type Sampling } from './sampling';
+import { ancestorsOf, type Solving, solvedStep, solvingSpread, solvingsOf, spreadOf } from './solving';
+import { builderOf, type Step, stepOf } from './steps';
+
+/** In which order the variables of a group are drawn, and what their findings weigh. */
+export interface Plan {
+  /** Variables with one value in all draws. */
+  constants: { variable: Variable; value: number }[];
+  /** Variables that findings tell something about, in parts that tell nothing about one another. */
+  blocks: Step[][];
+  /** The others: they follow from what stands above them. */
+  rest: Step[];
+  /** Some finding has no density and counts within a tolerance. */
+  tolerant: boolean;
+}
+
+const PILOT = 103;
+const PILOT_DRAWS = 256;
+
+/** `given`: variables whose draws are made elsewhere, with all that is known of them. */
+export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<number> = new Set()): Plan {
+  const { group, known } = sampling;
+  const { variables } = group;
+  const found = variables.filter(({ index }) => {
+    const { set, value, weights, ranges } = known[index];
+    return set === undefined && !given.has(index) && (value !== undefined || weights || ranges);
+  });
+  const parentsOf = (index: number) =>
+    known[index].set !== undefined || given.has(index) ? [] : variables[index].parents;
+  const above = new Set(found.map(({ index }) => index));
+  for (const index of above) for (const parent of parentsOf(index)) above.add(parent);
+
+  const { solvings, spreads } = planFindings(sampling, found, key);
+  const ends = new Set([...solvings.values()].map((solving) => solving.found.index));
+
+  // Variables that stand in one law are drawn together; what is known for certain joins nothing.
+  const parts = joinedParts(variables.length);
+  const fed: number[] = [];
+  for (const index of above) {
+    if (given.has(index)) continue;
+    const members = [index, ...parentsOf(index)].filter(
+      (each) => !isConstant(sampling, variables[each]) && !given.has(each),
+    );
+    for (const each of members) parts.join(each, members[0]);
+    if (sampling.feeds.get(index)?.draws) fed.push(index);
+  }
+  // What earlier groups have drawn belongs together draw by draw.
+  for (const each of fed) parts.join(each, fed[0]);
+
+  const blocks = new Map<number, Variable[]>();
+  const rest: Step[] = [];
+  for (const variable of variables) {
+    const { index } = variable;
+    if (given.has(index)) {
+      if (readsPlace(group, variable)) rest.push(stepOf(sampling, variable, { given: true }));
+    } else if (!above.has(index)) {
+      if (!isConstant(sampling, variable)) rest.push(stepOf(sampling, variable, { known: known[index] }));
+    } else if (!ends.has(index) && !(known[index].set !== undefined && isConstant(sampling, variable))) {
+      const free = [index, ...parentsOf(index)].find(
+        (each) => !isConstant(sampling, variables[each]) && !given.has(each),
+      );
+      const part = free === undefined ? -1 : parts.of(free);
+      blocks.set(part, [...(blocks.get(part) ?? []), variable]);
+    }
+  }
+  const constants = variables.flatMap((variable) => {
+    const value = constantValue(sampling, variable);
+    return value !== undefined && !given.has(variable.index) ? [{ variable, value }] : [];
+  });
+  const steps = [...blocks.values()].map((members) =>
+    inOrder(members, solvings).map((variable) => {
+      const solving = solvings.get(variable.index);
+      if (solving) return solvedStep(sampling, solving);
+      return stepOf(sampling, variable, {
+        known: known[variable.index],
+        spread: spreads.get(variable.index),
+      });
+    }),
+  );
+  const tolerant = found.some(
+    ({ index, node }) =>
+      spreads.has(index) && known[index].value !== undefined && node.type !== 'IntegerInterval',
+  );
+  return { constants, blocks: steps, rest, tolerant };
+}
+
+/** What to solve for where values are known that follow from others, and the spread of those that must be met by chance. */
+function planFindings(sampling: Sampling, found: Variable[], key: RandomKey) {
+  const { feeds, known } = sampling;
+  const solvings = new Map<number, Solving>();
+  const spreads = new Map<number, number>();
+  const indirect = found.filter((variable) => {
+    const { index, node } = variable;
+    if (node.states || feeds.get(index)?.draws) return false;
+    const lawless = feeds.has(index) || isHistogram(variable);
+    if (lawless) return known[index].ranges !== undefined;
+    return builderOf(node.table) !== undefined || sampling.law(variable).determined;
+  });
+  if (!indirect.length) return { solvings, spreads };
+  const pilot = priorDraws(sampling, indirect, key);
+  for (const variable of indirect) {
+    const { index } = variable;
+    const choices = solvingsOf(sampling, variable, solvings).map((solving) => ({
+      solving,
+      spread: solvingSpread(sampling, solving, pilot),
+    }));
+    const [best] = choices.filter(({ spread }) => spread > 0).sort((a, b) => b.spread - a.spread);
+    if (best) solvings.set(best.solving.solved.index, best.solving);
+    else spreads.set(index, spreadOf(pilot.columns[index].numbers));
+  }
+  return { solvings, spreads };
+}
+
+function isHistogram({ node: { table } }: Variable) {
+  return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'histogram');
+}
+
+/** Some draws without any finding. */
+function priorDraws(sampling: Sampling, wanted: Variable[], key: RandomKey): Draws {
+  const { group, known } = sampling;
+  const { variables } = group;
+  const needed = ancestorsOf(
+    variables,
+    wanted.map(({ index }) => index),
+  );
+  const draws = emptyDraws(PILOT_DRAWS, { ...key, replicate: PILOT }, neverStop);
+  for (const variable of variables) {
+    if (!needed.has(variable.index)) continue;
+    draws.columns[variable.index] = columnsFor(group, variable, new Float64Array(PILOT_DRAWS));
+    const { set } = known[variable.index];
+    const step = stepOf(sampling, variable, { known: { set } });
+    step.run(draws, noiseOf(step, PILOT_DRAWS, draws.key));
+  }
+  return draws;
+}
+
+export function emptyDraws(count: number, key: RandomKey, stop: Draws['stop'], first = 0): Draws {
+  const weight = new Float64Array(count);
+  const outside = new Float64Array(count);
+  return {
+    count,
+    columns: [],
+    weight,
+    outside,
+    rows: Float64Array.from({ length: count }, (_, i) => first + i),
+    key,
+    stop,
+  };
+}
+
+/** Parents first; what is solved for comes after all that its value follows from. */
+function inOrder(members: Variable[], solvings: ReadonlyMap<number, Solving>): Variable[] {
+  const waiting = new Set(members);
+  const open = new Set(members.map(({ index }) => index));
+  const order: Variable[] = [];
+  while (waiting.size) {
+    const before = order.length;
+    for (const variable of waiting) {
+      const reads = solvings.get(variable.index)?.reads ?? variable.parents;
+      if ([...reads].some((each) => open.has(each) && each !== variable.index)) continue;
+      order.push(variable);
+      waiting.delete(variable);
+      open.delete(variable.index);
+    }
+    if (order.length === before) throw new Error('Variables wait for one another.');
+  }
+  return order;
+}
+
+/** Sets that grow together. */
+export function joinedParts(size: number) {
+  const heads = Int32Array.from({ length: size }, (_, i) => i);
+  const of = (member: number): number => {
+    let head = member;
+    while (heads[head] !== head) head = heads[head] = heads[heads[head]];
+    return head;
+  };
+  return {
+    of,
+    join(a: number, b: number) {
+      heads[of(a)] = of(b);
+    },
+  };
+}

@@ -1,0 +1,81 @@
+import type { ParentColumns } from '../expressions/variableColumns';
+import type { RandomKey } from '../numeric/random';
+import { fillByWeight } from '../results/equalWeights';
+import { fillNoise } from './noise';
+import { emptyDraws } from './plan';
+import { columnsFor, type Draws, type Sampling } from './sampling';
+import type { Step } from './steps';
+
+/** Draws of one block with the noise that they follow from. */
+export interface Population {
+  draws: Draws;
+  /** The noise of each step, then all of it in one list. */
+  noise: Float64Array[][];
+  coordinates: Float64Array[];
+  /** Every column of which each draw has a cell of its own. */
+  cells: Float64Array[];
+}
+
+export interface Surroundings {
+  sampling: Sampling;
+  /** Columns that are the same for all blocks, by variable. */
+  shared: ParentColumns[];
+  key: RandomKey;
+  stop: Draws['stop'];
+  /** The position of the first draw among those of all replicates. */
+  first: number;
+}
+
+/** Room for draws of a block; its noise is still 0. */
+export function emptyPopulation(
+  steps: Step[],
+  count: number,
+  { sampling, shared, key, stop, first }: Surroundings,
+): Population {
+  const draws = emptyDraws(count, key, stop, first);
+  draws.columns = shared.slice();
+  const own = steps.map(({ variable }) => columnsFor(sampling.group, variable, new Float64Array(count)));
+  steps.forEach(({ variable }, i) => {
+    draws.columns[variable.index] = own[i];
+  });
+  const noise = steps.map(({ noises }) => Array.from({ length: noises }, () => new Float64Array(count)));
+  const coordinates = noise.flat();
+  const columns = own.flatMap(({ states, numbers }) =>
+    states && states !== numbers ? [states, numbers] : [numbers],
+  );
+  return {
+    draws,
+    noise,
+    coordinates,
+    cells: [...columns, ...coordinates, draws.weight, draws.outside, draws.rows],
+  };
+}
+
+/** Fills the noise anew; `batch` tells one filling from another. */
+export function renewNoise({ noise, draws }: Population, steps: Step[], batch: number): void {
+  steps.forEach((step, i) => {
+    fillNoise(noise[i], step, draws.key, batch);
+  });
+}
+
+/** Calculates every variable from the noise, and the weights. */
+export function calculate({ draws, noise }: Population, steps: Step[]): void {
+  draws.weight.fill(0);
+  draws.outside.fill(0);
+  steps.forEach((step, i) => {
+    draws.stop.check();
+    step.run(draws, noise[i]);
+  });
+}
+
+/** Copies draws over others in proportion to their weights; gives how many were replaced. */
+export function resample({ cells }: Population, weights: Float64Array, start: number): number {
+  const from = new Int32Array(weights.length);
+  const replaced = fillByWeight(from, weights, start);
+  const before = new Float64Array(from.length);
+  for (const column of cells) {
+    before.set(column);
+    for (let i = 0; i < from.length; i++) column[i] = before[from[i]];
+  }
+  return replaced;
+}

@@ -1,0 +1,112 @@
+import type { Law } from '../../common/laws/lawTypes';
+import { standardNormalCdf } from '../../common/laws/standardNormal';
+import { measureWindow, truncatedQuantile, type Window } from '../../common/laws/truncation';
+import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
+import type { Variable } from '../document/networkModel';
+import { columnRunner } from '../expressions/columns';
+import { lawRow, massBetween } from '../expressions/lawColumns';
+import type { ParentColumns } from '../expressions/variableColumns';
+import { compileVariable } from '../expressions/variableTable';
+import type { WeighedRange } from './knowledge';
+import type { Sampling } from './sampling';
+
+/**
+ * Draws a variable within ranges and adds the logarithm of what they weigh, all summed, to `weight`: no draw is lost
+ * outside of them.
+ */
+export type RangeDraws = (
+  out: Float64Array,
+  weight: Float64Array,
+  noise: Float64Array,
+  parents: readonly ParentColumns[],
+  count: number,
+) => void;
+
+/** Nothing for a variable that is no law on the number line. */
+export function rangeDraws(
+  { group, setting, feeds }: Sampling,
+  variable: Variable,
+  ranges: WeighedRange[],
+): RangeDraws | undefined {
+  const { node, copies, parents, index } = variable;
+  const { table } = node;
+  if (copies || node.states || feeds.has(index) || table.kind !== 'expressions') return undefined;
+  if (!table.expressions.every(({ kind }) => kind === 'law')) return undefined;
+  const whole = node.type === 'IntegerInterval';
+  const sizes = table.partitions.map(
+    (position) => group.variables[parents[position]].node.states?.labels.length ?? 1,
+  );
+  const pieces = table.expressions.map((expression) => {
+    const compiled = compileVariable(group, variable, expression, setting, NOTHING_OUTSIDE);
+    if (compiled.kind !== 'law') throw new Error('A law was expected.');
+    return { ...compiled, run: columnRunner(compiled.program) };
+  });
+
+  return (out, weight, noise, given, count) => {
+    const inputs = given.map(({ numbers }) => numbers);
+    const rows = pieces.map(({ law, window, program, run }) => {
+      const outs = program.results.map(() => new Float64Array(count));
+      run(inputs, outs, count);
+      const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
+      return { row, inside: rangesInside(law, window ? row.cut : undefined, ranges, whole) };
+    });
+    for (let i = 0; i < count; i++) {
+      let piece = 0;
+      table.partitions.forEach((position, k) => {
+        piece = piece * sizes[k] + (given[position].states?.[i] ?? 0);
+      });
+      const chosen = rows[piece];
+      if (!chosen?.row.load(i)) {
+        out[i] = weight[i] = Number.NaN;
+        continue;
+      }
+      const [a, b, c, d] = chosen.row.values;
+      const { total, value } = chosen.inside(noise[i], a, b, c, d);
+      weight[i] += Math.log(total);
+      out[i] = whole ? Math.round(value) : value;
+    }
+  };
+}
+
+/** Weighs the ranges of a law and finds the place in them that a standard normal number stands for. */
+function rangesInside(law: Law, own: Window | undefined, ranges: WeighedRange[], whole: boolean) {
+  const discrete = whole || law.kind === 'discrete';
+  // A single value has no share of a law with a density, unless there is nothing else.
+  const points = !discrete && ranges.every(({ lower, upper }) => lower === upper);
+  const from = ranges.map(({ lower }) => (discrete ? Math.ceil(lower) - 0.5 : lower));
+  const to = ranges.map(({ upper }) => (discrete ? Math.floor(upper) + 0.5 : upper));
+  const masses = new Float64Array(ranges.length);
+  const window: Window = { lower: 0, upper: 0, below: 0, above: 0, mass: 0 };
+  const result = { total: 0, value: 0 };
+  return (z: number, a: number, b: number, c: number, d: number) => {
+    let total = 0;
+    for (let k = 0; k < ranges.length; k++) {
+      const inWindow = !own || (from[k] >= own.lower && from[k] <= own.upper);
+      const mass = points
+        ? inWindow
+          ? law.density(from[k], a, b, c, d) / (own?.mass ?? 1)
+          : 0
+        : massBetween(law, own, from[k], to[k], a, b, c, d);
+      masses[k] = mass * ranges[k].weight;
+      total += masses[k];
+    }
+    result.total = total;
+    let share = standardNormalCdf(z);
+    let rest = standardNormalCdf(-z);
+    let k = 0;
+    if (ranges.length > 1) {
+      let left = share * total;
+      while (k < ranges.length - 1 && left >= masses[k]) left -= masses[k++];
+      share = Math.min(1, masses[k] > 0 ? left / masses[k] : 0);
+      rest = 1 - share;
+    }
+    if (points || !(total > 0)) {
+      result.value = from[k];
+      return result;
+    }
+    const [low, high] = own ? [Math.max(from[k], own.lower), Math.min(to[k], own.upper)] : [from[k], to[k]];
+    measureWindow(window, law, low, high, a, b, c, d);
+    result.value = truncatedQuantile(law, window, share, a, b, c, d, rest);
+    return result;
+  };
+}

@@ -1,0 +1,217 @@
+import { groupTaskAt } from '../calculation/groupTask';
+import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../results/groupAnswer';
+import { sharedColumn } from '../work/sharedColumns';
+import { spread } from '../work/spread';
+import type { TaskContext } from '../work/taskContext';
+import { type Plan, planOf } from './plan';
+import { type BlockReport, type Handling, runReplicate } from './replicate';
+import { type Sampling, samplingOf } from './sampling';
+
+/** From so many draws on there are eight independent runs, below it four. */
+const MANY_DRAWS = 64_000;
+/** Weighed draws must be worth a fifth of their number. */
+const LEAST_WORTH = 0.2;
+/** Cells of work from which on other workers are worth asking. */
+const WORTH_SPREADING = 500_000;
+/** How much more a block costs when its draws are led step by step. */
+const TEMPERING = 50;
+
+export interface SampledGroup {
+  draws: JointDraws;
+  plan: Plan;
+  logEvidence: number;
+  /** The findings weigh the same in every draw. */
+  certain: boolean;
+  /** Standard error of `logEvidence`. */
+  error: number;
+  ladderSteps: number;
+  refilled: number;
+  /** Share of the draws that moved at the end of the ladder, for the variables of each block. */
+  moved: (number | undefined)[];
+}
+
+/** Which draws are made elsewhere: their columns are full. */
+export interface GivenDraws {
+  variables: ReadonlySet<number>;
+  columns: (Float64Array | undefined)[];
+}
+
+export function sizesOf(count: number) {
+  const replicates = Math.max(1, Math.min(count, count >= MANY_DRAWS ? 8 : 4));
+  return { replicates, size: Math.floor(count / replicates) };
+}
+
+/** Draws a group in independent runs. Gives the same whoever takes part in it. */
+export async function sampleGroup(
+  task: GroupTask,
+  context: SolverContext,
+  given: GivenDraws,
+): Promise<SampledGroup> {
+  const { group, address } = task;
+  const { replicates, size } = sizesOf(task.count);
+  const count = replicates * size;
+  const sampling = samplingOf(task);
+  const plan = planOf(sampling, keyOf(task), given.variables);
+  const columns = group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
+  const weights = plan.blocks.length ? sharedColumn(count) : new Float64Array(count);
+
+  const run = (handling: Handling[]) => {
+    const cells = plan.blocks.reduce(
+      (sum, steps, i) => sum + steps.length * (handling[i] === 'temper' ? TEMPERING : 1),
+      plan.rest.length,
+    );
+    const inputs = Array.from({ length: replicates }, (_, replicate): ReplicateInput => {
+      return { address, replicate, size, handling, columns, weights, given: [...given.variables] };
+    });
+    const { workers } = context;
+    if (workers && workers.threads > 1 && cells * count > WORTH_SPREADING) {
+      return spread(workers, 'particleReplicate', inputs);
+    }
+    return inputs.map((input) => runInput(task, sampling, plan, input, context.stop));
+  };
+
+  let handling: Handling[] = plan.blocks.map(() => 'weigh');
+  let reports = await run(handling);
+  const better = betterHandling(reports, weights, handling);
+  if (better) {
+    handling = better;
+    reports = await run(handling);
+  }
+  const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map((report) => report[i])));
+  return {
+    draws: { count, columns, replicates, weights: plainWeights(weights) },
+    plan,
+    logEvidence: evidence.reduce((sum, { log }) => sum + log, 0),
+    certain: plan.blocks.flat().every(({ noises, apart }) => !noises && !apart),
+    error: Math.sqrt(evidence.reduce((sum, { error }) => sum + error ** 2, 0)),
+    ladderSteps: Math.max(0, ...reports.flat().map((report) => report.ladderSteps)),
+    refilled: reports.flat().reduce((sum, report) => sum + report.refilled, 0),
+    moved: plan.blocks.map((_, i) => {
+      const known = reports.flatMap((report) => report[i].moved ?? []);
+      return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
+    }),
+  };
+}
+
+/** Joint draws of a group in which no finding is left to be weighed. */
+export function drawGroup(
+  task: GroupTask,
+  count: number,
+  given: GivenDraws,
+  stop: SolverContext['stop'],
+): JointDraws {
+  const sampling = samplingOf(task);
+  const plan = planOf(sampling, keyOf(task), given.variables);
+  const columns = task.group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
+  const handling = plan.blocks.map((): Handling => 'weigh');
+  const key = { ...keyOf(task), replicate: 0 };
+  const weights = new Float64Array(count);
+  runReplicate(sampling, plan, {
+    key,
+    size: count,
+    handling,
+    columns,
+    weights,
+    given: given.variables,
+    stop,
+  });
+  return { count, columns, replicates: 1 };
+}
+
+export interface ReplicateInput {
+  address: GroupAddress;
+  replicate: number;
+  size: number;
+  handling: Handling[];
+  columns: Float64Array[];
+  weights: Float64Array;
+  given: number[];
+}
+
+/** One run on any worker; the draws go into the columns given. */
+export async function particleReplicate(input: ReplicateInput, context: TaskContext): Promise<BlockReport[]> {
+  const task = await groupTaskAt(input.address, context.documents);
+  const sampling = samplingOf(task);
+  const plan = planOf(sampling, keyOf(task), new Set(input.given));
+  return runInput(task, sampling, plan, input, context.stop);
+}
+
+function runInput(
+  task: GroupTask,
+  sampling: Sampling,
+  plan: Plan,
+  input: ReplicateInput,
+  stop: SolverContext['stop'],
+) {
+  const { replicate, size, handling, columns, weights, given } = input;
+  const key = { ...keyOf(task), replicate };
+  return runReplicate(sampling, plan, { key, size, handling, columns, weights, given: new Set(given), stop });
+}
+
+function keyOf({ group, address }: GroupTask) {
+  return { seed: group.model.settings.particle.seed, group: address.place };
+}
+
+/** Another way for blocks whose weights leave too few draws that count; nothing when all is well. */
+function betterHandling(
+  reports: BlockReport[][],
+  weights: Float64Array,
+  handling: Handling[],
+): Handling[] | undefined {
+  const better = handling.map((_, i): Handling => {
+    return worth(
+      reports.map((report) => report[i]),
+      weights.length,
+    ) < LEAST_WORTH
+      ? 'temper'
+      : 'weigh';
+  });
+  const weighed = better.filter((each) => each === 'weigh').length;
+  const tempered = weighed < better.length;
+  // Weights of several blocks multiply, so together they may leave too little.
+  if (weighed < 2 || (!tempered && worthOfAll(weights) >= LEAST_WORTH)) return tempered ? better : undefined;
+  return better.map((each) => (each === 'weigh' ? 'resample' : each));
+}
+
+function worth(reports: BlockReport[], count: number): number {
+  const highest = Math.max(...reports.map((report) => report.highest));
+  if (highest === -Infinity) return 0;
+  let sum = 0;
+  let squares = 0;
+  for (const report of reports) {
+    const scale = Math.exp(report.highest - highest);
+    sum += scale * report.sum;
+    squares += scale * scale * report.squares;
+  }
+  return (sum * sum) / squares / count;
+}
+
+function worthOfAll(logarithms: Float64Array) {
+  const highest = logarithms.reduce((a, b) => Math.max(a, b), -Infinity);
+  let sum = 0;
+  let squares = 0;
+  for (const logarithm of logarithms) {
+    const weight = Math.exp(logarithm - highest);
+    sum += weight;
+    squares += weight * weight;
+  }
+  return (sum * sum) / squares / logarithms.length;
+}
+
+/** From logarithms, in place, the highest weight being 1; nothing when all are alike. */
+function plainWeights(logarithms: Float64Array): Float64Array | undefined {
+  const highest = logarithms.reduce((a, b) => Math.max(a, b), -Infinity);
+  if (logarithms.every((each) => each === highest)) return undefined;
+  for (let i = 0; i < logarithms.length; i++) logarithms[i] = Math.exp(logarithms[i] - highest);
+  return logarithms;
+}
+
+/** The logarithm of the mean of all runs' evidence, with its standard error. */
+function evidenceOf(reports: BlockReport[]): { log: number; error: number } {
+  const highest = Math.max(...reports.map(({ logEvidence }) => logEvidence));
+  if (highest === -Infinity) return { log: -Infinity, error: 0 };
+  const each = reports.map(({ logEvidence }) => Math.exp(logEvidence - highest));
+  const mean = each.reduce((sum, value) => sum + value, 0) / each.length;
+  const variance = each.reduce((sum, value) => sum + (value - mean) ** 2, 0) / Math.max(1, each.length - 1);
+  return { log: highest + Math.log(mean), error: Math.sqrt(variance / each.length) / mean };
+}

@@ -1,0 +1,283 @@
+import { standardNormalCdf } from '../../common/laws/standardNormal';
+import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
+import type { ModelTable, Variable } from '../document/networkModel';
+import { drawBuilder } from '../expressions/builderColumns';
+import type { DrawnGroup } from '../expressions/freshDraws';
+import { numbersInside } from '../expressions/stateNumbers';
+import { type ParentColumns, variableColumns } from '../expressions/variableColumns';
+import { fedColumns } from './fedColumns';
+import type { Knowledge, WeighedRange } from './knowledge';
+import { rangeDraws } from './ranges';
+import { type Draws, readsPlace, type Sampling, valuesOf } from './sampling';
+
+/** Draws one variable, whose parents stand in the draws already, and weighs what is known of it. */
+export interface Step {
+  variable: Variable;
+  /** How many standard normal numbers each draw spends on it. */
+  noises: number;
+  /** Part of its chance lies outside these numbers: it draws its own, or takes what an earlier group has drawn. */
+  apart: 'built' | 'fed' | undefined;
+  run(draws: Draws, noise: readonly Float64Array[]): void;
+}
+
+/** Writes the values of a variable, positions for one with states. */
+type Fill = (out: Float64Array, draws: Draws, noise: Float64Array, parents: readonly ParentColumns[]) => void;
+
+export interface StepOptions {
+  /** What is known of the variable; its draws are weighed with it. */
+  known?: Knowledge;
+  /** The standard deviation of the variable without any finding: the tolerance of a value that has no density. */
+  spread?: number;
+  /** Its values stand in the draws already. */
+  given?: boolean;
+}
+
+const NO_NOISE = new Float64Array(0);
+
+export function stepOf(
+  sampling: Sampling,
+  variable: Variable,
+  { known = {}, spread = 0, given }: StepOptions = {},
+): Step {
+  const place = readsPlace(sampling.group, variable);
+  const fill = given ? undefined : fillOf(sampling, variable, known, spread);
+  const own = fill?.noises ?? 0;
+  return {
+    variable,
+    noises: own + Number(place),
+    apart: fill?.apart,
+    run(draws, noise) {
+      const columns = draws.columns[variable.index];
+      const out = valuesOf(columns);
+      fill?.run(
+        out,
+        draws,
+        own ? noise[0] : NO_NOISE,
+        variable.parents.map((parent) => draws.columns[parent]),
+      );
+      if (!place) return;
+      const places = columns.numbers;
+      for (let i = 0; i < draws.count; i++) places[i] = standardNormalCdf(noise[own][i]);
+      numbersInside(places, out, places, variable.node, draws.count);
+    },
+  };
+}
+
+interface Filling {
+  noises: 0 | 1;
+  apart?: Step['apart'];
+  run: Fill;
+}
+
+function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread: number): Filling {
+  const { value, weights, ranges, set } = known;
+  if (set !== undefined) return { noises: 0, run: (out, { count }) => out.fill(set, 0, count) };
+  const feed = sampling.feeds.get(variable.index);
+  if (feed?.draws) return weighedAfter(fedFilling(feed.draws), variable, known, fedSpread(feed.draws));
+  if (builderOf(variable.node.table) && !feed)
+    return weighedAfter(
+      builtFilling(sampling, variable),
+      variable,
+      known,
+      tolerance(sampling, variable, known, spread),
+    );
+
+  const law = feed ? fedColumns(feed.marginal as Parameters<typeof fedColumns>[0]) : sampling.law(variable);
+  const drawn: Filling = {
+    noises: law.determined ? 0 : 1,
+    run: (out, { count }, noise, parents) => law.draw(out, noise, parents, count),
+  };
+  if (value !== undefined) {
+    if (law.determined && !variable.node.states) {
+      return weighedAfter(drawn, variable, known, tolerance(sampling, variable, known, spread));
+    }
+    return {
+      noises: 0,
+      run(out, { count, weight }, _, parents) {
+        out.fill(value, 0, count);
+        law.addLogLikelihood(weight, out, parents, count);
+      },
+    };
+  }
+  if (weights) return law.determined ? weighedAfter(drawn, variable, known, 0) : chosenStates(law, weights);
+  if (ranges) {
+    const within = rangeDraws(sampling, variable, ranges);
+    if (!within) return weighedAfter(drawn, variable, known, tolerance(sampling, variable, known, spread));
+    return {
+      noises: 1,
+      run: (out, { count, weight }, noise, parents) => within(out, weight, noise, parents, count),
+    };
+  }
+  return drawn;
+}
+
+/** Sums a likelihood over the states and draws one of them by its part, so that no draw is spent on the others. */
+function chosenStates(law: ReturnType<Sampling['law']>, weights: Float64Array): Filling {
+  return {
+    noises: 1,
+    run(out, { count, weight }, noise, parents) {
+      const total = new Float64Array(count);
+      const shares = Array.from(weights, (likelihood, state) => {
+        const share = new Float64Array(count);
+        if (!(likelihood > 0)) return share;
+        law.addLogLikelihood(share, out.fill(state, 0, count), parents, count);
+        for (let i = 0; i < count; i++) total[i] += share[i] = likelihood * Math.exp(share[i]);
+        return share;
+      });
+      for (let i = 0; i < count; i++) {
+        weight[i] += Math.log(total[i]);
+        let left = standardNormalCdf(noise[i]) * total[i];
+        let state = 0;
+        while (state < shares.length - 1 && left >= shares[state][i]) left -= shares[state++][i];
+        out[i] = total[i] > 0 ? state : Number.NaN;
+      }
+    },
+  };
+}
+
+/** Draws first and weighs what came out: for values that have no density of their own. */
+function weighedAfter(drawn: Filling, { node }: Variable, known: Knowledge, width: number): Filling {
+  const { value, weights, ranges } = known;
+  const weigh: (out: Float64Array, draws: Draws) => void = node.states
+    ? (out, { count, weight }) => {
+        const likelihood = (state: number) => (weights ? weights[state] : Number(state === value));
+        if (weights || value !== undefined)
+          for (let i = 0; i < count; i++) weight[i] += Math.log(likelihood(out[i]));
+      }
+    : value === undefined
+      ? ranges
+        ? (out, draws) => weighRanges(out, draws, ranges, width)
+        : () => {}
+      : node.type === 'IntegerInterval'
+        ? (out, draws) => {
+            weighRanges(
+              out,
+              draws,
+              [{ lower: value - 0.5, upper: value + 0.5, weight: 1 }],
+              Math.max(width, 0.5),
+            );
+            out.fill(value, 0, draws.count);
+          }
+        : (out, { count, weight }) => {
+            const scale = Math.log(width * Math.sqrt(2 * Math.PI));
+            for (let i = 0; i < count; i++) {
+              if (width > 0) weight[i] -= 0.5 * ((out[i] - value) / width) ** 2 + scale;
+              else if (out[i] !== value) weight[i] = -Infinity;
+            }
+            out.fill(value, 0, count);
+          };
+  return {
+    ...drawn,
+    run(out, draws, noise, parents) {
+      drawn.run(out, draws, noise, parents);
+      weigh(out, draws);
+    },
+  };
+}
+
+function weighRanges(
+  out: Float64Array,
+  { count, weight, outside }: Draws,
+  ranges: WeighedRange[],
+  width: number,
+) {
+  for (let i = 0; i < count; i++) {
+    let nearest = Infinity;
+    let likelihood = 0;
+    for (const range of ranges) {
+      const distance = Math.max(range.lower - out[i], out[i] - range.upper, 0);
+      if (distance > nearest || Number.isNaN(distance)) continue;
+      likelihood = distance === nearest ? likelihood + range.weight : range.weight;
+      nearest = distance;
+    }
+    weight[i] += Math.log(likelihood);
+    if (nearest > 0) outside[i] += width > 0 ? (nearest / width) ** 2 : Infinity;
+  }
+}
+
+/** The width within which a value counts as found: per cent of its size, as the settings say. */
+function tolerance({ group }: Sampling, { node }: Variable, { value }: Knowledge, spread: number) {
+  // What lies outside of a range is ruled out in the end, so its width only has to lead there.
+  if (value === undefined || node.type === 'IntegerInterval') return spread / 20;
+  return (group.model.networks[node.network].settings.tolerance / 100) * Math.max(spread, Math.abs(value));
+}
+
+function fedFilling(source: Float64Array): Filling {
+  return {
+    noises: 0,
+    apart: 'fed',
+    run(out, { count, rows }) {
+      for (let i = 0; i < count; i++) out[i] = source[rows[i] % source.length];
+    },
+  };
+}
+
+/** The usual width of a smoothed density of draws. */
+function fedSpread(source: Float64Array) {
+  const known = source.filter(Number.isFinite);
+  const mean = known.reduce((sum, x) => sum + x, 0) / known.length;
+  const variance = known.reduce((sum, x) => sum + (x - mean) ** 2, 0) / known.length;
+  return 1.06 * Math.sqrt(variance) * known.length ** -0.2;
+}
+
+type Expressions = Extract<ModelTable, { kind: 'expressions' }>;
+
+/** The table of a variable that reads other nodes as whole laws. */
+export function builderOf(table: ModelTable): Expressions | undefined {
+  return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'builder')
+    ? table
+    : undefined;
+}
+
+function builtFilling(sampling: Sampling, variable: Variable): Filling {
+  const { group, setting, feeds } = sampling;
+  const { expressions, partitions } = variable.node.table as Expressions;
+  const fed = new Set(feeds.keys());
+  const sizes = partitions.map(
+    (position) => group.variables[variable.parents[position]].node.states?.labels.length ?? 1,
+  );
+  const fillers = expressions.map((expression): Fill => {
+    if (expression.kind === 'builder') {
+      return (out, draws) => {
+        const { columns, count, key, stop } = draws;
+        const drawn: DrawnGroup = {
+          group,
+          setting,
+          outside: NOTHING_OUTSIDE,
+          drawn: (index) => columns[index],
+          count,
+          fed,
+          key,
+          stop,
+        };
+        drawBuilder(out, drawn, variable, expression);
+      };
+    }
+    const table: Expressions = { kind: 'expressions', partitions: [], expressions: [expression] };
+    const law = variableColumns(
+      group,
+      { ...variable, node: { ...variable.node, table } },
+      setting,
+      NOTHING_OUTSIDE,
+    );
+    return (out, { count }, noise, parents) => law.draw(out, noise, parents, count);
+  });
+  return {
+    noises: 1,
+    apart: 'built',
+    run(out, draws, noise, parents) {
+      if (fillers.length === 1) return fillers[0](out, draws, noise, parents);
+      const part = new Float64Array(out.length);
+      fillers.forEach((fill, expression) => {
+        fill(part, draws, noise, parents);
+        for (let i = 0; i < draws.count; i++) {
+          const chosen = partitions.reduce(
+            (at, position, k) => at * sizes[k] + (parents[position].states?.[i] ?? 0),
+            0,
+          );
+          if (chosen === expression) out[i] = part[i];
+        }
+      });
+    },
+  };
+}

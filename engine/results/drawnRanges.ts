@@ -1,0 +1,127 @@
+import type { NodeResult, ResultValue } from '../../common/document/resultTypes';
+import { drawShare, drawsQuantile, type SortedDraws } from './sortedDraws';
+
+/** Up to so many distinct values are told one by one. */
+const TOLD_SINGLY = 50;
+const MOST_VALUES = 1000;
+/** A repeated value with this share of the draws is a point of its own among ranges. */
+const POINT_SHARE = 0.01;
+
+type Values = Pick<NodeResult, 'resultValues' | 'compacted'>;
+
+/** Sampled values as a reader of results gets them: distinct values with their counts, else ranges. */
+export function drawnValues(
+  draws: SortedDraws,
+  { whole, effective }: { whole: boolean; effective: number },
+): Values {
+  const distinct = distinctValues(draws, whole ? Infinity : TOLD_SINGLY);
+  if (!distinct) return { resultValues: ranges(draws, effective) };
+  const { values, shares } = distinct;
+  const counts = wholeCounts(shares, draws.values.length);
+  const told = values.map((value, i) => ({ value, count: counts[i] })).filter(({ count }) => count > 0);
+  const entries = told.map(({ value, count }) => ({
+    label: String(value),
+    value: count / draws.values.length,
+  }));
+  if (entries.length <= MOST_VALUES) return { resultValues: entries };
+  const size = Math.ceil(entries.length / MOST_VALUES);
+  const grouped: ResultValue[] = [];
+  for (let i = 0; i < told.length; i += size) {
+    const group = told.slice(i, i + size);
+    const [first, last] = [group[0].value, group[group.length - 1].value];
+    const count = group.reduce((sum, each) => sum + each.count, 0);
+    grouped.push({ label: rangeLabel(first, last), value: count / draws.values.length });
+  }
+  return { resultValues: grouped, compacted: { values: entries.length, bins: grouped.length } };
+}
+
+export function rangeLabel(lower: number, upper: number): string {
+  return lower === upper ? String(lower) : `${lower} - ${upper}`;
+}
+
+/** Nothing when there are more than `most`. */
+export function distinctValues(draws: SortedDraws, most = Infinity) {
+  const values: number[] = [];
+  const shares: number[] = [];
+  for (let i = 0; i < draws.values.length; ) {
+    const value = draws.values[i];
+    if (values.length === most) return undefined;
+    let share = 0;
+    for (; draws.values[i] === value; i++) share += drawShare(draws, i);
+    values.push(value);
+    shares.push(share);
+  }
+  return { values, shares };
+}
+
+/** Shares as counts that add up to `total`: the largest remainders are rounded up. */
+function wholeCounts(shares: number[], total: number): number[] {
+  const exact = shares.map((share) => share * total);
+  const counts = exact.map((count) => Math.floor(count + 1e-6));
+  const missing = total - counts.reduce((sum, count) => sum + count, 0);
+  const byRemainder = exact
+    .map((count, i) => ({ i, rest: count - counts[i] }))
+    .sort((a, b) => b.rest - a.rest || a.i - b.i);
+  for (const { i } of byRemainder.slice(0, Math.max(0, missing))) counts[i]++;
+  return counts;
+}
+
+/** Even ranges over the middle 99 %, one more on each side, and the values that many draws share. */
+function ranges(draws: SortedDraws, effective: number): ResultValue[] {
+  const { values } = draws;
+  const finite = { first: 0, last: values.length - 1 };
+  while (values[finite.first] === -Infinity) finite.first++;
+  while (values[finite.last] === Infinity) finite.last--;
+  const [least, greatest] = [values[finite.first], values[finite.last]];
+  const count = Math.round(Math.min(60, Math.max(20, 2 * effective ** (1 / 3)))) - 2;
+  const inside = (x: number) => Math.min(greatest, Math.max(least, x));
+  let [from, to] = [inside(drawsQuantile(draws, 0.005)), inside(drawsQuantile(draws, 0.995))];
+  if (!(to > from)) [from, to] = [least, greatest];
+  const even = Array.from({ length: count + 1 }, (_, i) => from + (i * (to - from)) / count);
+
+  const points = repeatedValues(draws);
+  const edges = [
+    ...new Set([least, ...even, ...points.map(({ value }) => value).filter(Number.isFinite), greatest]),
+  ];
+  edges.sort((a, b) => a - b);
+  const entries: ResultValue[] = [];
+  // Draws that weigh alike are counted, which leaves no rounding behind.
+  const exact = (share: number) => (draws.upTo ? share : Math.round(share * values.length) / values.length);
+  const add = (lower: number, upper: number, share: number) => {
+    if (exact(share) > 0) entries.push({ label: rangeLabel(lower, upper), value: exact(share) });
+  };
+  let next = 0;
+  const pointAt = (value: number) => {
+    const point = points.find((each) => each.value === value);
+    if (!point) return;
+    while (values[next] === value) next++;
+    add(value, value, point.share);
+  };
+  pointAt(-Infinity);
+  edges.forEach((edge, i) => {
+    pointAt(edge);
+    const end = edges[i + 1];
+    if (end === undefined) return;
+    let share = 0;
+    // A value on an edge belongs to the range above it, the greatest to the last.
+    const holds = (x: number) =>
+      x < end || (x === end && i === edges.length - 2 && !points.some((p) => p.value === x));
+    for (; next < values.length && holds(values[next]); next++) share += drawShare(draws, next);
+    add(edge, end, share);
+  });
+  pointAt(Infinity);
+  return entries;
+}
+
+function repeatedValues(draws: SortedDraws) {
+  const { values } = draws;
+  const points: { value: number; share: number }[] = [];
+  for (let i = 0; i < values.length; ) {
+    const start = i;
+    let share = 0;
+    for (; values[i] === values[start]; i++) share += drawShare(draws, i);
+    const kept = i - start > 2 && share >= POINT_SHARE;
+    if (kept || !Number.isFinite(values[start])) points.push({ value: values[start], share });
+  }
+  return points;
+}

@@ -1,0 +1,170 @@
+import type { ExactForm, MixtureComponent } from '../../common/document/resultTypes';
+import { exactMixtureCdf, mixtureLaw } from '../../common/laws/exactMixture';
+import { lawOf, lawParameters } from '../../common/laws/lawTable';
+import { shareMoments } from '../../common/laws/shareMoments';
+import { truncatedMean, truncatedQuantile, truncatedVariance, windowOf } from '../../common/laws/truncation';
+import { type Distribution, rangesDistribution } from './distribution';
+
+/** What the figures of an exact result are read from. Throws for parameters that make no law. */
+export function exactDistribution(form: ExactForm): Distribution {
+  if (form.kind === 'pmf') {
+    const order = form.values.map((_, i) => i).sort((a, b) => form.values[a] - form.values[b]);
+    const values = order.map((i) => form.values[i]);
+    return rangesDistribution({ lower: values, upper: values, shares: order.map((i) => form.probs[i]) });
+  }
+  const weights = form.components.reduce((sum, { weight }) => sum + weight, 0);
+  const parts = form.components
+    .filter(({ weight }) => weight > 0)
+    .map((component) => ({ share: component.weight / weights, ...componentOf(component) }));
+  const mean = parts.reduce((sum, part) => sum + part.share * part.mean, 0);
+  const variance = parts.reduce(
+    (sum, part) => sum + part.share * (part.variance + (part.mean - mean) ** 2),
+    0,
+  );
+  const cdf =
+    exactMixtureCdf(form) ?? ((x) => parts.reduce((sum, part) => sum + part.share * part.cdf(x), 0));
+  const law = mixtureLaw(form);
+  const quantile = (share: number) => {
+    if (parts.length === 1) return parts[0].quantile(share);
+    const each = parts.map((part) => part.quantile(share));
+    return inverted(cdf, law?.pdf, share, Math.min(...each), Math.max(...each));
+  };
+  let shape: Shape | undefined;
+  return {
+    mean,
+    variance,
+    // Few readers ask for these two, and they take the longest.
+    get mode() {
+      return (shape ??= shapeOf(parts, cdf, law?.pdf)).mode;
+    },
+    get entropy() {
+      return (shape ??= shapeOf(parts, cdf, law?.pdf)).entropy;
+    },
+    quantile,
+    cdf,
+    tailMean: (share) => tailMeanOf((rest) => quantile(1 - rest), share, mean),
+  };
+}
+
+interface Part {
+  share: number;
+  mean: number;
+  variance: number;
+  quantile(share: number): number;
+  cdf(x: number): number;
+}
+
+function componentOf({ family, params, truncation }: MixtureComponent): Omit<Part, 'share'> {
+  if (family === 'Atom') {
+    return { mean: params[0], variance: 0, quantile: () => params[0], cdf: (x) => Number(x >= params[0]) };
+  }
+  if (family === 'Tabulated') return tabulated(params);
+  const law = lawOf(family);
+  if (!law) throw new Error(`There is no law “${family}”.`);
+  const [a, b, c, d] = lawParameters(law, params);
+  const problem = law.check(a, b, c, d);
+  if (problem) throw new Error(problem);
+  const [lower, upper] = [truncation?.[0] ?? -Infinity, truncation?.[1] ?? Infinity];
+  if (lower === -Infinity && upper === Infinity) {
+    return {
+      mean: law.mean(a, b, c, d),
+      variance: law.variance(a, b, c, d),
+      quantile: (share) => law.quantile(share, a, b, c, d),
+      cdf: (x) => law.cdf(x, a, b, c, d),
+    };
+  }
+  const window = windowOf(law, lower, upper, a, b, c, d);
+  if (!(window.mass > 0)) throw new Error(`${family}: nothing of it lies between ${lower} and ${upper}.`);
+  return {
+    mean: truncatedMean(law, window, a, b, c, d),
+    variance: truncatedVariance(law, window, a, b, c, d),
+    quantile: (share) => truncatedQuantile(law, window, share, a, b, c, d),
+    cdf: (x) =>
+      x < window.lower ? 0 : x >= window.upper ? 1 : (law.cdf(x, a, b, c, d) - window.below) / window.mass,
+  };
+}
+
+/** [x₀, dx, C₁ … Cₙ]: cumulative shares at the ends of even steps. */
+function tabulated([start, step, ...ends]: number[]): Omit<Part, 'share'> {
+  const lower = ends.map((_, i) => start + i * step);
+  return rangesDistribution({
+    lower,
+    upper: lower.map((from) => from + step),
+    shares: ends.map((end, i) => end - (i ? ends[i - 1] : 0)),
+  });
+}
+
+type Density = ((x: number) => number) | undefined;
+
+/** The least place at which the cumulative share is reached: Newton's steps as long as they halve the range. */
+function inverted(cdf: (x: number) => number, density: Density, share: number, low: number, high: number) {
+  if (!(low < high) || cdf(low) >= share) return low;
+  let x = low + (high - low) / 2;
+  for (let i = 0; i < 200; i++) {
+    const missing = share - cdf(x);
+    const width = high - low;
+    if (missing > 0) low = x;
+    else high = x;
+    const step = missing / (density?.(x) || Number.NaN);
+    const next = x + step;
+    const halved = high - low <= width / 2;
+    if (Math.abs(step) <= 1e-14 * (1 + Math.abs(x)) && halved) return next;
+    if (high - low <= 2e-16 * (Math.abs(low) + Math.abs(high))) break;
+    x = next > low && next < high && (halved || i % 3 > 0) ? next : low + (high - low) / 2;
+  }
+  return high;
+}
+
+interface Shape {
+  mode: number;
+  entropy: number;
+}
+
+/** Components whose own places are looked at, and how many places in each. */
+const DETAILED = 24;
+const PLACES = 24;
+
+/** The highest place and the entropy, from places that lie densely where the components do. */
+function shapeOf(parts: Part[], cdf: (x: number) => number, density: Density): Shape {
+  const weighty = [...parts].sort((a, b) => b.share - a.share).slice(0, DETAILED);
+  if (!density) {
+    const entropy = parts.reduce((sum, { share }) => sum - share * Math.log(share), 0);
+    return { mode: weighty[0].mean, entropy };
+  }
+  const count = PLACES * (parts.length > 1 ? 1 : 8);
+  const shares = Array.from({ length: count }, (_, i) => (i + 0.5) / count);
+  const places = weighty.flatMap(({ quantile }) => shares.map(quantile)).filter(Number.isFinite);
+  const sorted = [...new Set(places)].sort((a, b) => a - b);
+  let entropy = 0;
+  let best = 0;
+  sorted.forEach((x, i) => {
+    if (density(x) > density(sorted[best])) best = i;
+    const width = x - sorted[i - 1];
+    const share = i ? cdf(x) - cdf(sorted[i - 1]) : 0;
+    if (share > 0 && width > 0) entropy -= share * Math.log(share / width);
+  });
+  const [from, to] = [sorted[Math.max(0, best - 1)], sorted[Math.min(sorted.length - 1, best + 1)]];
+  // Near its highest place a density is flat: further digits would be noise.
+  return { mode: Number(peak(density, from, to).toPrecision(7)), entropy };
+}
+
+/** The highest place between two others, by golden sections. */
+function peak(density: (x: number) => number, low: number, high: number) {
+  const ratio = (Math.sqrt(5) - 1) / 2;
+  for (let i = 0; i < 60 && high - low > 1e-9 * (Math.abs(low) + Math.abs(high)); i++) {
+    const [a, b] = [high - ratio * (high - low), low + ratio * (high - low)];
+    if (density(a) >= density(b)) high = b;
+    else low = a;
+  }
+  return (low + high) / 2;
+}
+
+/**
+ * The mean of what lies above a share; NaN when the whole has none. `above` gives the value above which a share of all
+ * lies.
+ */
+export function tailMeanOf(above: (rest: number) => number, share: number, mean: number): number {
+  if (Number.isNaN(mean) || share <= 0) return mean;
+  const size = 1 - share;
+  return size > 0 ? shareMoments((_, rest) => above(size * rest)).mean : above(0);
+}

@@ -1,0 +1,50 @@
+import type { ModelNode } from '../document/networkModel';
+import { stateNamed } from '../document/states';
+import type { Distribution } from './distribution';
+
+/** What is known of a node when another one reads a figure of it. */
+export interface ReadableNode {
+  node: ModelNode;
+  /** The probability of each state. */
+  shares?: ArrayLike<number>;
+  /** Absent for labels. */
+  distribution?: Distribution;
+}
+
+type Figure = (read: ReadableNode, ...args: (number | string)[]) => number;
+
+/** The figure that a statistic function such as percentile(X, 95) reads; NaN when the node has none. */
+export function figureOf(read: ReadableNode, name: string, args: readonly (number | string)[]): number {
+  return FIGURES[name]?.(read, ...args) ?? Number.NaN;
+}
+
+const FIGURES: Record<string, Figure | undefined> = {
+  mean: ({ distribution }) => distribution?.mean ?? Number.NaN,
+  median: ({ distribution }) => distribution?.quantile(0.5) ?? Number.NaN,
+  mode: ({ distribution }) => distribution?.mode ?? Number.NaN,
+  variance: ({ distribution }) => distribution?.variance ?? Number.NaN,
+  sd: ({ distribution }) => Math.sqrt(distribution?.variance ?? Number.NaN),
+  percentile: ({ distribution }, percent) => distribution?.quantile(Number(percent) / 100) ?? Number.NaN,
+  valueAtRisk: ({ distribution }, level) => distribution?.quantile(Number(level)) ?? Number.NaN,
+  condValueAtRisk: ({ distribution }, level) => distribution?.tailMean(Number(level)) ?? Number.NaN,
+  pgt: ({ distribution }, x) => (distribution ? 1 - distribution.cdf(Number(x)) : Number.NaN),
+  plt: ({ distribution }, x) => below(distribution, Number(x)),
+  pbetween: ({ distribution }, from, to) =>
+    distribution ? distribution.cdf(Number(to)) - below(distribution, Number(from)) : Number.NaN,
+  nps: ({ distribution }) => (distribution ? 1 - below(distribution, 9) - distribution.cdf(6) : Number.NaN),
+  pstate: ({ node, shares }, state) => {
+    const labels = node.states?.labels ?? [];
+    const text = String(state);
+    const position = typeof state === 'number' ? state : stateNamed(node, text);
+    const anyCase = labels.findIndex((label) => label.trim().toLowerCase() === text.trim().toLowerCase());
+    return shares?.[position >= 0 ? position : anyCase] ?? Number.NaN;
+  },
+  pTrue: ({ node, shares }) => shares?.[node.states?.trueState ?? 1] ?? Number.NaN,
+  pFalse: ({ node, shares }) => (shares ? 1 - (shares[node.states?.trueState ?? 1] ?? 0) : Number.NaN),
+};
+
+function below(distribution: Distribution | undefined, x: number) {
+  if (!distribution) return Number.NaN;
+  const least = Math.abs(x) * 1e-12 + Number.MIN_VALUE;
+  return distribution.cdf(x - least);
+}

@@ -1,0 +1,256 @@
+import type { NodeResult, ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
+import { groupTaskAt } from '../calculation/groupTask';
+import type { ModelNode, Variable } from '../document/networkModel';
+import type { RouteContext } from '../routes/routeContext';
+import { spread } from '../work/spread';
+import type { TaskContext } from '../work/taskContext';
+import { type Distribution, rangesDistribution, statesDistribution } from './distribution';
+import { drawnValues, rangeLabel } from './drawnRanges';
+import { drawnShares, effectiveSize, samplingErrors, stateErrors } from './errors';
+import { exactDistribution } from './exactForm';
+import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from './groupAnswer';
+import { drawsDistribution, sortDraws } from './sortedDraws';
+import { numericStatistics } from './statistics';
+
+/** The results of all nodes of a group, network by network. `known`: figures made before, by variable. */
+export function nodeResults(
+  { group }: GroupTask,
+  answer: GroupAnswer,
+  known: ReadonlyMap<number, Figures> = new Map(),
+): NodeResult[] {
+  const { networks } = group.model;
+  const byNode = new Map<ModelNode, NodeResult>();
+  for (const variable of group.variables) {
+    if (!variable.as.length) continue;
+    const { resultValues, ...others } = known.get(variable.index) ?? variableResult(variable, answer);
+    for (const node of variable.as) {
+      // Joined nodes of equal states may call them differently.
+      const values = node.states
+        ? resultValues.map(({ value }, state) => ({ label: node.states!.labels[state], value }))
+        : resultValues;
+      const { id, nodes } = networks[node.network];
+      byNode.set(nodes[node.index], { network: id, node: node.id, resultValues: values, ...others });
+    }
+  }
+  return group.group.networks.flatMap((network) => networks[network].nodes.map((node) => byNode.get(node)!));
+}
+
+/** Draws in all columns from which on other workers are worth asking. */
+const WORTH_SPREADING = 1_000_000;
+
+/** The same, with the help of other workers where there are many draws. */
+export async function spreadNodeResults(
+  task: GroupTask,
+  answer: GroupAnswer,
+  workers?: RouteContext,
+): Promise<NodeResult[]> {
+  const { variables, draws, mode } = answer;
+  const drawn = task.group.variables.filter(({ index }) => variables[index].marginal.kind === 'draws');
+  if (!workers || workers.threads < 2 || drawn.length * (draws?.count ?? 0) < WORTH_SPREADING) {
+    return nodeResults(task, answer);
+  }
+  const blocks = Math.min(drawn.length, 2 * workers.threads);
+  const inputs = Array.from({ length: blocks }, (_, block): FiguresInput => {
+    const indices = drawn.filter((_, i) => i % blocks === block).map(({ index }) => index);
+    return { address: task.address, indices, answer: { variables, draws, mode } };
+  });
+  const found = await spread(workers, 'variableFigures', inputs);
+  const figures = found.flatMap((each, block) =>
+    each.map((figure, i) => [inputs[block].indices[i], figure] as const),
+  );
+  return nodeResults(task, answer, new Map(figures));
+}
+
+type Figures = Omit<NodeResult, 'node' | 'network'>;
+type Told = Pick<GroupAnswer, 'variables' | 'draws' | 'mode'>;
+
+export interface FiguresInput {
+  address: GroupAddress;
+  /** Variables whose figures are asked for. */
+  indices: number[];
+  answer: Told;
+}
+
+/** Figures of some variables of a group, on any worker. */
+export async function variableFigures(
+  { address, indices, answer }: FiguresInput,
+  { documents, stop }: TaskContext,
+): Promise<Figures[]> {
+  const { group } = await groupTaskAt(address, documents);
+  return indices.map((index) => {
+    stop.check();
+    return variableResult(group.variables[index], answer);
+  });
+}
+
+function variableResult({ node, index }: Variable, answer: Told): Figures {
+  const { marginal, statistics } = answer.variables[index];
+  const dd = answer.mode === 'dd';
+  const whole = node.type === 'IntegerInterval';
+  const result = node.states
+    ? statesResult(node, index, answer)
+    : marginal.kind === 'draws'
+      ? drawnResult(answer, index, whole)
+      : numericResult(marginal as Computed, whole, dd);
+  return { ...result, summaryStatistics: { ...result.summaryStatistics, ...statistics } };
+}
+
+function statesResult(node: ModelNode, index: number, answer: Told): Figures {
+  const { labels } = node.states!;
+  const { marginal } = answer.variables[index];
+  const dd = answer.mode === 'dd';
+  const shares = sharesOf(answer, index, labels.length);
+  const impossible = impossibleStates(node);
+  const numeric = node.type === 'ContinuousInterval' || node.type === 'IntegerInterval';
+  const sampled =
+    marginal.kind === 'draws' &&
+    stateErrors(
+      answer.draws!,
+      answer.draws!.columns[index],
+      shares,
+      labels,
+      (state) => !impossible.includes(labels[state]),
+    );
+  return {
+    resultValues: labels.map((label, state) => ({ label, value: shares[state] })),
+    summaryStatistics: {
+      ...(numeric &&
+        numericStatistics(statesDistribution(node.states!, shares, node.type === 'IntegerInterval'), !dd)),
+      ...(sampled || (!dd && { exact: true })),
+      ...(impossible.length && { impossibleStates: impossible }),
+    },
+  };
+}
+
+/** The probability of each state of a variable that has states. */
+export function sharesOf({ variables, draws }: Told, index: number, states: number): Float64Array {
+  const { marginal } = variables[index];
+  if (marginal.kind === 'states') return marginal.shares;
+  return drawnShares(draws!.columns[index], states, draws!.weights);
+}
+
+const impossible = new WeakMap<ModelNode, string[]>();
+
+/** States that no column of the node's table gives any chance. */
+function impossibleStates(node: ModelNode): string[] {
+  const known = impossible.get(node);
+  if (known) return known;
+  const { labels } = node.states!;
+  const { table } = node;
+  const never =
+    table.kind === 'grid'
+      ? labels.filter((_, state) => {
+          for (let cell = state; cell < table.cells.length; cell += labels.length)
+            if (table.cells[cell] > 0) return false;
+          return true;
+        })
+      : [];
+  impossible.set(node, never);
+  return never;
+}
+
+function drawnResult(answer: Told, index: number, whole: boolean): Figures {
+  const draws = answer.draws!;
+  const column = draws.columns[index];
+  const sorted = sortDraws(column, draws.weights);
+  return {
+    ...drawnValues(sorted, { whole, effective: effectiveSize(draws) }),
+    summaryStatistics: {
+      ...numericStatistics(drawsDistribution(sorted, whole), true),
+      ...samplingErrors(draws, column, sorted, whole),
+      ...(sorted.missing > 0 && { undefined: sorted.missing }),
+    },
+  };
+}
+
+type Computed = Exclude<Marginal, { kind: 'draws' | 'states' }>;
+
+function numericResult(marginal: Computed, whole: boolean, dd: boolean): Figures {
+  const distribution = computedDistribution(marginal, whole);
+  const exact: SummaryStatistics = dd ? {} : { exact: true };
+  if (!dd && marginal.kind === 'form') exact.exactForm = marginal.form;
+  return {
+    resultValues: computedValues(marginal, distribution, whole),
+    summaryStatistics: { ...numericStatistics(distribution, !dd), ...exact },
+  };
+}
+
+function computedDistribution(marginal: Computed, whole: boolean): Distribution {
+  switch (marginal.kind) {
+    case 'form':
+      return exactDistribution(marginal.form);
+    case 'value':
+      return rangesDistribution({ lower: [marginal.value], upper: [marginal.value], shares: [1] });
+    case 'bins':
+      return rangesDistribution({ ...marginal, whole });
+  }
+}
+
+/** Ranges in which an exact law is told. */
+const EXACT_RANGES = 50;
+const MOST_POINTS = 1000;
+
+function computedValues(marginal: Computed, distribution: Distribution, whole: boolean): ResultValue[] {
+  if (marginal.kind === 'value') return [{ label: String(marginal.value), value: 1 }];
+  if (marginal.kind === 'bins') {
+    const { lower, upper, shares } = marginal;
+    return Array.from(shares, (value, i) => ({ label: rangeLabel(lower[i], upper[i]), value }));
+  }
+  const { form } = marginal;
+  if (form.kind === 'pmf' && form.values.length <= MOST_POINTS) {
+    return form.values
+      .map((value, i) => ({ label: String(value), value: form.probs[i] }))
+      .sort((a, b) => Number(a.label) - Number(b.label));
+  }
+  const [low, high] = [distribution.quantile(0.0005), distribution.quantile(0.9995)];
+  const points = form.kind === 'mixture' ? form.components.filter(({ family }) => family === 'Atom') : [];
+  if (whole) return wholeRanges(distribution, Math.floor(low), Math.ceil(high));
+  const places = points.map(({ params }) => params[0]);
+  const even =
+    low < high
+      ? Array.from({ length: EXACT_RANGES + 1 }, (_, i) => low + (i * (high - low)) / EXACT_RANGES)
+      : [low];
+  const edges = [...new Set([...even, ...places])].sort((a, b) => a - b);
+  const { cdf } = distribution;
+  const total = form.kind === 'mixture' ? form.components.reduce((sum, { weight }) => sum + weight, 0) : 1;
+  const massAt = (x: number) =>
+    points.reduce((sum, { params, weight }) => sum + (params[0] === x ? weight / total : 0), 0);
+  const entries: ResultValue[] = [];
+  edges.forEach((edge, i) => {
+    const mass = massAt(edge);
+    if (mass > 0) entries.push({ label: String(edge), value: mass });
+    const end = edges[i + 1];
+    if (end === undefined) return;
+    // What lies beyond the outer edges is told with the outer ranges.
+    const below = i === 0 ? massAt(edge) : cdf(edge);
+    const upTo = i === edges.length - 2 ? 1 - massAt(end) : cdf(end) - massAt(end);
+    entries.push({ label: rangeLabel(edge, end), value: Math.max(0, upTo - below) });
+  });
+  return entries;
+}
+
+function wholeRanges({ cdf }: Distribution, first: number, last: number): ResultValue[] {
+  const size = Math.max(1, Math.ceil((last - first + 1) / MOST_POINTS));
+  const entries: ResultValue[] = [];
+  for (let from = first; from <= last; from += size) {
+    const to = from + size - 1;
+    const below = from === first ? 0 : cdf(from - 1);
+    const upTo = to >= last ? 1 : cdf(to);
+    entries.push({ label: rangeLabel(from, to), value: Math.max(0, upTo - below) });
+  }
+  return entries;
+}
+
+/** What the figures of a variable on the number line, or of states that are numbers, are read from. */
+export function distributionOf({ node, index }: Variable, answer: GroupAnswer): Distribution | undefined {
+  const whole = node.type === 'IntegerInterval';
+  const { marginal }: VariableAnswer = answer.variables[index];
+  if (node.states) {
+    if (!node.states.lower) return undefined;
+    return statesDistribution(node.states, sharesOf(answer, index, node.states.labels.length), whole);
+  }
+  if (marginal.kind === 'draws') {
+    return drawsDistribution(sortDraws(answer.draws!.columns[index], answer.draws!.weights), whole);
+  }
+  return marginal.kind === 'states' ? undefined : computedDistribution(marginal, whole);
+}

@@ -1,0 +1,196 @@
+import { ascendingValues, sortedByDigits } from './ascending';
+import type { Distribution } from './distribution';
+
+/** Draws of a numeric node in ascending order, those without a value left out. */
+export interface SortedDraws {
+  values: Float64Array;
+  /** Share of all draws up to and with each; absent when all weigh alike. */
+  upTo?: Float64Array;
+  /** Where each stood in the column; with `upTo` alone. */
+  places?: Uint32Array;
+  /** Share of the weight that had no value. */
+  missing: number;
+}
+
+export function sortDraws(column: Float64Array, weights?: Float64Array): SortedDraws {
+  if (!weights) {
+    const sorted = ascendingValues(column);
+    let known = sorted.length;
+    while (known > 0 && Number.isNaN(sorted[known - 1])) known--;
+    return { values: sorted.subarray(0, known), missing: column.length ? 1 - known / column.length : 0 };
+  }
+  const { values: sorted, order } = sortedByDigits(column);
+  const values = new Float64Array(order.length);
+  const upTo = new Float64Array(order.length);
+  const places = new Uint32Array(order.length);
+  let count = 0;
+  let sum = 0;
+  let lost = 0;
+  for (let i = 0; i < order.length; i++) {
+    const weight = weights[order[i]];
+    if (!(weight > 0)) continue;
+    if (Number.isNaN(sorted[i])) {
+      lost += weight;
+      continue;
+    }
+    sum += weight;
+    values[count] = sorted[i];
+    places[count] = order[i];
+    upTo[count++] = sum;
+  }
+  for (let i = 0; i < count; i++) upTo[i] /= sum;
+  return {
+    values: values.subarray(0, count),
+    upTo: upTo.subarray(0, count),
+    places: places.subarray(0, count),
+    missing: lost / (lost + sum) || 0,
+  };
+}
+
+/** The draws of each run of so many that stood one after another, without those that weigh nothing. */
+export function runsOf(
+  { values, upTo, places }: Required<Omit<SortedDraws, 'missing'>>,
+  size: number,
+): SortedDraws[] {
+  const runs: (Required<Pick<SortedDraws, 'values' | 'upTo'>> & { count: number; sum: number })[] = [];
+  for (let i = 0; i < values.length; i++) {
+    const number = Math.floor(places[i] / size);
+    const run = (runs[number] ??= {
+      values: new Float64Array(size),
+      upTo: new Float64Array(size),
+      count: 0,
+      sum: 0,
+    });
+    run.sum += upTo[i] - (i ? upTo[i - 1] : 0);
+    run.values[run.count] = values[i];
+    run.upTo[run.count++] = run.sum;
+  }
+  return runs.filter(Boolean).map(({ values: own, upTo: shares, count, sum }) => {
+    for (let i = 0; i < count; i++) shares[i] /= sum;
+    return { values: own.subarray(0, count), upTo: shares.subarray(0, count), missing: 0 };
+  });
+}
+
+/**
+ * The value below which a share of the draws lies: each draw stands at the middle of its weight, with straight lines
+ * between. Whole numbers: the least one that reaches the share.
+ */
+export function drawsQuantile({ values, upTo }: SortedDraws, share: number, whole = false): number {
+  const count = values.length;
+  if (!count) return Number.NaN;
+  if (!upTo) {
+    if (whole) return values[Math.min(count - 1, Math.max(0, Math.ceil(share * count - 1e-9) - 1))];
+    const place = share * count - 0.5;
+    const i = Math.min(count - 1, Math.max(0, Math.floor(place)));
+    return between(values, i, Math.min(1, Math.max(0, place - i)));
+  }
+  const middle = (i: number) => (upTo[i] + (i ? upTo[i - 1] : 0)) / 2;
+  let low = 0;
+  let high = count - 1;
+  while (low < high) {
+    const half = (low + high) >> 1;
+    if ((whole ? upTo[half] * (1 + 1e-12) : middle(half)) >= share) high = half;
+    else low = half + 1;
+  }
+  if (whole || low === 0 || middle(low) < share) return values[low];
+  const [from, to] = [middle(low - 1), middle(low)];
+  return between(values, low - 1, (share - from) / (to - from));
+}
+
+function between(values: Float64Array, i: number, part: number) {
+  if (part <= 0 || i + 1 >= values.length || values[i] === values[i + 1]) return values[i];
+  const mixed = values[i] + part * (values[i + 1] - values[i]);
+  return Number.isNaN(mixed) ? values[i + 1] : mixed;
+}
+
+/** Weight of the draw at a place in the order, as a share of all. */
+export function drawShare({ values, upTo }: SortedDraws, i: number): number {
+  return upTo ? upTo[i] - (i ? upTo[i - 1] : 0) : 1 / values.length;
+}
+
+export function drawsDistribution(draws: SortedDraws, whole = false): Distribution {
+  const { values, upTo } = draws;
+  const count = values.length;
+  const [mean, variance] = moments(draws);
+  const quantile = (share: number) => drawsQuantile(draws, share, whole);
+  const { mode, entropy } = whole ? wholeShape(draws) : smoothShape(quantile);
+  return {
+    mean,
+    variance,
+    mode,
+    entropy,
+    quantile,
+    cdf(x) {
+      let low = 0;
+      let high = count;
+      while (low < high) {
+        const half = (low + high) >> 1;
+        if (values[half] <= x) low = half + 1;
+        else high = half;
+      }
+      return low === 0 ? 0 : upTo ? upTo[low - 1] : low / count;
+    },
+    tailMean(share) {
+      const size = 1 - share;
+      if (!(size > 0)) return quantile(1);
+      let left = size;
+      let sum = 0;
+      for (let i = count - 1; i >= 0 && left > 0; i--) {
+        const taken = Math.min(left, drawShare(draws, i));
+        sum += taken * values[i];
+        left -= taken;
+      }
+      return sum / (size - Math.max(0, left));
+    },
+  };
+}
+
+/** "Never" (an infinite value) counts in the percentiles and is left out of the moments. */
+function moments(draws: SortedDraws): [mean: number, variance: number] {
+  const { values, upTo } = draws;
+  let weight = 0;
+  let mean = 0;
+  let squares = 0;
+  for (let i = 0; i < values.length; i++) {
+    if (!Number.isFinite(values[i])) continue;
+    const share = upTo ? drawShare(draws, i) : 1;
+    if (!(share > 0)) continue;
+    weight += share;
+    const step = values[i] - mean;
+    mean += (share / weight) * step;
+    squares += share * step * (values[i] - mean);
+  }
+  return weight > 0 ? [mean, squares / weight] : [Number.NaN, Number.NaN];
+}
+
+function wholeShape(draws: SortedDraws) {
+  let mode = Number.NaN;
+  let highest = 0;
+  let entropy = 0;
+  for (let i = 0; i < draws.values.length; ) {
+    const value = draws.values[i];
+    let share = 0;
+    for (; draws.values[i] === value; i++) share += drawShare(draws, i);
+    if (share > highest * (1 + 1e-9)) [highest, mode] = [share, value];
+    if (share > 0) entropy -= share * Math.log(share);
+  }
+  return { mode, entropy };
+}
+
+/** The narrowest tenth of the draws holds the mode; the entropy is that of fifty even shares. */
+function smoothShape(quantile: (share: number) => number) {
+  const steps = 50;
+  const span = 5;
+  const at = Array.from({ length: steps + 1 }, (_, i) => quantile(i / steps));
+  let mode = at[steps / 2];
+  let narrowest = Infinity;
+  let entropy = 0;
+  for (let i = 0; i < steps; i++) {
+    const width = at[i + 1] - at[i];
+    if (width > 0 && width < Infinity) entropy += Math.log(width * steps) / steps;
+    if (i + span > steps) continue;
+    const wide = at[i + span] - at[i];
+    if (wide < narrowest) [narrowest, mode] = [wide, (at[i] + at[i + span]) / 2];
+  }
+  return { mode, entropy };
+}

@@ -1,0 +1,29 @@
+import { ExactMark, SampledTag } from '../../learning/results/ExactnessTags';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+
+const EXACT_TIP = "Exact: read from the parameters' exact laws, so it has no sampling error.";
+const SAMPLED_TIP = 'Read from draws: it carries sampling error.';
+
+/** Tells an exact figure from one read from draws; nothing where neither is known. */
+export function exactnessMark(exact: boolean | null | undefined, tip?: string) {
+  if (exact === true) return <ExactMark tip={EXACT_TIP} />;
+  return exact === false ? <SampledTag tip={tip || SAMPLED_TIP} /> : null;
+}
+
+export interface PosteriorMean {
+  mean?: number | 'infinite' | 'unresolved' | null;
+  meanWhy?: string;
+}
+
+const MEAN_NOTES: Record<string, string> = { infinite: '· mean ∞', unresolved: '· mean unresolved' };
+
+/** Says that a mean could not be given as a number, and why. */
+export function MeanStatusNote({ summary: { mean, meanWhy } }: { summary: PosteriorMean }) {
+  const note = typeof mean === 'string' ? MEAN_NOTES[mean] : undefined;
+  if (!note) return null;
+  return (
+    <AppTooltip content={meanWhy} relationship="description">
+      <span style={{ marginLeft: 6, cursor: 'help', color: 'var(--colorNeutralForeground3)' }}>{note}</span>
+    </AppTooltip>
+  );
+}

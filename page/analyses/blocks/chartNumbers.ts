@@ -1,0 +1,88 @@
+import type { Node } from '../../../common/document/documentTypes';
+import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+
+/** Above so many nodes a picker has a search box. */
+export const NODE_SEARCH_THRESHOLD = 15;
+export const PAIRS_PAGE_SIZE = 50;
+/** A longer read of the dependency matrix asks first. */
+export const SLOW_READ_SECONDS = 10;
+/** Between the network's id and the node's in the keys of a whole model. */
+export const KEY_SEP = '\u0001';
+
+type Maybe = number | null | undefined;
+
+const NOTHING = '—';
+
+const isNumber = (x: unknown): x is number => typeof x === 'number' && Number.isFinite(x);
+
+/** Rounded, and without a minus before a zero. */
+function rounded(x: number, decimals = 2) {
+  return String(Number(x.toFixed(decimals)) || 0);
+}
+
+export function tornadoNumber(x: Maybe): string {
+  if (!isNumber(x)) return NOTHING;
+  const size = Math.abs(x);
+  if (size !== 0 && (size < 1e-4 || size >= 1e5)) return x.toExponential(1);
+  return size !== 0 && size < 0.01 ? formatSignificant(x, 2) : rounded(x);
+}
+
+/** A figure on the axes of curves and scatter plots. */
+export function formatPlotNumber(x: Maybe): string {
+  return isNumber(x) ? curveNumber(x) : NOTHING;
+}
+
+export function curveNumber(x: Maybe): string {
+  if (!isNumber(x)) return '';
+  const size = Math.abs(x);
+  return size !== 0 && (size < 0.01 || size >= 1e5) ? x.toExponential(1) : rounded(x);
+}
+
+export function twoDecimals(x: Maybe): string {
+  return isNumber(x) ? rounded(x) : '';
+}
+
+/** The key of a percentile in a curve point's record. */
+export function percentileKey(percentile: number): string {
+  return rounded(percentile, 3);
+}
+
+/** How two nodes go together; an absent figure is not defined for them. */
+export interface PairFigures {
+  pearson?: number | null;
+  pearsonSe?: number | null;
+  spearman?: number | null;
+  /** Mutual information in bits. */
+  mi?: number | null;
+  miSe?: number | null;
+  normalisedMi?: number | null;
+}
+
+export type DependencyCoefficient = 'mi' | 'pearson' | 'spearman';
+
+export function coefficientOf(cell: PairFigures, coefficient: DependencyCoefficient): Maybe {
+  if (coefficient === 'mi') return cell.normalisedMi;
+  return coefficient === 'pearson' ? cell.pearson : cell.spearman;
+}
+
+/** Whether one of the pair had the same value in every draw. */
+export function isConstantPair(cell: PairFigures): boolean {
+  return isConstantFigure(cell.mi, cell.miSe) && isConstantFigure(cell.pearson, cell.pearsonSe);
+}
+
+function isConstantFigure(figure: Maybe, error: Maybe) {
+  return !isNumber(figure) || (figure === 0 && !error);
+}
+
+export function isConstantNode(node: Node): boolean {
+  return !isSimulationNode(node) && Array.isArray(node.configuration.states) && stateCount(node) <= 1;
+}
+
+/** An axis that always holds zero, with a little room at its other end. */
+export function paddedRange(low: number, high: number): [number, number] {
+  // An axis whose values are all 0 runs from 0 to 1.
+  if (low === 0 && high === 0) return [0, 1];
+  const room = 0.05 * (high - low) || 0.05 * Math.abs(high);
+  return [low >= 0 ? 0 : low - room, high <= 0 ? 0 : high + room];
+}

@@ -1,0 +1,128 @@
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
+import { integerSmoothCurve } from '../../../common/results/densityCurves';
+import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
+import { widenErrorsByDistinctDraws } from '../dynamic/distinctDraws';
+import { equalBins } from './equalBins';
+import { currentEngineBuild } from './modelToken';
+
+/** Networks that the engine made for the end of a dynamic network's run. */
+const INTERNAL_NETWORK = /__dbnEnd$/;
+
+export interface ApplyOptions {
+  /** Results of networks that the answer does not hold stay. */
+  merge?: boolean;
+}
+
+/** The model with the answer's results in its cases. */
+export function applyResults(
+  model: Model,
+  answer: CaseCalcResult[],
+  { merge = false }: ApplyOptions = {},
+): Model {
+  const byCase = new Map(answer.map((result) => [result.id, result]));
+  const numeric = numericTypes(model.networks);
+  const dataSets = model.dataSets.map((each) => {
+    const result = byCase.get(each.id);
+    return result ? calculatedCase(model, each, result, numeric, merge) : each;
+  });
+  return widenErrorsByDistinctDraws({ ...model, dataSets });
+}
+
+type NumericTypes = ReadonlyMap<string, string>;
+
+function numericTypes(networks: Network[]): NumericTypes {
+  return new Map(
+    networks.flatMap(({ id, nodes }) =>
+      nodes.map((node) => [`${id}|${node.id}`, node.configuration.type] as const),
+    ),
+  );
+}
+
+function calculatedCase(
+  model: Model,
+  each: Case,
+  answer: CaseCalcResult,
+  types: NumericTypes,
+  merge: boolean,
+): Case {
+  const { engine, sharpen, ess, runStopReason, modelCouldBuyTotal, precisionTable, retained } = answer;
+  const fresh = answer.results
+    .filter(({ network = '' }) => !INTERNAL_NETWORK.test(network))
+    .map((result) => tidied(result, types, answer.diagnostics));
+  const keyOf = ({ network, node }: NodeResult) => `${network}|${node}`;
+  const replaced = new Set(fresh.map(keyOf));
+  const kept = merge ? each.results.filter((result) => !replaced.has(keyOf(result))) : [];
+  const dbnVersions = dbnVersionsFor(model, each.id);
+  return withoutAbsent({
+    ...each,
+    results: [...kept, ...fresh],
+    engine: engine ?? each.engine,
+    ess: ess ?? each.ess,
+    sharpen: sharpen ?? (merge ? each.sharpen : undefined),
+    runStopReason: runStopReason ?? (merge ? each.runStopReason : undefined),
+    modelCouldBuyTotal,
+    precisionTable,
+    // It describes the calculation before this one.
+    precisionReport: undefined,
+    retained,
+    diagnostics: merge ? mergedDiagnostics(each, answer, fresh) : answer.diagnostics,
+    engineBuilds: engineBuildsAfter(each, fresh),
+    ...(Object.keys(dbnVersions).length && { dbnVersions }),
+  });
+}
+
+function withoutAbsent(each: Case): Case {
+  return Object.fromEntries(Object.entries(each).filter(([, value]) => value !== undefined)) as Case;
+}
+
+/** Notes for each network with which build of the engine it was calculated. */
+function engineBuildsAfter({ engineBuilds }: Case, fresh: NodeResult[]) {
+  const build = currentEngineBuild();
+  if (!build) return engineBuilds;
+  const networks = new Set(fresh.flatMap(({ network }) => network ?? []));
+  return { ...engineBuilds, ...Object.fromEntries([...networks].map((id) => [id, build])) };
+}
+
+/** Which answers of the dynamic networks the case was calculated with. */
+function dbnVersionsFor({ networks }: Model, caseId: string): Record<string, number> {
+  return Object.fromEntries(
+    networks.filter(isDynamicNetwork).flatMap(({ id, dbnResult, dbnCaseResults }) => {
+      const at = (dbnCaseResults?.[caseId] ?? dbnResult)?.at;
+      return at ? [[id, at]] : [];
+    }),
+  );
+}
+
+function mergedDiagnostics(
+  { diagnostics: before }: Case,
+  { diagnostics }: CaseCalcResult,
+  fresh: NodeResult[],
+) {
+  if (!diagnostics) return before;
+  const calculated = new Set(fresh.map(({ network }) => network));
+  const news = Object.entries(diagnostics).filter(([id]) => calculated.has(id) || !before?.[id]);
+  return { ...before, ...Object.fromEntries(news) };
+}
+
+/** Sampled results as charts need them. */
+function tidied(
+  result: NodeResult,
+  types: NumericTypes,
+  diagnostics: Record<string, NetworkDiagnostics> | undefined,
+): NodeResult {
+  const { network = '', node, resultValues, smoothCurve, summaryStatistics: ss } = result;
+  const type = types.get(`${network}|${node}`);
+  if (ss?.exact || ss?.exactForm) return result;
+  if (type === 'IntegerInterval' && !smoothCurve) {
+    const { ess, particles } = diagnostics?.[network] ?? {};
+    const curve =
+      ess !== undefined && particles && ess < particles
+        ? integerSmoothCurve(resultValues, ess / particles)
+        : undefined;
+    return curve ? { ...result, smoothCurve: curve } : result;
+  }
+  const bins = type === 'ContinuousInterval' ? equalBins(resultValues) : undefined;
+  return bins ? { ...result, resultValues: bins } : result;
+}

@@ -1,0 +1,315 @@
+import type { Case, Model } from '../../../common/document/documentTypes';
+import { isCombineAll } from '../../../common/document/engineChoice';
+import type { DbnResult, RetainedParticles } from '../../../common/document/resultTypes';
+import type {
+  CalcAnswer,
+  CalcFailure,
+  CalcRequest,
+  CalcStreamEvent,
+  CaseAnswer,
+  CaseCalcResult,
+  RefusedObservation,
+} from '../../../common/routes/calculationTypes';
+import { apiRoot } from '../../model/bridge/engineAddress';
+import { cancelledError } from '../../model/bridge/engineFetch';
+import { registerDistinctDraws } from '../dynamic/distinctDraws';
+import { fetchRoute, markedError, requireNetworks } from '../routes/routeClient';
+import { engineModel } from './engineDocument';
+import { SseEventSplitter } from './eventSplitter';
+import {
+  forgetModelToken,
+  isModelNotCached,
+  modelOrTokenBody,
+  rememberModelToken,
+  tokenForDocument,
+  tokenForModel,
+} from './modelToken';
+import { applyLastParticleCount } from './particleCountSource';
+import { addRunResources, withRunRecord } from './runResources';
+
+/** What a request says beside the model and the cases. */
+export type CalcRequestExtras = Pick<
+  CalcRequest,
+  'flags' | 'calcId' | 'particle' | 'logPeOnly' | 'takeOffered' | 'takeOffers'
+>;
+
+export interface CalculateOptions extends CalcRequestExtras {
+  /** The cases to calculate; all when absent. */
+  dataSetIds?: string[];
+  networkIds?: string[];
+  /** The cases are sent with their results. */
+  keepResults?: boolean;
+  /** The dynamic networks are calculated in this same calculation. */
+  coreDbn?: boolean;
+  dbnPrecision?: CalcRequest['dbnPrecision'];
+  onDbnResults?(caseId: string, results: Record<string, DbnResult>): void;
+  /** Draw as many particles as the user's last calculation did. */
+  forAnalysis?: boolean;
+  /** The model was made for this run alone: the open model's results stay within reach of the analyses. */
+  ownModel?: boolean;
+  server?: string;
+  /** What asked for the calculation, for the run history. */
+  source?: string;
+  signal?: AbortSignal | null;
+  onProgress?(current: number, total: number, message?: string): void;
+  onWarnings?(warnings: string[]): void;
+  onCasesCalculated?(caseIds: string[], token: string): unknown;
+}
+
+/** The engine could not read a finding. */
+export class EngineObservationRefusedError extends Error {
+  override name = 'EngineObservationRefusedError';
+
+  constructor(
+    message = 'A finding could not be read.',
+    readonly observation: RefusedObservation = {},
+  ) {
+    super(message);
+  }
+}
+
+/** Calculates cases and answers their results in the order asked. Writes nothing into the model. */
+export async function calculateStream(
+  given: Model,
+  options: CalculateOptions = {},
+): Promise<CaseCalcResult[]> {
+  requireNetworks(given, 'No model to calculate');
+  const model = options.forAnalysis ? applyLastParticleCount(given) : given;
+  const caseIds = options.dataSetIds ?? model.dataSets.map(({ id }) => id);
+  const groups = options.coreDbn ? [] : groupCasesByDbnResults(model, caseIds);
+  const calculateGroup = (shown: Model, own: CalculateOptions) =>
+    withRunRecord(shown, own, () => calculateOnce(shown, own));
+  if (groups.length <= 1)
+    return calculateGroup(groups[0]?.length ? showCaseDbnResults(model, groups[0][0]) : model, options);
+
+  const results: CaseCalcResult[] = [];
+  for (const group of groups) {
+    throwIfCancelled(options.signal);
+    const shown = showCaseDbnResults(model, group[0]);
+    results.push(...(await calculateGroup(shown, { ...options, dataSetIds: group })));
+  }
+  const place = ({ id }: CaseCalcResult) => Math.max(0, caseIds.indexOf(id));
+  return results.sort((a, b) => place(a) - place(b));
+}
+
+export function throwIfCancelled(signal: AbortSignal | null | undefined): void {
+  if (signal?.aborted) throw new DOMException('Calculation cancelled', 'AbortError');
+}
+
+/** Cases that read the same answers of the dynamic networks are calculated together. */
+export function groupCasesByDbnResults(model: Model, caseIds: string[]): string[][] {
+  const perCase = model.networks.filter(({ dbnCaseResults }) => Object.keys(dbnCaseResults ?? {}).length);
+  if (!perCase.length) return [caseIds];
+  const versionsOf = (caseId: string) =>
+    perCase
+      .map(({ id, dbnCaseResults, dbnResult }) => `${id}:${(dbnCaseResults![caseId] ?? dbnResult)?.at ?? ''}`)
+      .join('|');
+  return groupedBy(caseIds, versionsOf);
+}
+
+/** Ids with equal keys, in the order of their first one. */
+export function groupedBy(ids: string[], keyOf: (id: string) => string): string[][] {
+  const groups = new Map<string, string[]>();
+  for (const id of ids) {
+    const key = keyOf(id);
+    const group = groups.get(key);
+    if (group) group.push(id);
+    else groups.set(key, [id]);
+  }
+  return [...groups.values()];
+}
+
+/** The model as the case sees it: its own answers of the dynamic networks as the only ones. */
+export function showCaseDbnResults(model: Model, caseId: string): Model {
+  if (!model.networks.some(({ dbnCaseResults }) => dbnCaseResults?.[caseId])) return model;
+  const networks = model.networks.map((network) => {
+    const dbnResult = network.dbnCaseResults?.[caseId];
+    return dbnResult ? { ...network, dbnResult } : network;
+  });
+  return { ...model, networks };
+}
+
+export function calcRequestExtras({
+  flags,
+  calcId,
+  particle,
+  logPeOnly,
+  takeOffered,
+  takeOffers,
+}: CalcRequestExtras): CalcRequestExtras {
+  return {
+    ...(flags && { flags }),
+    ...(calcId && { calcId }),
+    ...(particle && { particle }),
+    ...(logPeOnly && { logPeOnly }),
+    ...(takeOffered && { takeOffered }),
+    ...(takeOffers?.length && { takeOffers }),
+  };
+}
+
+/** Where and for which document a request is made. */
+interface Sending {
+  server: string;
+  modelJson: string;
+  modelId?: string;
+}
+
+async function calculateOnce(model: Model, options: CalculateOptions): Promise<CaseCalcResult[]> {
+  const { server = apiRoot(), networkIds, coreDbn, dataSetIds, keepResults, dbnPrecision } = options;
+  const cases = model.dataSets.filter(({ id }) => !dataSetIds || dataSetIds.includes(id));
+  const { json, standIns } = await engineModel(model, { networkIds, server: options.server, coreDbn });
+  const caseIds = cases.map(({ id }) => id);
+  registerDistinctDraws(caseIds, standIns);
+  const fields: CalcRequest = {
+    dataSets: keepResults ? cases : cases.map((each): Case => ({ ...each, results: [] })),
+    ...(networkIds && { networkIds: standIns.networkIds ?? networkIds }),
+    ...calcRequestExtras(options),
+    ...(standIns.particlePriors.length && { particlePrior: standIns.particlePriors }),
+    ...(coreDbn && dbnPrecision && { dbnPrecision }),
+  };
+  const sending = { server, modelJson: JSON.stringify(json), modelId: model.id };
+
+  const known = isCombineAll(model) ? null : tokenForDocument(server, sending.modelJson);
+  let outcome = known ? await attempt(sending, known, fields, options) : null;
+  if (known && !outcome) forgetModelToken(known);
+  outcome ??= await attempt(sending, null, fields, options);
+  if (!outcome) throw new Error('calculation failed: the engine did not accept the model');
+
+  const token = outcome.token ?? tokenForModel(server, model) ?? undefined;
+  const results = outcome.dataSets.map(({ retained, ...result }): CaseCalcResult => {
+    const held = retained && { ...retained, ...(token && { token }) };
+    return { ...result, ...(held && { retained: held }) };
+  });
+  if (token && results.length) await tellCalculated(options, results, token);
+  return results;
+}
+
+async function tellCalculated(
+  { onCasesCalculated }: CalculateOptions,
+  results: CaseCalcResult[],
+  token: string,
+) {
+  try {
+    await onCasesCalculated?.(
+      results.map(({ id }) => id),
+      token,
+    );
+  } catch (error) {
+    console.error('[calculateStream] onCasesCalculated failed', error);
+  }
+}
+
+interface Outcome {
+  dataSets: CaseCalcResult[];
+  token?: string;
+}
+
+/** One request; null when the engine no longer holds the model. */
+async function attempt(
+  sending: Sending,
+  token: string | null,
+  fields: CalcRequest,
+  options: CalculateOptions,
+): Promise<Outcome | null> {
+  const response = await openStream(modelOrTokenBody(sending.modelJson, token, fields), options);
+  let outcome: Outcome | undefined;
+  let failure: Error | undefined;
+  let stale = false;
+  for await (const event of streamEvents(response)) {
+    if (event.type === 'progress') options.onProgress?.(event.current ?? 0, event.total ?? 0, event.message);
+    else if (event.type === 'result') outcome = readAnswer(event, sending, options);
+    else if (event.type === 'error' && isModelNotCached(event)) stale = true;
+    else if (event.type === 'error') failure = failureOf(event, failure);
+  }
+  if (stale) return null;
+  if (failure) throw failure;
+  if (!outcome) throw new Error('calculation stream ended without a result');
+  return outcome;
+}
+
+async function openStream(body: string, { server, signal }: CalculateOptions): Promise<Response> {
+  let response: Response;
+  try {
+    response = await fetchRoute('calculate/stream', body, { server, signal });
+  } catch (error) {
+    if ((error as Error).name === 'AbortError') throw error;
+    throw markedError(`stream endpoint unreachable: ${(error as Error).message}`, { unavailable: true });
+  }
+  const type = response.headers.get('Content-Type') ?? 'no content-type';
+  if (response.ok && response.body && type.includes('text/event-stream')) return response;
+  throw markedError(`stream endpoint unavailable (${response.status}, ${type})`, { unavailable: true });
+}
+
+async function* streamEvents({ body }: Response): AsyncGenerator<CalcStreamEvent> {
+  const reader = body!.getReader();
+  const decoder = new TextDecoder();
+  const splitter = new SseEventSplitter();
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+    for (const block of splitter.push(decoder.decode(piece.value, { stream: true }))) {
+      const event = eventOf(block);
+      if (event) yield event;
+    }
+  }
+}
+
+function eventOf(block: string): CalcStreamEvent | null {
+  const line = block.split('\n').find((each) => each.startsWith('data:'));
+  try {
+    return line === undefined ? null : JSON.parse(line.slice('data:'.length));
+  } catch {
+    return null;
+  }
+}
+
+function readAnswer(answer: CalcAnswer, sending: Sending, options: CalculateOptions): Outcome {
+  const { server, modelJson, modelId } = sending;
+  const { dataSets = [], modelToken, run, warnings, engine, ess } = answer;
+  if (!options.ownModel) rememberModelToken(server, modelJson, modelToken, modelId);
+  addRunResources(run);
+  if (warnings?.length) options.onWarnings?.(warnings);
+  for (const { id, dbnResults } of dataSets) if (dbnResults) options.onDbnResults?.(id, dbnResults);
+  return { dataSets: dataSets.map((each) => caseResult(each, { engine, ess })), token: modelToken };
+}
+
+function caseResult(answer: CaseAnswer, whole: Pick<CalcAnswer, 'engine' | 'ess'>): CaseCalcResult {
+  const { id, results, diagnostics, runStopReason, sharpen, modelCouldBuyTotal, precisionTable } = answer;
+  const retained = retainedOf(answer);
+  return {
+    id,
+    results,
+    ...whole,
+    diagnostics,
+    ...(runStopReason && { runStopReason }),
+    ...(sharpen && { sharpen }),
+    ...(modelCouldBuyTotal && { modelCouldBuyTotal }),
+    ...(precisionTable && { precisionTable }),
+    ...(retained && { retained }),
+  };
+}
+
+/** By network; the engine also counts for the whole case. */
+function retainedOf({ retained = {} }: CaseAnswer): RetainedParticles | undefined {
+  const nets = Object.entries(retained)
+    .filter(([network, held]) => network !== 'case' && held?.count > 0)
+    .map(([network, { count, countUsed }]) => [
+      network,
+      { count, ...(typeof countUsed === 'number' && { countUsed }) },
+    ]);
+  return nets.length ? { nets: Object.fromEntries(nets) } : undefined;
+}
+
+export function observationRefusedFrom({
+  reason,
+  message,
+  observation,
+}: CalcFailure): EngineObservationRefusedError | undefined {
+  if (reason !== 'observation_unreadable') return undefined;
+  return new EngineObservationRefusedError(message || undefined, observation);
+}
+
+/** A refused finding says more than what the engine reports after it. */
+function failureOf(event: CalcFailure, earlier: Error | undefined): Error {
+  if (earlier instanceof EngineObservationRefusedError) return earlier;
+  if (event.reason === 'cancelled') return cancelledError();
+  return observationRefusedFrom(event) ?? new Error(event.message || 'calculation error');
+}

@@ -1,0 +1,183 @@
+import type { Case, Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
+import { parentStates } from '../../../common/document/parentCombinations';
+import { NptTooLargeError } from '../../../common/document/tableSize';
+import type { NodeTable } from '../../../common/document/tableTypes';
+import { buildAsymmetricTable } from '../../model/tables/asymmetricTables';
+import { buildBooleanTable } from '../../model/tables/booleanFunctions';
+
+/** A node whose table reads constants of the node. */
+export interface ConstantBoundNode {
+  network: Network;
+  node: Node;
+}
+
+/** Constant name → its value in a case. */
+export type ConstantValues = ReadonlyMap<string, number | string>;
+
+/** The constants that the node's table reads, as often as it does. */
+export function tableConstantRefs({ configuration: { table = {}, variables = [] } }: Node): string[] {
+  const names = new Set(variables.map(({ name }) => name));
+  const ofFunction = booleanOf(table);
+  const references = [
+    ...Object.values(table.cellRefs ?? {}),
+    ...(asymmetricOf(table)?.fragments ?? []).flatMap(({ probRefs = [] }) => probRefs),
+    ...(ofFunction ? [...Object.values(ofFunction.probs ?? {}), ofFunction.leak] : []).filter(
+      (value) => !isNumberText(value),
+    ),
+  ];
+  return references.map((each) => String(each ?? '')).filter((each) => names.has(each));
+}
+
+/** The function that wrote the grid. An expression reads its constants itself. */
+function booleanOf(table: NodeTable) {
+  return table.type !== 'Expression' && isOwnForm(table, 'boolean') ? table.boolean : undefined;
+}
+
+function asymmetricOf(table: NodeTable) {
+  return isOwnForm(table, 'asymmetric') ? table.asymmetric : undefined;
+}
+
+/** The record of a form that the table has left says nothing about its grid. */
+function isOwnForm({ mode, manualEdited }: NodeTable, form: NodeTable['mode']) {
+  return !manualEdited && (!mode || mode === form);
+}
+
+function isNumberText(value: unknown) {
+  return value !== undefined && value !== null && !!String(value).trim() && Number.isFinite(Number(value));
+}
+
+export function constantBoundTables(model: Model): ConstantBoundNode[] {
+  return model.networks.flatMap((network) =>
+    network.nodes.filter((node) => tableConstantRefs(node).length).map((node) => ({ network, node })),
+  );
+}
+
+/** The node's constants as the case sets them. */
+export function resolveNodeConstants(
+  { id: networkId }: Pick<Network, 'id'>,
+  { id, configuration }: Node,
+  dataSet: Pick<Case, 'observations'> | undefined,
+): ConstantValues {
+  const values = new Map((configuration.variables ?? []).map(({ name, value }) => [name, value]));
+  for (const { node, network, constantName, entries } of dataSet?.observations ?? []) {
+    if (node !== id || !constantName || (network && network !== networkId)) continue;
+    const value = entries[0]?.value;
+    if (isNumberText(value)) values.set(constantName, Number(value));
+  }
+  return values;
+}
+
+/** Cases with equal keys read the same tables. */
+export function constantValuesKey(bound: ConstantBoundNode[], dataSet: Case | undefined): string {
+  return bound
+    .map(({ network, node }) => {
+      const values = resolveNodeConstants(network, node, dataSet);
+      const pairs = tableConstantRefs(node).map((name) => `${name}=${values.get(name)}`);
+      return `${network.id}:${node.id}:${pairs.join(',')}`;
+    })
+    .join('|');
+}
+
+/** The node's grid with the constants put in; nothing when it reads none, or would be too large. */
+export function resolveConstantTable(
+  network: Network,
+  node: Node,
+  values: ConstantValues,
+): number[][] | undefined {
+  try {
+    return (
+      resolvedFunction(network, node, values) ??
+      resolvedFragments(network, node, values) ??
+      resolvedCells(node, values)
+    );
+  } catch (error) {
+    if (error instanceof NptTooLargeError) return undefined;
+    throw error;
+  }
+}
+
+function resolvedFunction(network: Network, node: Node, values: ConstantValues) {
+  const spec = booleanOf(node.configuration.table ?? {});
+  if (!spec || !tableConstantRefs(node).length) return undefined;
+  if ([...Object.values(spec.probs ?? {}), spec.leak].every(isNumberText)) return undefined;
+  const variables = (node.configuration.variables ?? []).map(
+    ({ name, value }): NodeConstant => ({ name, value: values.get(name) ?? value }),
+  );
+  return buildBooleanTable(network, { ...node, configuration: { ...node.configuration, variables } }, spec);
+}
+
+function resolvedFragments(network: Network, node: Node, values: ConstantValues) {
+  const spec = asymmetricOf(node.configuration.table ?? {});
+  if (!spec?.fragments.some(({ probRefs }) => probRefs?.some(Boolean))) return undefined;
+  const fragments = spec.fragments.map((fragment) => ({
+    ...fragment,
+    probs: fragment.probs.map((given, i) => numberOr(values.get(fragment.probRefs?.[i] ?? ''), given)),
+  }));
+  const stateCount = node.configuration.states?.length ?? 0;
+  return buildAsymmetricTable(parentStates(network, node), stateCount, { ...spec, fragments });
+}
+
+function resolvedCells({ configuration: { table } }: Node, values: ConstantValues) {
+  const references = Object.entries(table?.cellRefs ?? {});
+  if (!references.length || !table?.probabilities) return undefined;
+  const grid = table.probabilities.map((row) => [...row]);
+  for (const [cell, name] of references) {
+    const [row, column] = cell.split(',').map(Number);
+    if (grid[row] && column < grid[row].length)
+      grid[row][column] = numberOr(values.get(name), grid[row][column]);
+  }
+  return grid;
+}
+
+/** A constant that is no number becomes NaN, which the check of the table finds. */
+function numberOr(value: number | string | undefined, given: number): number {
+  if (value === undefined) return given;
+  return isNumberText(value) ? Number(value) : Number.NaN;
+}
+
+/** The model with the grids as the case's constants make them. */
+export function applyResolvedConstants(
+  model: Model,
+  dataSet: Case | undefined,
+  bound: ConstantBoundNode[],
+): Model {
+  if (!bound.length) return model;
+  const resolved = new Map<Node, Node>();
+  for (const { network, node } of bound) {
+    const probabilities = resolveConstantTable(network, node, resolveNodeConstants(network, node, dataSet));
+    const { configuration } = node;
+    if (probabilities)
+      resolved.set(node, {
+        ...node,
+        configuration: { ...configuration, table: { ...configuration.table, probabilities } },
+      });
+  }
+  const networks = model.networks.map((network) => ({
+    ...network,
+    nodes: network.nodes.map((node) => resolved.get(node) ?? node),
+  }));
+  return { ...model, networks };
+}
+
+/** What is wrong with a resolved grid: a value that is no probability. */
+export function checkResolvedProbabilities(
+  resolved: Model,
+  bound: ConstantBoundNode[],
+  caseId: string,
+): string | undefined {
+  for (const {
+    network,
+    node: { id },
+  } of bound) {
+    const node = resolved.networks
+      .find((each) => each.id === network.id)
+      ?.nodes.find((each) => each.id === id);
+    const cells = node?.configuration.table?.probabilities?.flat() ?? [];
+    const wrong = cells.find((value) => !(typeof value === 'number' && value >= 0 && value <= 1));
+    if (!node || wrong === undefined) continue;
+    const names = tableConstantRefs(node);
+    const advice = names.length ? ` — check constant${names.length > 1 ? 's' : ''} ${names.join(', ')}` : '';
+    return `Case "${caseId}": “${node.name}” resolves to a probability of ${wrong}, which is outside 0–1${advice}.`;
+  }
+  return undefined;
+}

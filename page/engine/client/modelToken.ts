@@ -1,0 +1,85 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { isCombineAll } from '../../../common/document/engineChoice';
+import type { EngineReply } from '../../../common/routes/calculationTypes';
+import { apiRoot } from '../../model/bridge/engineAddress';
+import { modelForEngine } from './engineDocument';
+
+/** The engine's name for a document that it still holds. */
+interface ModelTokenSlot {
+  server: string;
+  /** The document's exact text. */
+  modelJson: string;
+  token: string;
+  modelId?: string;
+}
+
+/** The page keeps the newest one alone. */
+let slot: ModelTokenSlot | null = null;
+let engineBuild: string | null = null;
+
+export function rememberModelToken(
+  server: string,
+  modelJson: string,
+  token: string | null | undefined,
+  modelId?: string,
+): void {
+  if (token) slot = { server, modelJson, token, modelId };
+}
+
+/** Forgets the token, or only this one when another has taken its place. */
+export function forgetModelToken(token?: string): void {
+  if (!token || slot?.token === token) slot = null;
+}
+
+/** For a request that needs just this document. */
+export function tokenForDocument(server: string, modelJson: string): string | null {
+  return slot?.server === server && slot.modelJson === modelJson ? slot.token : null;
+}
+
+/** For a request that reads what was calculated from the model, whatever was changed since. */
+export function tokenForModel(server: string, model: Pick<Model, 'id'>): string | null {
+  const fits = slot?.server === server && (!model.id || slot.modelId === model.id);
+  return fits ? slot!.token : null;
+}
+
+export function tokenForModelId(server: string, modelId: string | undefined): string | null {
+  return modelId ? tokenForModel(server, { id: modelId }) : null;
+}
+
+export function heldToken(): string | null {
+  return slot?.token ?? null;
+}
+
+export function hasWarmModel(server = apiRoot(), modelId?: string): boolean {
+  return tokenForModel(server, { id: modelId }) !== null;
+}
+
+/** The token of a model that has not changed since it was sent. */
+export function warmTokenFor(model: Model, server = apiRoot()): string | null {
+  if (!slot || isCombineAll(model)) return null;
+  return tokenForDocument(server, JSON.stringify(modelForEngine(model)));
+}
+
+/** A request's text. The document is long, so its text is put in as it is. */
+export function modelOrTokenBody(modelJson: string, token: string | null, fields: object = {}): string {
+  const first = token ? `"modelToken":${JSON.stringify(token)}` : `"model":${modelJson}`;
+  const rest = JSON.stringify(fields).slice(1, -1);
+  return `{${first}${rest && `,${rest}`}}`;
+}
+
+/** The engine has dropped the document that the token named. */
+export function isModelNotCached(answer: unknown): boolean {
+  if (typeof answer !== 'object' || !answer) return false;
+  const { reason, messages = [], message } = answer as EngineReply;
+  const words = [messages, message].flat().join(' ').toLowerCase();
+  return reason === 'model_not_cached' || words.includes('no longer held by the engine');
+}
+
+/** Notes the build of the engine that answers now. */
+export function setEngineBuild(build: string | null | undefined): void {
+  engineBuild = build || null;
+}
+
+export function currentEngineBuild(): string | null {
+  return engineBuild;
+}

@@ -1,0 +1,172 @@
+import type { Case, Model, Network, Observation } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import { pointResult } from '../../model/dynamic/dbnNodeResults';
+import { upstreamNetworks } from '../../model/networks/networkOrder';
+
+/** What a dynamic network's run must know of the ordinary networks that it feeds, for one case. */
+export interface DbnHandover {
+  dbnId: string;
+  networks: Pick<Network, 'id' | 'nodes' | 'links'>[];
+  links: HandoverLink[];
+  observations: Pick<Observation, 'network' | 'node' | 'entries'>[];
+}
+
+export interface HandoverLink {
+  sourceNetwork: string;
+  sourceNode: string;
+  targetNetwork: string;
+  targetNode: string;
+  step?: number;
+}
+
+/** Findings on those networks also tell something about the dynamic one; nothing when there are none. */
+export function dbnMarginalsHandover(
+  model: Model,
+  dbnId: string,
+  dataSet: Pick<Case, 'observations'>,
+): DbnHandover | undefined {
+  const links = linksIntoOrdinary(model, dbnId).filter(({ type = 'Marginals' }) => type === 'Marginals');
+  const fed = new Set(links.map(({ targetNetwork }) => targetNetwork));
+  const observations = dataSet.observations
+    .filter(({ network, constantName }) => network && fed.has(network) && !constantName)
+    .map(({ network, node, entries }) => ({ network, node, entries }));
+  if (!observations.length) return undefined;
+  return {
+    dbnId,
+    networks: model.networks
+      .filter(({ id }) => fed.has(id))
+      .map(({ id, nodes, links: own }) => ({ id, nodes, links: own })),
+    links: links.map(({ sourceNetwork, sourceNode, targetNetwork, targetNode, step }) => ({
+      sourceNetwork,
+      sourceNode,
+      targetNetwork,
+      targetNode,
+      ...(step !== undefined && { step }),
+    })),
+    observations,
+  };
+}
+
+function linksIntoOrdinary({ links = [], networks }: Model, dbnId: string) {
+  const ordinary = new Set(networks.filter((each) => !isDynamicNetwork(each)).map(({ id }) => id));
+  return links.filter(
+    ({ sourceNetwork, targetNetwork }) => sourceNetwork === dbnId && ordinary.has(targetNetwork),
+  );
+}
+
+function hasStep({ step }: { step?: number }) {
+  return Number.isFinite(step) && step! >= 1;
+}
+
+/** The nodes whose law at the end of the run other networks read. */
+export function endLawOutputs(model: Model, dbnId: string): string[] {
+  const links = linksIntoOrdinary(model, dbnId).filter((link) => !hasStep(link));
+  return [...new Set(links.map(({ sourceNode }) => sourceNode))];
+}
+
+/** The nodes that other networks read at a certain step. */
+export function stepLinkedOutputs(model: Model, dbnId: string): string[] {
+  const links = linksIntoOrdinary(model, dbnId).filter(hasStep);
+  return [...new Set(links.map(({ sourceNode }) => sourceNode))];
+}
+
+/** The same with their step, when it is one and the same for all. */
+export function singleStepOutputs(model: Model, dbnId: string): { nodes: string[]; step: number }[] {
+  const steps = new Set(
+    linksIntoOrdinary(model, dbnId)
+      .filter(hasStep)
+      .map(({ step }) => step!),
+  );
+  const [step] = steps;
+  return steps.size === 1 ? [{ nodes: stepLinkedOutputs(model, dbnId), step }] : [];
+}
+
+/** Drops the long list of draws when the laws at the steps asked for say all that is read. */
+export function withoutRedundantPaths(
+  result: DbnResult,
+  stepLaws: readonly unknown[] | undefined,
+  handedOver: boolean,
+): DbnResult {
+  const laws = Object.values((result.stepLaws ?? {}) as Record<string, { unavailable?: unknown } | null>);
+  const isRedundant =
+    stepLaws?.length && !handedOver && laws.length && laws.every((law) => !law?.unavailable);
+  if (!isRedundant || !result.paths) return result;
+  const { paths: _, ...rest } = result;
+  return rest;
+}
+
+/** One node's answer in a network that a dynamic one feeds. */
+export type DownstreamNodeAnswer = { value: number | string } | { declined: string } | SummaryAnswer;
+
+interface SummaryAnswer {
+  mean: number;
+  sd?: number;
+  var?: number;
+  /** "exact" when it was not sampled. */
+  kind?: string;
+}
+
+export interface DownstreamAnswer {
+  /** Network id → node id → answer. */
+  nodes?: Record<string, Record<string, DownstreamNodeAnswer>>;
+}
+
+/** The answers as results, of the networks answered whole; `declined` says what was missing in the others. */
+export function downstreamAnswersToResults(
+  model: Model,
+  { nodes = {} }: DownstreamAnswer,
+): { results: Map<string, NodeResult[]>; declined: string[] } {
+  const results = new Map<string, NodeResult[]>();
+  const declined: string[] = [];
+  for (const [networkId, answers] of Object.entries(nodes)) {
+    const network = model.networks.find(({ id }) => id === networkId);
+    if (!network) continue;
+    const missing = network.nodes.find(({ id }) => !answers[id] || 'declined' in answers[id]);
+    if (missing) {
+      const answer = answers[missing.id] as { declined: string } | undefined;
+      const name = `${network.name}: ${missing.name}`;
+      declined.push(answer ? `${name} - ${answer.declined}` : `${name} was not answered`);
+    } else
+      results.set(
+        networkId,
+        network.nodes.map(({ id }) => nodeResult(networkId, id, answers[id])),
+      );
+  }
+  return { results, declined };
+}
+
+function nodeResult(network: string, node: string, answer: DownstreamNodeAnswer): NodeResult {
+  if ('value' in answer) {
+    const text = String(answer.value);
+    const value = text.trim() ? Number(text) : Number.NaN;
+    return Number.isFinite(value)
+      ? { network, ...pointResult(node, value, { mean: value }) }
+      : { network, node, resultValues: [{ label: text, value: 1 }] };
+  }
+  const { mean, sd, var: variance = 0, kind } = answer as SummaryAnswer;
+  const spread = sd ?? Math.sqrt(Math.max(0, variance));
+  const exact = kind === 'exact' && { exact: true };
+  if (!(spread > 0)) return { network, ...pointResult(node, mean, { mean, ...exact }) };
+  const summaryStatistics = { mean, standardDeviation: spread, variance: spread ** 2, ...exact };
+  return { network, node, resultValues: [], summaryStatistics };
+}
+
+/** Whether the cases give the dynamic network different inputs, so that each needs a run of its own. */
+export function casesDifferOnNetworks(model: Model, dbnId: string): boolean {
+  const [first, ...others] = model.dataSets;
+  if (!others.length) return false;
+  const fed = model.dataSets.flatMap(
+    (each) => dbnMarginalsHandover(model, dbnId, each)?.networks.map(({ id }) => id) ?? [],
+  );
+  const compared = new Set([...upstreamNetworks(model, dbnId).filter((id) => id !== dbnId), ...fed]);
+  if (!compared.size) return false;
+  const keyOf = ({ observations }: Case) => {
+    const place = ({ network, node }: Observation) => `${network}|${node}`;
+    const findings = observations
+      .filter(({ network }) => network && compared.has(network))
+      .sort((a, b) => (place(a) < place(b) ? -1 : place(a) > place(b) ? 1 : 0));
+    return JSON.stringify(findings);
+  };
+  return others.some((each) => keyOf(each) !== keyOf(first));
+}

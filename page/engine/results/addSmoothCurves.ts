@@ -1,0 +1,96 @@
+import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { canSmoothResult, sampleDensityCurve } from '../../../common/results/densityCurves';
+import { exactOrEngineCurve } from '../../../common/results/resultCurves';
+import { figureExactness } from '../../model/cases/figureExactness';
+import { structuralEntryBounds } from '../../rules/entries/valueBounds';
+import { fetchNodeValueSamples, type ValueSampleOptions } from '../routes/analysisRoutes';
+
+/** Enough for a curve, and few enough to leave the engine free for the user. */
+export const SAMPLE_FETCH_LIMITS = { values: 4000, requests: 4 } as const;
+
+type FetchOptions = Pick<ValueSampleOptions, 'server' | 'token'>;
+
+/** The model with smooth curves over its sampled results; the same one when there was nothing to add. */
+export async function addSmoothCurves(model: Model, options: FetchOptions = {}): Promise<Model> {
+  const found = new Map<NodeResult, NodeResult>();
+  const tasks: (() => Promise<void>)[] = [];
+  for (const dataSet of model.dataSets) {
+    if (dataSet.engine !== 'particle') continue;
+    for (const result of dataSet.results) {
+      const place =
+        result.smoothCurve || result.curveShape !== undefined ? undefined : placeOf(model, result);
+      if (!place) continue;
+      const smoothCurve = knownCurve(model, dataSet, result, place);
+      if (smoothCurve) found.set(result, { ...result, smoothCurve });
+      else if (canSmoothResult(result, isInteger(place.node)))
+        tasks.push(async () => {
+          const curves = await sampledCurves(model, dataSet, result, place, options);
+          if (curves) found.set(result, { ...result, ...curves });
+        });
+    }
+  }
+  await runLimited(tasks, SAMPLE_FETCH_LIMITS.requests);
+  if (!found.size) return model;
+  const dataSets = model.dataSets.map((each) =>
+    each.results.some((result) => found.has(result))
+      ? { ...each, results: each.results.map((result) => found.get(result) ?? result) }
+      : each,
+  );
+  return { ...model, dataSets };
+}
+
+interface Place {
+  node: Node;
+  network: Network;
+}
+
+/** The numeric node that a result belongs to. */
+function placeOf({ networks }: Model, { network: networkId, node: nodeId }: NodeResult): Place | undefined {
+  const own = networks.filter(({ id }) => id === networkId);
+  for (const network of [...own, ...networks]) {
+    const node = network.nodes.find(({ id }) => id === nodeId);
+    if (node) return isContinuousNode(node) ? { node, network } : undefined;
+  }
+  return undefined;
+}
+
+function isInteger({ configuration }: Node) {
+  return configuration.type === 'IntegerInterval';
+}
+
+function knownCurve(model: Model, dataSet: Case, result: NodeResult, { node, network }: Place) {
+  if (isInteger(node)) return null;
+  const { state } = figureExactness(model, dataSet, network.id, node.id, result.summaryStatistics);
+  return exactOrEngineCurve(result, state === 'unverified');
+}
+
+async function sampledCurves(
+  { id: modelId }: Model,
+  { id: caseId, diagnostics, ess }: Case,
+  result: NodeResult,
+  { node }: Place,
+  options: FetchOptions,
+) {
+  const samples = await fetchNodeValueSamples(node.id, result.network, caseId, {
+    ...options,
+    max: SAMPLE_FETCH_LIMITS.values,
+    modelId,
+  });
+  const effective = diagnostics?.[result.network ?? '']?.ess ?? ess;
+  return samples && sampleDensityCurve(node, result, samples, effective, structuralEntryBounds(node));
+}
+
+/** Runs the tasks, so many at a time. One that fails stops no other. */
+export async function runLimited(tasks: readonly (() => Promise<unknown>)[], limit: number): Promise<void> {
+  let next = 0;
+  const work = async () => {
+    while (next < tasks.length) {
+      await tasks[next++]().catch(() => {});
+      // The page stays live between two tasks.
+      await new Promise((done) => setTimeout(done, 0));
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(limit, tasks.length) }, work));
+}

@@ -1,0 +1,149 @@
+import type { Model } from '../../../common/document/documentTypes';
+import type { EngineReply } from '../../../common/routes/calculationTypes';
+import { apiRoot } from '../../model/bridge/engineAddress';
+import { engineFetch } from '../../model/bridge/engineFetch';
+import {
+  forgetModelToken,
+  isModelNotCached,
+  modelOrTokenBody,
+  rememberModelToken,
+  tokenForDocument,
+  tokenForModel,
+  tokenForModelId,
+} from '../client/modelToken';
+
+export interface RouteOptions {
+  /** In place of the page's own engine. */
+  server?: string;
+  signal?: AbortSignal | null;
+}
+
+/** What callers may ask of a failure beside its message. */
+export interface FailureMarks {
+  /** The engine can't be reached or lacks the route. */
+  unavailable?: true;
+  cancelled?: true;
+  classicalRouteMissing?: true;
+}
+
+export function markedError(message: string, marks: FailureMarks): Error & FailureMarks {
+  return Object.assign(new Error(message), marks);
+}
+
+export const NEEDS_CURRENT_ENGINE = 'Needs the current engine: this engine build cannot read this figure.';
+
+/** The engine lacks the route. */
+export class EngineUnavailableError extends Error {
+  override name = 'EngineUnavailableError';
+  readonly unavailable = true;
+
+  constructor() {
+    super(NEEDS_CURRENT_ENGINE);
+  }
+}
+
+/** One answer of a route. `answer` is null when it was no JSON. */
+export interface RouteReply {
+  ok: boolean;
+  status: number;
+  answer: EngineReply | null;
+}
+
+/** Posts a body (JSON text, or what is to be written as such); without a body it is a GET. */
+export async function askRoute(
+  route: string,
+  body?: object | string,
+  { server = apiRoot(), signal }: RouteOptions = {},
+): Promise<RouteReply> {
+  const response = await fetchRoute(route, body, { server, signal });
+  const answer = (await response.json().catch(() => null)) as EngineReply | null;
+  return { ok: response.ok, status: response.status, answer };
+}
+
+/** The same for a route that may answer with a file. */
+export function fetchRoute(
+  route: string,
+  body?: object | string,
+  { server = apiRoot(), signal }: RouteOptions = {},
+): Promise<Response> {
+  const post = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: typeof body === 'string' ? body : JSON.stringify(body),
+  };
+  return engineFetch(`${server}/public/v1/${route}`, { ...(body !== undefined && post), signal });
+}
+
+/** The answer, when it is a success; else an error with the engine's own words, or with `fallback` and the status. */
+export function goodAnswer({ ok, status, answer }: RouteReply, fallback: string, joint = '\n'): EngineReply {
+  if (ok && answer?.status === 'success') return answer;
+  throw failure({ status, answer }, fallback, joint);
+}
+
+/** The member that a successful answer must have. */
+export function answerMember<T>(reply: RouteReply, member: string, fallback: string, joint?: string): T {
+  const value = goodAnswer(reply, fallback, joint)[member];
+  if (value === undefined || value === null) throw failure(reply, fallback, joint);
+  return value as T;
+}
+
+function failure({ status, answer }: Omit<RouteReply, 'ok'>, fallback: string, joint = '\n') {
+  return new Error(answer?.messages?.join(joint) || `${fallback} (${status})`);
+}
+
+/**
+ * Asks a route that reads the engine document, by its token where the engine still holds it, else with the
+ * whole. Null when the engine did not accept even that.
+ */
+export async function askWithDocument(
+  route: string,
+  { id }: Pick<Model, 'id'>,
+  document: Model,
+  fields: object,
+  { server = apiRoot(), signal }: RouteOptions = {},
+): Promise<RouteReply | null> {
+  const modelJson = JSON.stringify(document);
+  const ask = async (token: string | null) => {
+    const reply = await askRoute(route, modelOrTokenBody(modelJson, token, fields), { server, signal });
+    return isModelNotCached(reply.answer) ? null : reply;
+  };
+  const token = tokenForDocument(server, modelJson);
+  let reply = token ? await ask(token) : null;
+  if (token && !reply) forgetModelToken(token);
+  reply ??= await ask(null);
+  if (reply?.answer?.status === 'success') rememberModelToken(server, modelJson, reply.answer.modelToken, id);
+  return reply;
+}
+
+export const NOT_CALCULATED =
+  'This case has not been calculated with the particle engine yet — calculate this case with TRAVEX first.';
+export const NO_LONGER_LOADED =
+  'The particle-engine results for this case are no longer loaded — recalculate with TRAVEX, then retry.';
+
+/** The results that a request reads: those of a model, or of the model with this id. */
+export type HeldResults = { model: Model } | { modelId: string | undefined };
+
+export interface HeldTexts {
+  notCalculated?: string;
+  noLongerLoaded?: string;
+}
+
+/** Asks a route that reads results which the engine holds. The model is never sent in their place. */
+export async function askHeld(
+  route: string,
+  held: HeldResults,
+  fields: object,
+  { server = apiRoot(), signal }: RouteOptions = {},
+  { notCalculated = NOT_CALCULATED, noLongerLoaded = NO_LONGER_LOADED }: HeldTexts = {},
+): Promise<RouteReply> {
+  const token = 'model' in held ? tokenForModel(server, held.model) : tokenForModelId(server, held.modelId);
+  if (!token) throw new Error(notCalculated);
+  const reply = await askRoute(route, modelOrTokenBody('', token, fields), { server, signal });
+  if (!isModelNotCached(reply.answer)) return reply;
+  forgetModelToken(token);
+  throw new Error(noLongerLoaded);
+}
+
+export function requireNetworks(model: Model | null | undefined, message = 'No model'): asserts model {
+  if (!model?.networks) throw new Error(message);
+}

@@ -1,0 +1,33 @@
+import { Input } from '@fluentui/react-components';
+import { type CSSProperties, useState } from 'react';
+
+interface CommitNumberFieldProps {
+  value: number;
+  /** Called with every complete number as it is typed. */
+  onCommit(value: number): void;
+  style?: CSSProperties;
+  ariaLabel?: string;
+}
+
+export function CommitNumberField({ value, onCommit, style, ariaLabel }: CommitNumberFieldProps) {
+  /** What the user types; nothing while the field has no focus. */
+  const [typed, setTyped] = useState<string>();
+  return (
+    <Input
+      size="small"
+      inputMode="decimal"
+      aria-label={ariaLabel}
+      style={{ width: 64, minWidth: 0, ...style }}
+      value={typed ?? String(value)}
+      onFocus={(event) => {
+        setTyped(String(value));
+        event.target.select();
+      }}
+      onBlur={() => setTyped(undefined)}
+      onChange={(_, { value: text }) => {
+        setTyped(text);
+        if (text.trim() && Number.isFinite(Number(text))) onCommit(Number(text));
+      }}
+    />
+  );
+}

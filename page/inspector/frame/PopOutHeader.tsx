@@ -1,0 +1,44 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import type { ReactNode } from 'react';
+import { OpenElsewhere } from './OpenElsewhere';
+import { PopOutButton } from './PopOutButton';
+import { useSectionStyles } from './useSectionStyles';
+
+const useStyles = makeStyles({
+  head: {
+    position: 'sticky',
+    top: 0,
+    zIndex: 1,
+    paddingLeft: '10px',
+    background: 'var(--colorNeutralBackground1)',
+    borderRadius: '6px 6px 0 0',
+  },
+});
+
+interface PopOutHeaderProps {
+  title: string;
+  icon?: ReactNode;
+  onPopOut?(): void;
+  poppedOut?: boolean;
+  children: ReactNode;
+}
+
+/** A card that is always open. Its head stays in sight while its content scrolls. */
+export function PopOutHeader({ title, icon, onPopOut, poppedOut = false, children }: PopOutHeaderProps) {
+  const styles = useStyles();
+  const section = useSectionStyles();
+  return (
+    <section className={section.card} aria-label={title}>
+      <div className={mergeClasses(section.head, styles.head)}>
+        {icon && <span className={section.icon}>{icon}</span>}
+        <span className={mergeClasses(section.title, !poppedOut && section.open)}>{title}</span>
+        {onPopOut && <PopOutButton floating={poppedOut} onToggle={onPopOut} />}
+      </div>
+      {poppedOut ? (
+        <OpenElsewhere />
+      ) : (
+        <div className={mergeClasses(section.body, section.divided)}>{children}</div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,77 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import type { ReactNode } from 'react';
+
+const useStyles = makeStyles({
+  group: {
+    display: 'inline-flex',
+    flexShrink: 0,
+    height: '24px',
+    boxSizing: 'border-box',
+    overflow: 'hidden',
+    border: '1px solid var(--colorNeutralStroke1)',
+    borderRadius: '4px',
+    background: 'var(--colorNeutralBackground1)',
+  },
+  part: {
+    padding: '0 7px',
+    border: 'none',
+    background: 'transparent',
+    color: 'var(--colorNeutralForeground2)',
+    fontFamily: 'inherit',
+    fontSize: '12px',
+    lineHeight: '16px',
+    whiteSpace: 'nowrap',
+    cursor: 'pointer',
+    transitionProperty: 'background, color',
+    transitionDuration: '100ms',
+    ':not(:first-child)': { borderLeft: '1px solid var(--colorNeutralStroke2)' },
+    ':hover:enabled': { background: 'var(--colorSubtleBackgroundHover)' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
+    ':disabled': { color: 'var(--colorNeutralForegroundDisabled)', cursor: 'default' },
+  },
+  chosen: {
+    background: 'var(--colorBrandBackground2)',
+    color: 'var(--colorBrandForeground1)',
+    fontWeight: 600,
+    ':hover:enabled': { background: 'var(--colorBrandBackground2Hover)' },
+  },
+});
+
+interface SegmentedChoiceProps<Value> {
+  value: Value;
+  options: readonly (readonly [value: Value, label: ReactNode])[];
+  onChange(value: Value): void;
+  disabled?: boolean;
+  ariaLabel?: string;
+  /** Height in pixels; rows of taller controls pass theirs. */
+  height?: number;
+}
+
+/** Two to four choices as one joined control. */
+export function SegmentedChoice<Value extends string | number | boolean>({
+  value,
+  options,
+  onChange,
+  disabled,
+  ariaLabel,
+  height,
+}: SegmentedChoiceProps<Value>) {
+  const styles = useStyles();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out in a line of controls
+    <div role="group" aria-label={ariaLabel} className={styles.group} style={{ height }}>
+      {options.map(([option, label]) => (
+        <button
+          key={String(option)}
+          type="button"
+          disabled={disabled}
+          aria-pressed={option === value}
+          className={mergeClasses(styles.part, option === value && styles.chosen)}
+          onClick={() => onChange(option)}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}

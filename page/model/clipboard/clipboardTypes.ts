@@ -1,0 +1,55 @@
+import type {
+  Case,
+  DataTable,
+  Intervention,
+  Network,
+  NetworkLink,
+  Node,
+  NodeGroup,
+  Observation,
+  ParentLink,
+} from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import type { NodeTable } from '../../../common/document/tableTypes';
+
+/** Copied or cut nodes of one network. */
+export interface NodeClipboard {
+  network: string;
+  nodes: Node[];
+  links: ParentLink[];
+  /** The nodes were cut: their outgoing links and their children's tables come back with them. */
+  restoreOutgoing?: boolean;
+  /** `parents`: the child's parents when it was cut off, in the order of its links; without them its table is refitted. */
+  childTables?: { id: string; table: NodeTable; parents?: string[] }[];
+  /** Case id → the nodes' observations. */
+  data?: Record<string, Omit<Observation, 'network'>[]>;
+  nodeGroups?: (Pick<NodeGroup, 'label' | 'color'> & { memberKeys: string[] })[];
+}
+
+/** Copied or cut networks, with what belongs to them. */
+export interface NetworkClipboard {
+  /** The id of the model that they come from. */
+  model?: string;
+  networks: Network[];
+  links: NetworkLink[];
+  /** By case id, as are the next three. */
+  data?: Record<string, Observation[]>;
+  interventions?: Record<string, Intervention[]>;
+  results?: Record<string, NodeResult[]>;
+  diagnostics?: Record<string, NonNullable<Case['diagnostics']>>;
+  nodeGroups?: NodeGroup[];
+  constructs?: LearningConstruct[];
+  groups?: CopiedGroup[];
+  /** Older form of `groups`: one group of all copied networks. */
+  group?: Omit<CopiedGroup, 'members'>;
+  /** The tables that the networks run over or learn from, for a model that lacks them. */
+  dataTables?: DataTable[];
+}
+
+export interface CopiedGroup {
+  label: string;
+  color?: string;
+  collapsed?: boolean;
+  members: string[];
+}

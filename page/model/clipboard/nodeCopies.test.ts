@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import type { Network } from '../../../common/document/documentTypes';
+import { linkedModel, yesNoNode } from '../store/testing/storeFixture';
+import { nodeClipboardPayload, pasteNodeClipboard } from './nodeCopies';
+
+const OFFSET = { x: 40, y: 40 };
+
+function modelWith(network: Partial<Network>) {
+  const { networks, ...model } = linkedModel({ links: [] });
+  return { ...model, networks: [{ ...networks[0], ...network }, networks[1]] };
+}
+
+function reader(id: string, expression: string) {
+  const node = yesNoNode(id, id);
+  node.configuration.table = { type: 'Expression', expressions: [expression] };
+  return node;
+}
+
+test('copies take free ids, and their expressions read the copies', () => {
+  const model = modelWith({
+    kind: 'dynamic',
+    nodes: [yesNoNode('x', 'x'), yesNoNode('x_1', 'x_1'), reader('sum', 'x + x_1 + "x"')],
+    links: [
+      { parent: 'x', child: 'sum' },
+      { parent: 'x_1', child: 'sum' },
+      { parent: 'sum', child: 'sum', lag: 1 },
+    ],
+  });
+  const copied = nodeClipboardPayload(model.networks[0], ['x', 'x_1', 'sum'], false)!;
+  const { model: pasted, newIds } = pasteNodeClipboard(model, 'weather', copied, OFFSET);
+  expect(newIds).toEqual(['x_2', 'x_1_1', 'sum_1']);
+  const copy = pasted.networks[0].nodes.find(({ id }) => id === 'sum_1')!;
+  expect(copy.name).toBe('sum (copy)');
+  expect(copy.configuration.table!.expressions).toEqual(['x_2 + x_1_1 + "x"']);
+  expect(pasted.networks[0].links.slice(3)).toEqual([
+    { parent: 'x_2', child: 'sum_1' },
+    { parent: 'x_1_1', child: 'sum_1' },
+    { parent: 'sum_1', child: 'sum_1', lag: 1 },
+  ]);
+});
+
+test('a parent that was cut comes back to its place among the parents, with the table as it was', () => {
+  const grid = [
+    [0.1, 0.2, 0.3, 0.4],
+    [0.9, 0.8, 0.7, 0.6],
+  ];
+  const wet = yesNoNode('wet', 'Wet', 2);
+  wet.configuration.table = { type: 'Manual', probabilities: grid };
+  const links = [
+    { parent: 'rain', child: 'wet' },
+    { parent: 'hose', child: 'wet' },
+  ];
+  const full = modelWith({ nodes: [yesNoNode('rain', 'Rain'), yesNoNode('hose', 'Hose'), wet], links });
+  const cut = nodeClipboardPayload(full.networks[0], ['rain'], true)!;
+  const without = modelWith({
+    nodes: [yesNoNode('hose', 'Hose'), yesNoNode('wet', 'Wet', 1)],
+    links: [links[1]],
+  });
+
+  const { model: back } = pasteNodeClipboard(without, 'weather', cut, OFFSET);
+  expect(back.networks[0].links).toEqual(links);
+  expect(back.networks[0].nodes[1].configuration.table!.probabilities).toEqual(grid);
+  // A second paste, and one into a network that happens to have such a node, leave the child alone.
+  const again = pasteNodeClipboard(back, 'weather', cut, OFFSET).model;
+  expect(again.networks[0].links).toEqual(links);
+  const elsewhere = pasteNodeClipboard(without, 'road', cut, OFFSET).model;
+  expect(elsewhere.networks[1].nodes[0]).toEqual(without.networks[1].nodes[0]);
+});

@@ -1,0 +1,150 @@
+import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+
+/** In the order in which they are offered. */
+export const DATA_COLUMN_TYPE_OPTIONS: readonly { value: DataColumnType; label: string; tip: string }[] = [
+  { value: 'continuous', label: 'Continuous', tip: 'Any number: a measurement, an amount.' },
+  { value: 'integer', label: 'Integer', tip: 'Whole numbers: counts, trials.' },
+  {
+    value: 'labelled',
+    label: 'Labelled',
+    tip: 'Categories with no order: a type, a region, a mode of transport.',
+  },
+  {
+    value: 'ranked',
+    label: 'Ranked',
+    tip: 'Ordered levels, lowest first: low / medium / high, a grade, a rating. Set the order under the column name.',
+  },
+  { value: 'boolean', label: 'Boolean', tip: 'Yes or no: true / false, 1 / 0, yes / no.' },
+];
+
+const BOOLEAN_TOKENS: readonly string[] = ['true', 'false', 'yes', 'no', 'y', 'n', '1', '0', 't', 'f'];
+
+/** Ordered levels, lowest first; the first list that holds all of a column's texts gives their order. */
+const LEVEL_VOCABULARIES: readonly string[][] = [
+  ['low', 'medium', 'high'],
+  ['low', 'mid', 'high'],
+  ['very low', 'low', 'medium', 'high', 'very high'],
+  ['poor', 'fair', 'good', 'excellent'],
+  ['poor', 'fair', 'good', 'very good', 'excellent'],
+  ['bad', 'poor', 'fair', 'good', 'excellent'],
+  ['never', 'rarely', 'sometimes', 'often', 'always'],
+  ['unlikely', 'somewhat likely', 'very likely'],
+  ['strongly disagree', 'disagree', 'neutral', 'agree', 'strongly agree'],
+  ['disagree', 'neutral', 'agree'],
+  ['small', 'medium', 'large'],
+  ['minor', 'moderate', 'major', 'severe'],
+  ['none', 'mild', 'moderate', 'severe'],
+  ['cold', 'warm', 'hot'],
+  ['short', 'medium', 'long'],
+  ['slow', 'medium', 'fast'],
+];
+
+/** A missing value reads as "". */
+export function cellText(value: unknown): string {
+  return value === null || value === undefined ? '' : String(value);
+}
+
+export function numberOrNull(cell: string | null | undefined): number | null {
+  const text = cell?.trim();
+  const value = text ? Number(text) : Number.NaN;
+  return Number.isFinite(value) ? value : null;
+}
+
+export function numberOrZero(cell: string | null | undefined): number {
+  return numberOrNull(cell) ?? 0;
+}
+
+export interface ColumnGuess {
+  type: DataColumnType;
+  /** Of a ranked column, lowest first. */
+  levels?: string[];
+}
+
+/** A column of only 0 and 1 counts as whole numbers, not as yes and no. */
+export function guessColumnType(cells: readonly string[]): ColumnGuess {
+  const texts = cells.map((cell) => cell.trim()).filter(Boolean);
+  const numbers = texts.map(numberOrNull);
+  if (!numbers.includes(null))
+    return { type: texts.length && numbers.every(Number.isInteger) ? 'integer' : 'continuous' };
+
+  // The form of the last occurrence stands for a level in several letter cases.
+  const spelled = new Map(texts.map((text) => [text.toLowerCase(), text]));
+  const words = [...spelled.keys()];
+  if (words.length <= 2 && words.every((word) => BOOLEAN_TOKENS.includes(word))) return { type: 'boolean' };
+  const order =
+    words.length >= 2 && LEVEL_VOCABULARIES.find((levels) => words.every((word) => levels.includes(word)));
+  if (!order) return { type: 'labelled' };
+  return { type: 'ranked', levels: order.flatMap((level) => spelled.get(level) ?? []) };
+}
+
+/** Each made when it is first read. */
+export interface ColumnFacts {
+  readonly guess: ColumnGuess;
+  /** The distinct texts that are not blank, in the order in which they appear. */
+  readonly present: readonly string[];
+}
+
+/** Rows are never changed in place, so what is known of them stays true. */
+const factsOfRows = new WeakMap<readonly string[][], Map<number, ColumnFacts>>();
+
+export function columnFacts(rows: readonly string[][], column: number): ColumnFacts {
+  let columns = factsOfRows.get(rows);
+  if (!columns) factsOfRows.set(rows, (columns = new Map()));
+  let facts = columns.get(column);
+  if (!facts) columns.set(column, (facts = factsWhenRead(() => columnCells(rows, column))));
+  return facts;
+}
+
+function factsWhenRead(cells: () => string[]): ColumnFacts {
+  let guess: ColumnGuess | undefined;
+  let present: string[] | undefined;
+  return {
+    get guess() {
+      return (guess ??= guessColumnType(cells()));
+    },
+    get present() {
+      return (present ??= [...new Set(cells().map((cell) => cell.trim()))].filter(Boolean));
+    },
+  };
+}
+
+export function columnCells(rows: readonly string[][], column: number): string[] {
+  return rows.map((row) => row[column] ?? '');
+}
+
+export function columnTypeOf({ types, columns, rows }: DataTable, name: string): DataColumnType {
+  if (types && Object.hasOwn(types, name)) return types[name];
+  const column = columns.indexOf(name);
+  return column < 0 ? 'continuous' : columnFacts(rows, column).guess.type;
+}
+
+/** The column's distinct texts in order: as stated, else as guessed, else as they appear. */
+export function columnLevels({ levels, columns, rows }: DataTable, name: string): string[] {
+  const column = columns.indexOf(name);
+  if (column < 0) return [];
+  const { present, guess } = columnFacts(rows, column);
+  const stated = levels && Object.hasOwn(levels, name) ? levels[name] : [];
+  const ordered = stated.length ? stated : (guess.levels ?? []);
+  return [...new Set([...ordered.filter((level) => present.includes(level)), ...present])];
+}
+
+/** The table with guessed types and levels in place of its own. */
+export function guessColumnTypes(table: DataTable): DataTable {
+  const guesses = table.columns.map((name, i) => [name, columnFacts(table.rows, i).guess] as const);
+  return {
+    ...table,
+    types: Object.fromEntries(guesses.map(([name, { type }]) => [name, type])),
+    levels: Object.fromEntries(guesses.flatMap(([name, { levels }]) => (levels ? [[name, levels]] : []))),
+  };
+}
+
+/** Why a cell does not fit its column's type; a blank cell always does. */
+export function cellTypeProblem(type: DataColumnType, cell: string): string | undefined {
+  const text = cell.trim();
+  if (!text) return undefined;
+  const value = numberOrNull(text);
+  if (type === 'continuous' && value === null) return 'not a number';
+  if (type === 'integer' && !Number.isInteger(value)) return 'not a whole number';
+  if (type === 'boolean' && !BOOLEAN_TOKENS.includes(text.toLowerCase())) return 'not yes / no';
+  return undefined;
+}

@@ -1,0 +1,211 @@
+import { expect, test } from 'vitest';
+import type { DataTable, Model, RowsFilter } from '../../../common/document/documentTypes';
+import type { LearningConstruct, LearningKind, LearningSpec } from '../../../common/document/learningTypes';
+import {
+  constructTableWithOwnData,
+  deriveGroupSummaries,
+  ensureConstructDataTables,
+  injectDataTable,
+  repairRegressionOutcomes,
+} from './constructTables';
+import {
+  countIncompleteRows,
+  listMappingProblems,
+  listRowValueErrors,
+  unknownStatusProblem,
+} from './dataChecks';
+import { constructDataWithMap } from './dataRoles';
+
+/** "a b|1 2|3 4": a header and rows; "_" is a blank cell. */
+function table(text: string, changes: Partial<DataTable> = {}): DataTable {
+  const [columns, ...rows] = text
+    .split('|')
+    .map((line) => line.split(' ').map((cell) => (cell === '_' ? '' : cell)));
+  return { id: 't', name: 'Data', columns, rows, ...changes };
+}
+
+function construct(kind: LearningKind, spec: LearningSpec = {}, rows?: RowsFilter): LearningConstruct {
+  return { id: 'construct1', kind, network: 'net', group: '', spec, dataTable: { id: 't', rows } };
+}
+
+function inject(kind: LearningKind, spec: LearningSpec, data: DataTable, map: Record<string, string>) {
+  return injectDataTable(construct(kind), spec, data, map);
+}
+
+function modelWith(learned: LearningConstruct, ...dataTables: DataTable[]): Model {
+  return {
+    networks: [{ id: 'net', name: 'Net', nodes: [], links: [] }],
+    dataSets: [],
+    constructs: [learned],
+    dataTables,
+  };
+}
+
+const REGRESSION = { family: 'gaussian', outcome: 'y', covariates: ['x'] };
+const X_AND_Y = { y: 'y', 'x:x': 'x' };
+
+test('specifications read their data from a table', () => {
+  const counts = table('g n x|a 15..30 3|b 10 4|_ 10 4');
+  expect(inject('betaBinomial', {}, counts, { group: 'g', trials: 'n', successes: 'x' }).rows).toEqual([
+    { group: 'a', n: 0, nBound: { min: 15, max: 30 }, x: 3 },
+    { group: 'b', n: 10, x: 4 },
+  ]);
+  const tests = table('t s|5 1|9 0|3 failed');
+  expect(inject('reliabilityGrowth', {}, tests, { time: 't', status: 's' }).systems).toEqual([
+    { group: 'system', testTime: 9, failures: [3, 5] },
+  ]);
+  const before = { categories: ['b'], alpha: [7] };
+  expect(inject('multinomial', before, table('c|a|b|a'), { category: 'c' })).toEqual({
+    categories: ['a', 'b'],
+    alpha: [1, 7],
+    counts: [2, 1],
+  });
+});
+
+test.each([
+  ['1 2 2', [true, false, false]],
+  ['0 1 2', [true, false, false]],
+  ['Censored failed dead', [true, false, false]],
+  ['no yes 1.0', [true, false, false]],
+])('the statuses %s', (statuses, survived) => {
+  const data = table(
+    `t s|${statuses
+      .split(' ')
+      .map((status) => `1 ${status}`)
+      .join('|')}`,
+  );
+  const { rows } = inject('lifetime', {}, data, { time: 't', status: 's' });
+  expect((rows as { survived: boolean }[]).map((row) => row.survived)).toEqual(survived);
+});
+
+test('a status that says neither is told, not taken for a survivor', () => {
+  const data = table('t s|1 0', { rows: [['1', 'not working']] });
+  expect(unknownStatusProblem(construct('lifetime'), data, { time: 't', status: 's' })).toBe(
+    'Group all: the status “not working” should be 1 (failed) or 0 (still working).',
+  );
+});
+
+test('a regression leaves out rows without their numbers, and says how many', () => {
+  const data = table('x y z|1 2 5|_ 3 6|4 n/a 7|5 6 8');
+  const spec = { ...REGRESSION, leftOut: [{ name: 'z', values: [] }] };
+  const map = { ...X_AND_Y, 'x:z': 'z' };
+  expect(inject('glm', spec, data, map)).toMatchObject({
+    rows: [
+      { x: [1], y: 2 },
+      { x: [5], y: 6 },
+    ],
+    leftOut: [{ name: 'z', values: [5, 8] }],
+  });
+  expect(countIncompleteRows(construct('glm', spec), data, map)).toEqual({ rows: 2, roles: ['x', 'y'] });
+});
+
+test('an ordinal outcome takes its order from a ranked column, else keeps the one that was chosen', () => {
+  const spec = { ...REGRESSION, family: 'ordinal', categories: ['bad', 'fine'] };
+  const levels = (text: string) => inject('glm', spec, table(text), X_AND_Y).categories;
+  expect(levels('x y|1 high|2 low')).toEqual(['low', 'high']);
+  expect(levels('x y|1 fine|2 bad')).toEqual(['bad', 'fine']);
+});
+
+test('rows after the last value of a series hold the regressors of the forecast', () => {
+  const spec = { model: 'localLevel', covariates: ['p'], horizon: 2 };
+  const data = table('when value p|Jan 5 1|Feb _ 2|Mar 7 3|Apr _ 4|May _ 5|Jun _ 6');
+  const read = inject('timeSeries', spec, data, { time: 'when', y: 'value', 'x:0': 'p' });
+  expect(read).toMatchObject({
+    series: [{ y: 5, x: [1] }, { x: [2] }, { y: 7, x: [3] }],
+    future: [[4], [5]],
+  });
+  expect(constructDataWithMap({ kind: 'timeSeries', spec: read })!.rows[3]).toEqual(['Apr', '', '4']);
+});
+
+test('every learning network gets a table that gives its data back', () => {
+  const specs: [LearningKind, LearningSpec][] = [
+    [
+      'glm',
+      {
+        ...REGRESSION,
+        family: 'poisson',
+        rows: [
+          { x: [1], y: 2 },
+          { x: [2], y: 5 },
+        ],
+      },
+    ],
+    ['normal', { rows: [{ group: 'a', estimate: 0, se: 0, values: [1, 2] }] }],
+    ['lifetime', { rows: [{ group: 'a', time: 3, survived: true }] }],
+    ['timeSeries', { model: 'counts', series: [{ y: 3, n: 2 }, { n: 1 }, { y: 4 }] }],
+    [
+      'multiResponse',
+      { outcomes: ['a'], covariates: ['b'], group: 'g', variables: ['a', 'b', 'g'], table: [[1, null, 'k']] },
+    ],
+  ];
+  for (const [kind, spec] of specs) {
+    const { dataTable, ...unbound } = construct(kind, spec);
+    const { constructs, dataTables } = ensureConstructDataTables(
+      modelWith(unbound, table('a|1', { name: 'Net data' })),
+    );
+    const [made] = dataTables!.slice(1);
+    expect(made.name).toBe('Net data 2');
+    expect(injectDataTable(unbound, spec, made, constructs![0].dataTable!.map!)).toEqual(spec);
+  }
+});
+
+test('edited data go back into the rows that they came from', () => {
+  const data = table('note keep x y|a yes 1 2|b no 3 4|c yes _ 5|d yes 6 7');
+  const filter = { column: 'keep', only: ['yes'] };
+  const edited = (rows: object[]) => {
+    const learned = construct('glm', { ...REGRESSION, rows }, filter);
+    learned.dataTable!.map = X_AND_Y;
+    return constructTableWithOwnData(modelWith(learned, data), learned);
+  };
+  const rows = [
+    { x: [1], y: 2 },
+    { x: [6], y: 7 },
+  ];
+  expect(edited(rows)).toBeUndefined();
+  expect(edited([rows[0], { x: [6], y: 70 }])!.rows).toEqual(data.rows.with(3, ['d', 'yes', '6', '70']));
+  // A row was taken out: the shared table keeps it, and the network gets its own.
+  const own = edited([rows[1]])!;
+  expect(own).toMatchObject({ name: 'Data (Net, edited)', columns: ['y', 'x'], rows: [['7', '6']] });
+  expect(own.id).not.toBe('t');
+});
+
+test('a regression finds its outcome again by the values', () => {
+  const learned = construct('glm', {
+    ...REGRESSION,
+    rows: [
+      { x: [1], y: 2 },
+      { x: [3], y: 4 },
+    ],
+  });
+  learned.dataTable!.map = X_AND_Y;
+  const mapOf = (text: string) =>
+    repairRegressionOutcomes(modelWith(learned, table(text))).constructs![0].dataTable!.map;
+  expect(mapOf('x result other|1 2.0 5|3 4 6')!.y).toBe('result');
+  expect(mapOf('x one two|1 2 2|3 4 4')!.y).toBe('y');
+});
+
+test('raw values give group means with their errors', () => {
+  const { table: summed, map, note } = deriveGroupSummaries(table('g v|a 1|a 3|b 5'), 'g', 'v');
+  expect(summed.rows).toEqual([
+    ['a', '1', 'a', '2', '1'],
+    ['a', '3', 'b', '5', ''],
+    ['b', '5', '', '', ''],
+  ]);
+  expect(map.estimate).toBe('estimate (ȳ)');
+  expect(note).toMatch(/A group with one value has no standard error\.$/);
+});
+
+test('says what is wrong with columns and cells', () => {
+  const learned = construct('betaBinomial');
+  const data = table('n x|_ 5|ten _');
+  expect(listRowValueErrors(learned, data, { trials: 'n', successes: 'x' })).toEqual([
+    { row: 0, reason: 'successes (5) are more than the trials (0)' },
+    { row: 1, reason: 'trials (n): “ten” is not a whole number of 0 or more' },
+  ]);
+  expect(listMappingProblems(learned, table('n x|1 _'), { trials: 'n', successes: 'x', group: 'g' })).toEqual(
+    [
+      'The column “g” (for group) is not in the data set.',
+      'The column “x” (for successes (x)) has no values.',
+    ],
+  );
+});

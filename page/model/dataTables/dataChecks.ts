@@ -1,0 +1,145 @@
+import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { numberOrNull } from './columnTypes';
+import { dataRolesOf } from './dataRoles';
+import type { DataRole } from './dataRoleTable';
+import { readRows } from './readRows';
+import { isFailureWord, isSurvivalWord, statusCoding } from './roleCells';
+
+type RoleMap = Record<string, string>;
+
+/** The rows that are left out because a cell is missing, and the labels of the roles that lack one. */
+export function countIncompleteRows(
+  construct: LearningConstruct,
+  table: DataTable,
+  map: RoleMap,
+  rows: RowsFilter | undefined = construct.dataTable?.rows,
+): { rows: number; roles: string[] } {
+  const { incomplete } = readRows(construct, construct.spec, table, map, rows);
+  return { rows: incomplete.length, roles: [...new Set(incomplete.flat())] };
+}
+
+export type NormalDataShape =
+  | { kind: 'needsRaw'; message: string }
+  | { kind: 'canDerive'; valueCol: string; groupCol?: string; message: string };
+
+/** Whether data of "Average and spread" have the form that its settings need; nothing when they do. */
+export function checkNormalDataShape(
+  construct: LearningConstruct,
+  { columns }: DataTable,
+  map: RoleMap,
+): NormalDataShape | undefined {
+  if (construct.kind !== 'normal') return undefined;
+  const readsValues = dataRolesOf(construct).some(({ key }) => key === 'value');
+  if (readsValues)
+    return columns.includes(map.value)
+      ? undefined
+      : {
+          kind: 'needsRaw',
+          message:
+            'Learning the spread needs each group’s raw values: a group column and a column of values, one row per measurement - not estimates and standard errors. Choose the column of values, another data set, or start a new data set.',
+        };
+  if (columns.includes(map.estimate) && columns.includes(map.se)) return undefined;
+  const columnFor = (key: 'value' | 'group') =>
+    columns.find((name) => name === map[key]) ?? columns.find((name) => name.trim().toLowerCase() === key);
+  const valueCol = columnFor('value');
+  if (valueCol === undefined) return undefined;
+  return {
+    kind: 'canDerive',
+    valueCol,
+    groupCol: columnFor('group'),
+    message:
+      'Known standard errors reads each group’s estimate and standard error. This data set holds the raw values, which can give them.',
+  };
+}
+
+/** Roles without a column, and columns that the table lacks. */
+export function listMissingRoleColumns(
+  construct: LearningConstruct,
+  { columns }: DataTable,
+  map: RoleMap,
+): string[] {
+  const roles = dataRolesOf(construct);
+  const unmapped = roles.filter(({ key, optional }) => !map[key] && !optional);
+  const absent = roles.filter(({ key }) => map[key] && !columns.includes(map[key]));
+  return [
+    ...unmapped.map(({ key, label }) =>
+      construct.kind === 'glm' && key === 'y'
+        ? 'This regression’s data set has no column for its outcome: choose one.'
+        : `No column chosen for ${label}.`,
+    ),
+    ...absent.map(({ key, label }) => `The column “${map[key]}” (for ${label}) is not in the data set.`),
+  ];
+}
+
+/** The same, with the columns that hold no value. */
+export function listMappingProblems(construct: LearningConstruct, table: DataTable, map: RoleMap): string[] {
+  const hasValues = (name: string) => {
+    const column = table.columns.indexOf(name);
+    return table.rows.some((row) => row[column]?.trim());
+  };
+  const mapped = dataRolesOf(construct).filter(({ key }) => table.columns.includes(map[key]));
+  const empty = mapped.filter(({ key, optional }) => !optional && !hasValues(map[key]));
+  return [
+    ...listMissingRoleColumns(construct, table, map),
+    ...(mapped.some(({ key }) => hasValues(map[key]))
+      ? empty.map(({ key, label }) => `The column “${map[key]}” (for ${label}) has no values.`)
+      : []),
+  ];
+}
+
+/** Cells that do not fit their role; rows are counted from 0. */
+export function listRowValueErrors(
+  construct: LearningConstruct,
+  table: DataTable,
+  map: RoleMap,
+): { row: number; reason: string }[] {
+  const roles = dataRolesOf(construct).flatMap((role) => {
+    const column = table.columns.indexOf(map[role.key]);
+    return column < 0 ? [] : [{ role, column }];
+  });
+  const columnOf = (sought: string) => roles.find(({ role }) => role.key === sought)?.column;
+  const [trials, successes] = construct.kind === 'betaBinomial' ? ['trials', 'successes'].map(columnOf) : [];
+
+  return table.rows.flatMap((cells, row) => {
+    const reasons = roles.flatMap(({ role, column }) => cellProblem(role, cells[column]?.trim() ?? '') ?? []);
+    if (trials !== undefined && successes !== undefined) {
+      const [n, x] = [cells[trials], cells[successes]].map((cell) => numberOrNull(cell?.trim() || '0'));
+      if (n !== null && x !== null && x > n) reasons.push(`successes (${x}) are more than the trials (${n})`);
+    }
+    return reasons.map((reason) => ({ row, reason }));
+  });
+}
+
+const COUNT = /^(?:\d+|\d+\s*\.\.\s*\d+|(?:>=|≥|>)\s*\d+)$/;
+
+function cellProblem({ label, type }: DataRole, cell: string) {
+  if (!cell) return undefined;
+  if (type === 'number' && numberOrNull(cell) === null) return `${label}: “${cell}” is not a number`;
+  if (type === 'count' && !COUNT.test(cell)) return `${label}: “${cell}” is not a whole number of 0 or more`;
+  return undefined;
+}
+
+/** By kind: what a row's group is called, and what its status should be. */
+const STATUS_MEANINGS: Partial<Record<string, [group: string, meaning: string]>> = {
+  lifetime: ['Group', '1 (failed) or 0 (still working)'],
+  reliabilityGrowth: ['System', '1 (a failure) or 0 (the end of the test)'],
+};
+
+/** The first status that says neither "failed" nor "survived": a construct cannot be built from it. */
+export function unknownStatusProblem(
+  construct: LearningConstruct,
+  table: DataTable,
+  map: RoleMap,
+  rows: RowsFilter | undefined = construct.dataTable?.rows,
+): string | undefined {
+  const [groupWord, meaning] = STATUS_MEANINGS[construct.kind] ?? [];
+  if (!meaning) return undefined;
+  const { cells } = readRows(construct, construct.spec, table, map, rows);
+  const statuses = cells('status') ?? [];
+  if (construct.kind === 'lifetime' && statusCoding(statuses) === '1/2') return undefined;
+  const row = statuses.findIndex((text) => text.trim() && !isSurvivalWord(text) && !isFailureWord(text));
+  if (row < 0) return undefined;
+  const group = cells('group')?.[row].trim() || (construct.kind === 'lifetime' ? 'all' : 'system');
+  return `${groupWord} ${group}: the status “${statuses[row].trim()}” should be ${meaning}.`;
+}

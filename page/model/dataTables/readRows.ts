@@ -1,0 +1,73 @@
+import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
+import type { LearningConstruct, LearningKind } from '../../../common/document/learningTypes';
+import { dataRoleEntryOf, dataRolesOf } from './dataRoles';
+import type { RoleReader } from './dataRoleTable';
+import { rowsFilterTest } from './dataTables';
+
+/** The kinds whose data are one small table: a row counts only when it is complete. */
+export const SIMPLE_DATA_KINDS: readonly LearningKind[] = [
+  'betaBinomial',
+  'eventRate',
+  'normal',
+  'lifetime',
+  'distributionFit',
+  'reliabilityGrowth',
+  'multinomial',
+];
+
+/** The rows of a data table that a construct reads. */
+export interface ReadRows {
+  /** Their positions in the table. */
+  positions: number[];
+  cells: RoleReader;
+  /** The rows that are left out because cells are missing, each with the labels of those roles. */
+  incomplete: string[][];
+}
+
+type Spec = LearningConstruct['spec'];
+
+export function readRows(
+  { kind }: Pick<LearningConstruct, 'kind'>,
+  spec: Spec,
+  table: DataTable,
+  map: Record<string, string>,
+  filter?: RowsFilter,
+): ReadRows {
+  const keeps = rowsFilterTest(table, filter);
+  const kept = [...table.rows.keys()].filter((row) => !keeps || keeps(table.rows[row]));
+  const isBlank = (row: number, column: number) => !table.rows[row][column]?.trim();
+  const columns = new Map(
+    Object.entries(map).flatMap(([key, name]) => {
+      const column = table.columns.indexOf(name);
+      return column < 0 ? [] : [[key, column] as const];
+    }),
+  );
+  const readerOf =
+    (positions: number[]): RoleReader =>
+    (key) => {
+      const column = columns.get(key);
+      return column === undefined ? undefined : positions.map((row) => table.rows[row][column] ?? '');
+    };
+
+  if (SIMPLE_DATA_KINDS.includes(kind)) {
+    const used = [...columns].filter(([, column]) => kept.some((row) => !isBlank(row, column)));
+    const missing = new Map(
+      kept.map((row) => [row, used.filter(([, column]) => isBlank(row, column)).map(([key]) => key)]),
+    );
+    const positions = used.length ? kept.filter((row) => !missing.get(row)!.length) : [];
+    const hasValue = (row: number) => table.rows[row].some((cell) => cell?.trim());
+    const roles = dataRolesOf({ kind, spec });
+    const labelsOf = (keys: string[]) =>
+      roles.filter(({ key }) => keys.includes(key)).map(({ label }) => label);
+    const incomplete = kept.flatMap((row) => {
+      const keys = missing.get(row)!;
+      return keys.length && hasValue(row) ? [labelsOf(keys)] : [];
+    });
+    return { positions, cells: readerOf(positions), incomplete };
+  }
+
+  const filled = kept.filter((row) => [...columns.values()].some((column) => !isBlank(row, column)));
+  const gaps = dataRoleEntryOf(kind)?.gaps?.(spec, readerOf(filled), filled.length);
+  const positions = gaps ? filled.filter((_, i) => !gaps[i].length) : filled;
+  return { positions, cells: readerOf(positions), incomplete: gaps?.filter(({ length }) => length) ?? [] };
+}

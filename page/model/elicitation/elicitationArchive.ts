@@ -1,0 +1,78 @@
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { ElicitationArchiveEntry, ElicitationPlan } from '../../../common/document/tableTypes';
+
+/** After a deletion: the model with the answers that experts gave on the deleted nodes. `network` is as it was before. */
+export function archiveDeletedElicitations(
+  model: Model,
+  network: Network,
+  deletedIds: Iterable<string>,
+  date = today(),
+): Model {
+  return archiveElicitations(model, network, deletedIds, 'deleted', date);
+}
+
+/** Takes a node's elicitation record out of the model, and the node off the list of nodes to elicit. */
+export function removeElicitationFromModel(
+  model: Model,
+  networkId: string,
+  nodeId: string,
+  date = today(),
+): Model {
+  const network = model.networks.find(({ id }) => id === networkId);
+  const node = network?.nodes.find(({ id }) => id === nodeId);
+  if (!network || !node?.configuration.table?.elicitation) return model;
+  const { elicitation: _elicitation, ...table } = node.configuration.table;
+  const changed: Network = {
+    ...network,
+    elicitationPlan: withoutNode(network.elicitationPlan, nodeId),
+    nodes: network.nodes.map((each) =>
+      each === node ? { ...node, configuration: { ...node.configuration, table } } : each,
+    ),
+  };
+  const networks = model.networks.map((each) => (each === network ? changed : each));
+  return archiveElicitations({ ...model, networks }, network, [nodeId], 'removed', date);
+}
+
+/** Keeps the nodes' answers. One entry a node: a newer one takes the place of an older, but never without answers. */
+export function archiveElicitations(
+  model: Model,
+  network: Network,
+  nodeIds: Iterable<string>,
+  why: ElicitationArchiveEntry['why'],
+  date = today(),
+): Model {
+  const ids = new Set(nodeIds);
+  const entries = network.nodes.flatMap((node) =>
+    ids.has(node.id) ? entryOf(network, node, why, date) : [],
+  );
+  if (!entries.length) return model;
+  const archived = new Set(entries.map(({ node }) => node));
+  const others = (model.elicitationArchive ?? []).filter(
+    (entry) => entry.network !== network.id || !archived.has(entry.node),
+  );
+  return { ...model, elicitationArchive: [...others, ...entries] };
+}
+
+function entryOf(
+  network: Network,
+  { id, name, configuration }: Node,
+  why: ElicitationArchiveEntry['why'],
+  removedOn: string,
+): ElicitationArchiveEntry[] {
+  const elicitation = configuration.table?.elicitation;
+  return elicitation?.answers?.length
+    ? [{ network: network.id, node: id, name, elicitation, removedOn, why }]
+    : [];
+}
+
+function withoutNode(plan: ElicitationPlan = {}, nodeId: string): ElicitationPlan {
+  return {
+    ...plan,
+    ...(plan.include && { include: plan.include.filter((id) => id !== nodeId) }),
+    exclude: [...(plan.exclude ?? []).filter((id) => id !== nodeId), nodeId],
+  };
+}
+
+function today() {
+  return new Date().toISOString().slice(0, 10);
+}

@@ -1,0 +1,54 @@
+import type { Model, Network, Node, Position } from '../../../common/document/documentTypes';
+import { layeredNodePositions } from './layeredPositions';
+
+export { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from './layeredPositions';
+
+/** Places the nodes of a network (else of the first) that have no place yet, or that all lie on one spot. */
+export function ensureNodePositions(model: Model, networkId: string | null | undefined): Model {
+  const network = model.networks.find(({ id }) => id === networkId) ?? model.networks[0];
+  const placed = network && withPositions(network);
+  if (!placed || placed === network) return model;
+  return { ...model, networks: model.networks.map((each) => (each === network ? placed : each)) };
+}
+
+export function layoutUnplacedNetworks(model: Model): Model {
+  const networks = model.networks.map(withPositions);
+  return networks.every((each, i) => each === model.networks[i]) ? model : { ...model, networks };
+}
+
+export function hasPosition(node: Node): boolean {
+  const position = positionOf(node);
+  return typeof position?.x === 'number' && typeof position.y === 'number';
+}
+
+/** Several nodes, all on one spot. */
+export function allAtOnePosition(nodes: Node[]): boolean {
+  if (nodes.length < 2 || !nodes.every(hasPosition)) return false;
+  const { x, y } = positionOf(nodes[0])!;
+  return nodes.every((node) => positionOf(node)!.x === x && positionOf(node)!.y === y);
+}
+
+export function withPosition(node: Node, position: Position): Node {
+  const { graphics } = node;
+  return { ...node, graphics: { ...graphics, graph: { ...graphics?.graph, position } } };
+}
+
+function positionOf(node: Node) {
+  return node.graphics?.graph?.position;
+}
+
+function withPositions(network: Network): Network {
+  const { nodes, links } = network;
+  const stacked = allAtOnePosition(nodes);
+  if (!stacked && nodes.every(hasPosition)) return network;
+  const positions = layeredNodePositions(
+    nodes.map(({ id }) => id),
+    (links ?? []).map(({ parent, child }) => ({ source: parent, target: child })),
+  );
+  return {
+    ...network,
+    nodes: nodes.map((node) =>
+      hasPosition(node) && !stacked ? node : withPosition(node, positions.get(node.id)!),
+    ),
+  };
+}

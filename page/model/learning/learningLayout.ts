@@ -1,0 +1,184 @@
+import type { Network, Position } from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { workingNodeIds } from './workingNodes';
+
+const COLUMN = 300;
+const LAYER = 290;
+/** Between working nodes under the same node. */
+const STACKED = 80;
+const LEAST_GRID_COLUMNS = 4;
+
+/** The new nodes of a network, in the order in which the engine listed them. */
+interface Graph {
+  /** Node id → its place in that order. */
+  rank: Map<string, number>;
+  /** Of all nodes of the network. */
+  parents: Map<string, string[]>;
+  children: Map<string, string[]>;
+}
+
+/**
+ * Lays out the nodes that the engine just built: the model's own nodes in layers from the top, predictions at
+ * the end of each, and every working node under the node that it serves.
+ */
+export function layOutLearningNetwork(
+  network: Network,
+  construct: Pick<LearningConstruct, 'roles'>,
+  newIds: readonly string[],
+): Network {
+  const existing = new Set(network.nodes.map(({ id }) => id));
+  const ids = newIds.filter((id) => existing.has(id));
+  const working = new Set(workingNodeIds(construct));
+  const graph = graphOf(network, ids);
+  const shown = ids.filter((id) => !working.has(id));
+  const predictions = new Set(shown.filter((id) => construct.roles?.[id]?.role === 'prediction'));
+  const feeding = withFeeders(predictions, shown, graph);
+
+  const layers = layersOf(shown, feeding, graph);
+  const widest = Math.max(1, ...layers.map(({ length }) => length));
+  const positions = new Map<string, Position>();
+  layers.forEach((layer, depth) => {
+    const indent = ((widest - layer.length) / 2) * COLUMN;
+    layer.forEach((id, place) => {
+      positions.set(id, { x: Math.round(indent + place * COLUMN), y: depth * LAYER });
+    });
+  });
+  placeWorkingNodes(
+    ids.filter((id) => working.has(id)),
+    working,
+    graph,
+    positions,
+    Math.max(widest, LEAST_GRID_COLUMNS),
+  );
+  for (const id of predictions) {
+    const above = (graph.parents.get(id) ?? []).filter(
+      (parent) => feeding.has(parent) && positions.has(parent),
+    );
+    if (above.length === 1) positions.set(id, { ...positions.get(id)!, x: positions.get(above[0])!.x });
+  }
+  return withPositions(network, positions);
+}
+
+function graphOf({ links }: Network, ids: string[]): Graph {
+  const parents = new Map<string, Set<string>>();
+  const children = new Map<string, Set<string>>();
+  for (const { parent, child } of links) {
+    parents.set(child, (parents.get(child) ?? new Set()).add(parent));
+    children.set(parent, (children.get(parent) ?? new Set()).add(child));
+  }
+  const listed = (map: Map<string, Set<string>>) => new Map([...map].map(([id, ends]) => [id, [...ends]]));
+  return { rank: new Map(ids.map((id, i) => [id, i])), parents: listed(parents), children: listed(children) };
+}
+
+/** The predictions with the nodes that only serve them. */
+function withFeeders(predictions: Set<string>, shown: string[], { children }: Graph) {
+  const found = new Set(predictions);
+  for (let before = -1; before !== found.size; ) {
+    before = found.size;
+    for (const id of shown) if (children.get(id)?.every((child) => found.has(child))) found.add(id);
+  }
+  return found;
+}
+
+function layersOf(shown: string[], last: Set<string>, { parents }: Graph): string[][] {
+  const among = new Set(shown);
+  const depths = new Map<string, number>();
+  const depthOf = (id: string): number => {
+    const known = depths.get(id);
+    if (known !== undefined) return known;
+    // Stands while the depth is worked out, which ends a cycle.
+    depths.set(id, 0);
+    const above = (parents.get(id) ?? []).filter((parent) => among.has(parent));
+    const depth = above.length ? 1 + Math.max(...above.map(depthOf)) : 0;
+    depths.set(id, depth);
+    return depth;
+  };
+  const layers: string[][] = [];
+  for (const id of shown) (layers[depthOf(id)] ??= []).push(id);
+  return layers
+    .filter(Boolean)
+    .map((layer) => [...layer.filter((id) => !last.has(id)), ...layer.filter((id) => last.has(id))]);
+}
+
+/** Under the node that each serves; those that serve several stand in a grid below everything. */
+function placeWorkingNodes(
+  ids: string[],
+  working: Set<string>,
+  graph: Graph,
+  positions: Map<string, Position>,
+  gridColumns: number,
+) {
+  const stacked = new Map<string, number>();
+  const loose: string[] = [];
+  for (const id of ids) {
+    const served = (graph.parents.get(id) ?? []).filter(
+      (parent) => positions.has(parent) && !working.has(parent),
+    );
+    const anchor = served.length > 1 ? undefined : anchorOf(id, graph, positions);
+    if (anchor === undefined) {
+      loose.push(id);
+      continue;
+    }
+    const count = stacked.get(anchor) ?? 0;
+    const { x, y } = positions.get(anchor)!;
+    positions.set(id, { x, y: y + LAYER + STACKED * count });
+    stacked.set(anchor, count + 1);
+  }
+  const top = Math.max(0, ...[...positions.values()].map(({ y }) => y)) + LAYER;
+  loose.forEach((id, i) => {
+    const y = top + Math.floor(i / gridColumns) * STACKED;
+    positions.set(id, { x: (i % gridColumns) * COLUMN, y });
+  });
+}
+
+function anchorOf(id: string, graph: Graph, positions: Map<string, Position>): string | undefined {
+  const above = anchorAbove(id, graph, positions, new Set([id]));
+  if (above !== undefined) return above;
+  for (const child of newOnes(graph.children.get(id), graph).sort(byRank(graph))) {
+    const anchor = positions.has(child) ? child : anchorAbove(child, graph, positions, new Set([child]));
+    if (anchor !== undefined) return anchor;
+  }
+  return undefined;
+}
+
+/** The lowest parent that has a place, else the first such ancestor. */
+function anchorAbove(
+  id: string,
+  graph: Graph,
+  positions: Map<string, Position>,
+  seen: Set<string>,
+): string | undefined {
+  const parents = newOnes(graph.parents.get(id), graph);
+  const heightOf = (parent: string) => positions.get(parent)!.y;
+  const [lowest] = parents
+    .filter((parent) => positions.has(parent))
+    .sort((a, b) => heightOf(b) - heightOf(a) || byRank(graph)(a, b));
+  if (lowest !== undefined) return lowest;
+  for (const parent of parents) {
+    if (seen.has(parent)) continue;
+    seen.add(parent);
+    const anchor = anchorAbove(parent, graph, positions, seen);
+    if (anchor !== undefined) return anchor;
+  }
+  return undefined;
+}
+
+function newOnes(ids: string[] = [], { rank }: Graph) {
+  return ids.filter((id) => rank.has(id));
+}
+
+function byRank({ rank }: Graph) {
+  return (a: string, b: string) => rank.get(a)! - rank.get(b)!;
+}
+
+function withPositions(network: Network, positions: Map<string, Position>): Network {
+  if (!positions.size) return network;
+  return {
+    ...network,
+    nodes: network.nodes.map((node) => {
+      const position = positions.get(node.id);
+      if (!position) return node;
+      return { ...node, graphics: { ...node.graphics, graph: { ...node.graphics?.graph, position } } };
+    }),
+  };
+}

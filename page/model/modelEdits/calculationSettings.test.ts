@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import type { Model, ModelSettings, Node } from '../../../common/document/documentTypes';
+import { linkedModel, linkedStore, storeWith, type TestStore } from '../store/testing/storeFixture';
+
+/** The networks that still have results in the first case. */
+function calculated(store: TestStore) {
+  return [...new Set(store.getState().model.dataSets[0].results.map(({ network }) => network))];
+}
+
+/** "Weather" with a simulated node; "Road" without. */
+function simulatedModel(simulationConvergence?: number, settings?: ModelSettings): Model {
+  const model = linkedModel({ links: [] });
+  const [weather, road] = model.networks;
+  const level: Node = {
+    id: 'level',
+    name: 'Level',
+    configuration: { type: 'ContinuousInterval', simulated: true, simulationConvergence },
+  };
+  return { ...model, networks: [{ ...weather, settings, nodes: [...weather.nodes, level] }, road] };
+}
+
+test.each<[string, Partial<ModelSettings>, Model, string[]]>([
+  ['iterations', { iterations: 9 }, simulatedModel(), ['road']],
+  [
+    'iterations that the network sets itself',
+    { iterations: 9 },
+    simulatedModel(0.1, { iterations: 5 }),
+    ['weather', 'road'],
+  ],
+  [
+    'a convergence that each node sets itself',
+    { convergence: 0.5 },
+    simulatedModel(0.1),
+    ['weather', 'road'],
+  ],
+  ['the samples of ranked nodes', { sampleSizeRanked: 9 }, simulatedModel(0.1, { iterations: 5 }), []],
+  ['what is no calculation setting', { notes: 'x' }, simulatedModel(), ['weather', 'road']],
+])('results after a change of %s', (_, patch, model, left) => {
+  const store = storeWith(model);
+  store.getState().setModelSettings(patch);
+  expect(calculated(store)).toEqual(left);
+  expect(store.getState().past).toHaveLength(1);
+  store.getState().setModelSettings(patch);
+  expect(store.getState().past).toHaveLength(1);
+});
+
+test('a network loses its settings with the last one, and its results with each change', () => {
+  const store = linkedStore();
+  const { setNetworkSettings } = store.getState();
+  setNetworkSettings({ engine: 'particle' }, 'road');
+  expect(calculated(store)).toEqual(['weather']);
+  expect(store.getState().modLog.road[0].text).toBe('Simulation settings changed for Road');
+  setNetworkSettings({ engine: undefined }, 'road');
+  expect(store.getState().model.networks[1]).not.toHaveProperty('settings');
+});
+
+test('a dynamic network is never put on the engine that cannot calculate it', () => {
+  const { networks, ...model } = linkedModel();
+  const store = storeWith({ ...model, networks: [{ ...networks[0], kind: 'dynamic' }, networks[1]] });
+  store.getState().setNetworkSettings({ engine: 'dd' });
+  expect(store.getState().past).toEqual([]);
+});
+
+test('a precision for this session is nothing to save', () => {
+  const store = linkedStore();
+  store.getState().setSessionPrecision('refineTarget', 0.05);
+  expect(store.getState()).toMatchObject({
+    dirty: false,
+    past: [],
+    model: { settings: { particle: { refineTarget: 0.05 } } },
+  });
+  store.getState().setSessionPrecision('refineTarget');
+  expect(store.getState().model.settings).toEqual({ engine: 'dd' });
+});
+
+test('undoing a setting brings back the results that belong to it', () => {
+  const store = linkedStore();
+  store.getState().setModelSettings({ particle: { count: 5000 } });
+  store.getState().invalidateAllResults('Particle engine settings changed');
+  expect(calculated(store)).toEqual([]);
+  store.getState().undo();
+  expect(calculated(store)).toEqual(['weather', 'road']);
+  expect(store.getState().model.settings).toEqual({ engine: 'dd' });
+});
+
+test('only sampled results go when the sampling changes', () => {
+  const model = linkedModel();
+  const [first, second] = model.dataSets;
+  const results = first.results.map((result) =>
+    result.network === 'weather' ? { ...result, summaryStatistics: { exact: true } } : result,
+  );
+  const diagnostics = { weather: {}, road: {} };
+  const store = storeWith({
+    ...model,
+    dataSets: [
+      { ...first, results, diagnostics },
+      { ...second, results: [] },
+    ],
+  });
+  store.getState().invalidateSampledResults('Particle engine settings changed');
+  expect(calculated(store)).toEqual(['weather']);
+  expect(store.getState().model.dataSets[0].diagnostics).toEqual({ weather: {} });
+  expect(Object.keys(store.getState().modLog)).toEqual(['road']);
+  const before = store.getState().model;
+  store.getState().invalidateSampledResults('Particle engine settings changed');
+  expect(store.getState().model).toBe(before);
+});

@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { DbnResultEntry } from '../../../common/document/resultTypes';
+import { linkedModel, linkedStore, storeWith } from '../store/testing/storeFixture';
+
+test('cases get free names, and the new one is shown', () => {
+  const store = linkedStore();
+  const { addDataSet, cloneDataSet, renameDataSet, deleteDataSet } = store.getState();
+  expect(addDataSet()).toBe('Case 3');
+  expect(addDataSet(' Case 1 ')).toBe('Case 1 (2)');
+  expect(cloneDataSet('Case 1')).toBe('Case 1 (copy)');
+  expect(cloneDataSet('Case 1')).toBe('Case 1 (copy) (2)');
+  expect(cloneDataSet('nowhere')).toBe('');
+  renameDataSet('Case 3', 'Case 2');
+  renameDataSet('Case 2', '  ');
+  const { model, activeDataSetId } = store.getState();
+  expect(model.dataSets.map(({ id }) => id)).toEqual([
+    'Case 1',
+    'Case 1 (copy) (2)',
+    'Case 1 (copy)',
+    'Case 2',
+    'Case 2 (2)',
+    'Case 1 (2)',
+  ]);
+  expect(activeDataSetId).toBe('Case 1 (copy) (2)');
+  expect(model.dataSets[1]).toMatchObject({ observations: model.dataSets[0].observations, results: [] });
+
+  for (const { id } of model.dataSets) deleteDataSet(id);
+  expect(store.getState()).toMatchObject({
+    activeDataSetId: 'Case 1 (2)',
+    model: { dataSets: [{ id: 'Case 1 (2)' }] },
+  });
+});
+
+test('a renamed case keeps its analyses, and its place among the cases shown', () => {
+  const scope = { networkId: 'road', dataSetId: 'Case 2', dataSetUid: 'uid of Case 2' };
+  const analysis: Analysis = {
+    id: 'a',
+    kind: 'risk',
+    title: 'Risk',
+    scope,
+    settings: { dataSetId: 'Case 2' },
+  };
+  const store = linkedStore({ analyses: [analysis] });
+  store.getState().toggleShownCase('Case 2');
+  store.getState().renameDataSet('Case 2', 'Flood');
+  expect(store.getState()).toMatchObject({
+    shownCaseIds: ['Case 1', 'Flood'],
+    model: { analyses: [{ scope: { ...scope, dataSetId: 'Flood' }, settings: { dataSetId: 'Flood' } }] },
+  });
+  store.getState().toggleShownCase('Case 1');
+  store.getState().toggleShownCase('Flood');
+  expect(store.getState().shownCaseIds).toEqual([]);
+});
+
+test('another case brings the answers of dynamic networks in it, also while a calculation runs', () => {
+  const model = linkedModel();
+  const answer = (key: string): DbnResultEntry => ({ result: { steps: 3 }, key, at: 5 });
+  model.networks[1].dbnCaseResults = { 'Case 2': answer('two') };
+  const store = storeWith(model);
+  store.setState({ calculating: true, dbnResults: { road: answer('one') } });
+  store.getState().setActiveDataSet('Case 2');
+  expect(store.getState()).toMatchObject({ activeDataSetId: 'Case 2', dbnResults: { road: { key: 'two' } } });
+  expect(store.getState().addDataSet()).toBe('');
+});
+
+test('clearing a case leaves the data that a network learns from', () => {
+  const data = [{ network: 'road', node: 'slip', entries: [{ value: 'Yes' }] }];
+  const model = linkedModel({
+    constructs: [
+      {
+        id: 'construct1',
+        kind: 'betaBinomial',
+        network: 'road',
+        group: '',
+        spec: {},
+        roles: { slip: { role: 'likelihood', working: true } },
+        data,
+      },
+    ],
+  });
+  model.dataSets[0].observations.push(...data);
+  model.dataSets[1].observations.push(...data);
+  const store = storeWith(model);
+  store.getState().clearDataSet('Case 1');
+  expect(store.getState().model).toMatchObject({
+    constructs: [{ data }],
+    dataSets: [{ observations: data, results: [] }, { observations: data }],
+  });
+});

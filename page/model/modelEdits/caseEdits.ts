@@ -1,0 +1,163 @@
+import type { Case, Model } from '../../../common/document/documentTypes';
+import { newUuid } from '../../../common/document/ids';
+import { uniqueName } from '../document/uniqueNames';
+import { renameCaseId } from '../networks/idRenames';
+import { ownCases } from '../networks/ownedNetworks';
+import type { StoreTools } from '../store/storeActions';
+import { renamedCaseState } from '../store/storeIdRenames';
+import { caseById } from '../store/storeModelHelpers';
+import type { StoreState } from '../store/storeState';
+
+/** A case's id is also its name; what refers to a case follows when it is renamed. */
+export interface CaseActions {
+  setActiveDataSet(caseId: string): void;
+  /** Answers the new case's id, as does `cloneDataSet`; "" when it was refused. */
+  addDataSet(name?: string): string;
+  /** The copy has the findings of the case, without its do() settings and results. */
+  cloneDataSet(caseId: string): string;
+  /** A model always keeps a case. */
+  deleteDataSet(caseId: string): void;
+  renameDataSet(caseId: string, name: string): void;
+  reassignAnalysisCase(analysisId: string, caseId: string): void;
+  reorderDataSet(caseId: string, index: number): void;
+  /** Do() settings stay, and so do the data of learning networks, which are the same in every case. */
+  clearDataSet(caseId: string): void;
+  /** Shows the case beside the others shown, or no longer. */
+  toggleShownCase(caseId: string): void;
+  setShownCases(caseIds: string[]): void;
+}
+
+export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
+  function insert(added: Case, place: number): string {
+    const { model } = get();
+    const dataSets = model.dataSets.toSpliced(place, 0, added);
+    return guardedUpdate({ model: { ...model, dataSets }, activeDataSetId: added.id }) ? added.id : '';
+  }
+
+  return {
+    setActiveDataSet(caseId) {
+      const { model, dbnResults } = get();
+      if (caseById(model, caseId)) guardedUpdate(activeCaseState(model, caseId, dbnResults));
+    },
+    addDataSet(name = '') {
+      const { dataSets } = get().model;
+      const id = uniqueName(name.trim() || `Case ${dataSets.length + 1}`, idsOf(dataSets));
+      return insert({ id, uid: newUuid(), observations: [], results: [] }, dataSets.length);
+    },
+    cloneDataSet(caseId) {
+      const { dataSets } = get().model;
+      const original = caseById(get().model, caseId);
+      if (!original) return '';
+      const copy: Case = {
+        id: uniqueName(`${caseId} (copy)`, idsOf(dataSets)),
+        uid: newUuid(),
+        observations: structuredClone(original.observations),
+        results: [],
+      };
+      return insert(copy, dataSets.indexOf(original) + 1);
+    },
+    deleteDataSet(caseId) {
+      const state = get();
+      const { model, activeDataSetId } = state;
+      const position = model.dataSets.findIndex(({ id }) => id === caseId);
+      const without = withoutCase(model, caseId);
+      if (position < 0 || !ownCases(without).length) return;
+      const next = without.dataSets[position] ?? without.dataSets.at(-1)!;
+      const { [caseId]: _error, ...caseCalcErrors } = state.caseCalcErrors;
+      guardedUpdate({
+        model: without,
+        caseCalcErrors,
+        shownCaseIds: state.shownCaseIds.filter((id) => id !== caseId),
+        hiddenCols: state.hiddenCols.filter((id) => id !== caseId),
+        ...(activeDataSetId === caseId && activeCaseState(without, next.id, state.dbnResults)),
+      });
+    },
+    renameDataSet(caseId, name) {
+      const state = get();
+      const wanted = name.trim();
+      if (!wanted || !caseById(state.model, caseId)) return;
+      const others = idsOf(state.model.dataSets).filter((id) => id !== caseId);
+      const id = uniqueName(wanted, others);
+      if (id === caseId) return;
+      guardedUpdate({ ...renamedCaseState(state, caseId, id), model: renameCaseId(state.model, caseId, id) });
+    },
+    reassignAnalysisCase(analysisId, caseId) {
+      const { model } = get();
+      const each = caseById(model, caseId);
+      if (!each || !model.analyses?.some(({ id }) => id === analysisId)) return;
+      const analyses = model.analyses.map((analysis) =>
+        analysis.id === analysisId
+          ? {
+              ...analysis,
+              scope: { ...analysis.scope, dataSetId: caseId, dataSetUid: each.uid },
+              settings: { ...analysis.settings, dataSetId: caseId },
+            }
+          : analysis,
+      );
+      guardedUpdate({ model: { ...model, analyses } });
+    },
+    reorderDataSet(caseId, index) {
+      const { model } = get();
+      const from = model.dataSets.findIndex(({ id }) => id === caseId);
+      const to = Math.min(Math.max(index, 0), model.dataSets.length - 1);
+      if (from < 0 || to === from) return;
+      const dataSets = model.dataSets.toSpliced(from, 1).toSpliced(to, 0, model.dataSets[from]);
+      guardedUpdate({ model: { ...model, dataSets } });
+    },
+    clearDataSet(caseId) {
+      const { model } = get();
+      if (!caseById(model, caseId)) return;
+      const learned = (model.constructs ?? []).flatMap(({ network, data = [] }) => (network ? data : []));
+      const dataSets = model.dataSets.map((each) =>
+        each.id === caseId ? { ...withoutResults(each), observations: learned } : each,
+      );
+      guardedUpdate({ model: { ...model, dataSets } });
+    },
+    toggleShownCase(caseId) {
+      const { model, shownCaseIds, activeDataSetId } = get();
+      const shown = shownCaseIds.length ? shownCaseIds : [activeDataSetId];
+      const ids = idsOf(model.dataSets).filter((id) => shown.includes(id) !== (id === caseId));
+      guardedUpdate({ shownCaseIds: ids });
+    },
+    setShownCases(shownCaseIds) {
+      guardedUpdate({ shownCaseIds });
+    },
+  };
+}
+
+function idsOf(dataSets: Case[]) {
+  return dataSets.map(({ id }) => id);
+}
+
+/** Dynamic networks that were calculated for each case show the answer of the active one. */
+function activeCaseState(
+  { networks }: Model,
+  caseId: string,
+  dbnResults: StoreState['dbnResults'],
+): Pick<StoreState, 'activeDataSetId' | 'dbnResults'> {
+  const answers = networks.flatMap(({ id, dbnCaseResults }) => {
+    const answer = dbnCaseResults?.[caseId];
+    return answer ? [[id, { result: answer.result, key: answer.key, at: answer.at }] as const] : [];
+  });
+  return {
+    activeDataSetId: caseId,
+    dbnResults: answers.length ? { ...dbnResults, ...Object.fromEntries(answers) } : dbnResults,
+  };
+}
+
+/** A later case of the same name must not find answers. */
+function withoutCase(model: Model, caseId: string): Model {
+  return {
+    ...model,
+    dataSets: model.dataSets.filter(({ id }) => id !== caseId),
+    networks: model.networks.map((network) => {
+      if (!network.dbnCaseResults?.[caseId]) return network;
+      const { [caseId]: _answer, ...dbnCaseResults } = network.dbnCaseResults;
+      return { ...network, dbnCaseResults };
+    }),
+  };
+}
+
+function withoutResults({ engine, ess, diagnostics, arcStrengths, ...rest }: Case): Case {
+  return { ...rest, results: [] };
+}

@@ -1,0 +1,149 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import type { ElicitationPlan, ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
+import { wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { removeElicitationFromModel } from '../elicitation/elicitationArchive';
+import { withOrderedAnswers } from '../elicitation/elicitationRecord';
+import type { ElicitationWrite } from '../elicitation/elicitationTypes';
+import { nodeOf, withMembers, withNode, withTable } from '../networkEdits/editedNodes';
+import { invalidateIfTableChanged } from '../store/invalidation';
+import type { StoreTools } from '../store/storeActions';
+import { networkById, withNetwork } from '../store/storeModelHelpers';
+import type { StoreState } from '../store/storeState';
+import { clearCompiledTable } from '../tables/compiledTables';
+import { manualStashOf, partitionStashOf, withAuthored } from '../tables/tableStash';
+
+type FocusRequest = NonNullable<StoreState['elicitationFocus']>['request'];
+
+export interface ElicitationActions {
+  /** Stores the record, or takes it away; the node's table changes only with `write`. */
+  setElicitation(
+    nodeId: string,
+    record: ElicitationRecord | null,
+    write?: ElicitationWrite | null,
+    networkId?: string,
+  ): void;
+  setElicitationPlan(networkId: string, plan: ElicitationPlan): void;
+  /** The table stays, and the answers are kept in the model's archive. */
+  removeElicitation(networkId: string, nodeId: string): void;
+  restoreArchivedElicitation(networkId: string, nodeId: string): void;
+  /** Opens the elicitation workspace on the node. */
+  focusElicitation(networkId: string, nodeId: string, request?: FocusRequest): void;
+}
+
+export function elicitationActions({ get, guardedUpdate }: StoreTools): ElicitationActions {
+  return {
+    setElicitation(nodeId, record, write, networkId) {
+      const state = get();
+      const network = networkById(state.model, networkId ?? state.activeNetworkId);
+      const node = nodeOf(network, nodeId);
+      if (!network || !node) return;
+      const ordered = record && withOrderedAnswers(record);
+      const model = withNode(state.model, network.id, nodeId, () =>
+        write ? withElicitedTable(node, ordered, write) : withRecord(node, ordered),
+      );
+      if (model === state.model) return;
+      const text = `Table elicited: ${node.name || nodeId}`;
+      guardedUpdate(invalidateIfTableChanged(state, model, network.id, nodeId, text));
+    },
+    setElicitationPlan(networkId, elicitationPlan) {
+      const { model } = get();
+      const changed = withNetwork(model, networkId, (network) => ({ ...network, elicitationPlan }));
+      if (changed !== model) guardedUpdate({ model: changed });
+    },
+    removeElicitation(networkId, nodeId) {
+      const { model } = get();
+      const changed = removeElicitationFromModel(model, networkId, nodeId);
+      if (changed !== model) guardedUpdate({ model: changed });
+    },
+    restoreArchivedElicitation(networkId, nodeId) {
+      const { model } = get();
+      const archived = model.elicitationArchive?.find(
+        ({ network, node }) => network === networkId && node === nodeId,
+      );
+      if (!archived || !nodeOf(networkById(model, networkId), nodeId)) return;
+      const restored = withNode(model, networkId, nodeId, (node) => withRecord(node, archived.elicitation));
+      guardedUpdate({
+        model: {
+          ...withNetwork(restored, networkId, (network) => listed(network, nodeId)),
+          elicitationArchive: model.elicitationArchive!.filter((entry) => entry !== archived),
+        },
+      });
+    },
+    focusElicitation(network, node, request) {
+      guardedUpdate({
+        elicitationFocus: { network, node, ...(request && { request }) },
+        workspace: 'elicitation',
+      });
+    },
+  };
+}
+
+function withRecord(node: Node, record: ElicitationRecord | null): Node {
+  const table = node.configuration.table ?? {};
+  const elicitation = record ?? undefined;
+  return table.elicitation === elicitation ? node : withTable(node, withMembers(table, { elicitation }));
+}
+
+/** The node with the table that its answers give; the record remembers which table that was. */
+function withElicitedTable(node: Node, record: ElicitationRecord | null, write: ElicitationWrite): Node {
+  const table = node.configuration.table ?? {};
+  const { compiled, ...written } = elicitedTable(table, write);
+  const cleared = clearCompiledTable(
+    withTable(
+      node,
+      withMembers(table, {
+        ...written,
+        // Cells that showed constants and a grid that stood for an expression belong to the table before.
+        cellRefs: undefined,
+        exprGenerated: undefined,
+        manualStash: ownGrid(table),
+        elicitation: record ? { ...record, compiled } : undefined,
+      }),
+    ),
+  );
+  if (!write.grid?.length) return cleared;
+  return withTable(cleared, { ...cleared.configuration.table, probabilities: write.grid, nptCompiled: true });
+}
+
+function elicitedTable(table: NodeTable, write: ElicitationWrite): Partial<NodeTable> & { compiled: string } {
+  if (write.manual)
+    return {
+      compiled: `manual:${JSON.stringify(write.manual)}`,
+      type: 'Manual',
+      probabilities: write.manual,
+      partitions: undefined,
+      partitionStash: partitionStashOf(table),
+      mode: 'manual',
+      authored: withAuthored(table, 'manual'),
+      manualEdited: false,
+    };
+  const authored = withAuthored(table, 'expression');
+  if (write.partitioned) {
+    const { partitions } = write.partitioned;
+    const expressions = write.partitioned.expressions.map(wrapArithmetic);
+    const compiled = `partitioned:${JSON.stringify({ partitions, expressions })}`;
+    return { compiled, type: 'Partitioned', partitions, expressions, mode: 'partitioned', authored };
+  }
+  const compiled = wrapArithmetic(write.compiled);
+  return {
+    compiled,
+    type: 'Expression',
+    expressions: [compiled],
+    partitions: undefined,
+    partitionStash: partitionStashOf(table),
+    mode: 'expression',
+    authored,
+  };
+}
+
+/** The user's own grid, to come back to: one that an earlier elicitation wrote must not take its place. */
+function ownGrid(table: NodeTable): NodeTable['manualStash'] {
+  const elicited = table.elicitation?.compiled === `manual:${JSON.stringify(table.probabilities)}`;
+  return elicited ? table.manualStash : manualStashOf(table);
+}
+
+/** The network with the node no longer taken off its elicitation list. */
+function listed(network: Network, nodeId: string): Network {
+  const { exclude = [], ...plan } = network.elicitationPlan ?? {};
+  return { ...network, elicitationPlan: { ...plan, exclude: exclude.filter((id) => id !== nodeId) } };
+}

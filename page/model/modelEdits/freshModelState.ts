@@ -1,0 +1,61 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import type { StoreState } from '../store/storeState';
+
+/** The state for a model that takes the place of another one: nothing that belongs to the old one stays. */
+export function freshModelState(model: Model) {
+  return {
+    model,
+    particle: modelDefaultEngine(model) === 'particle',
+    activeNetworkId: model.networks[0]?.id ?? '',
+    activeDataSetId: model.dataSets[0]?.id ?? '',
+    saveTarget: null,
+    dirty: false,
+    openRepairs: [],
+    pendingRuns: [],
+    dataLinkStates: {},
+    dataSeed: null,
+    seedForAnalysis: false,
+    past: [],
+    future: [],
+    modLog: {},
+
+    selectedNodeId: null,
+    selectedNodeIds: [],
+    selectedGroupId: null,
+    pristineExprNodeIds: [],
+    shownCaseIds: [],
+    dataScopeGroupId: null,
+    analysisWindows: [],
+    openAnalysisId: null,
+    analysePage: null,
+    analyseRequest: null,
+    ownedNetworkShown: null,
+    highlight: null,
+    dcFocus: null,
+    dcReach: null,
+    needsCalcHighlight: false,
+    modelViewport: null,
+    netViewports: {},
+    pinnedCards: [],
+    pinnedModelCards: [],
+    cardPositions: {},
+    showWelcome: false,
+
+    calcError: null,
+    calcErrorRestartable: false,
+    refusedFinding: null,
+    caseCalcErrors: {},
+    lastCalcMs: null,
+    lastFullCalcMs: null,
+    lastCalcPhases: null,
+    engineCalcMs: {},
+    resultSnapshots: {},
+    resultSigs: {},
+    snapshotFp: {},
+    engineResultCache: {},
+    dbnResults: {},
+    dbnStepIndex: {},
+    dbnView: {},
+  } satisfies Partial<StoreState>;
+}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import type { Model } from '../../../common/document/documentTypes';
+import { linkedModel, linkedStore } from '../store/testing/storeFixture';
+
+test('networks of another model come in under free ids with all that belongs to them', () => {
+  const other: Model = linkedModel({
+    groups: [{ id: 'grp-7', label: 'Outside', members: ['weather', 'gone'] }],
+    dataTables: [{ id: 'dt', name: 'Steps', columns: ['wet'], rows: [['Yes']] }],
+  });
+  other.networks[1] = {
+    ...other.networks[1],
+    kind: 'dynamic',
+    dbn: { tableId: 'dt' },
+    derivedFrom: { analysisId: 'left behind' },
+  };
+  other.dataSets[0].observations.push(
+    { node: 'slip', entries: [{ value: 'No' }] },
+    { node: 'nowhere', entries: [{ value: 'No' }] },
+  );
+  const store = linkedStore({ dataTables: [{ id: 'dt', name: 'Steps', columns: [], rows: [] }] });
+  expect(store.getState().importModel(other)).toBe(true);
+
+  const { model, ...state } = store.getState();
+  expect(state).toMatchObject({
+    activeNetworkId: 'weather_2',
+    workspace: 'model',
+    past: [{ id: 'model-1' }],
+  });
+  expect(model.networks.map(({ id, name }) => [id, name])).toEqual([
+    ['weather', 'Weather'],
+    ['road', 'Road'],
+    ['weather_2', 'Weather (2)'],
+    ['road_2', 'Road (2)'],
+  ]);
+  expect(model.networks[3]).not.toHaveProperty('derivedFrom');
+  expect(model.links![1]).toMatchObject({ sourceNetwork: 'weather_2', targetNetwork: 'road_2' });
+  expect(model.groups).toEqual([{ id: 'grp-1', label: 'Outside', members: ['weather_2'] }]);
+
+  const [, brought] = model.dataTables!;
+  expect(brought).toMatchObject({ name: 'Steps 2', rows: [['Yes']] });
+  expect(brought.id).not.toBe('dt');
+  expect(model.networks[3].dbn?.tableId).toBe(brought.id);
+
+  const [first, second] = model.dataSets;
+  expect(first.observations.map(({ network, node }) => [network, node])).toEqual([
+    ['weather', 'rain'],
+    ['weather_2', 'rain'],
+    ['road_2', 'slip'],
+  ]);
+  expect(second.results).toHaveLength(8);
+});

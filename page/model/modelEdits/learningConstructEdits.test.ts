@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest';
+import type { ConstructSubgraph, LearningConstruct } from '../../../common/document/learningTypes';
+import { linkedModel, linkedStore, storeWith, yesNoNode } from '../store/testing/storeFixture';
+
+const SUBGRAPH: ConstructSubgraph = {
+  nodes: [yesNoNode('rate', 'Rate'), yesNoNode('data', 'Data', 1)],
+  links: [{ parent: 'rate', child: 'data' }],
+  observations: [{ node: 'data', entries: [{ value: 'Yes' }] }],
+  nodeGroups: [{ label: 'Rates', memberKeys: ['rate', 'data'] }],
+  nodeRoles: { rate: { role: 'parameter' }, data: { role: 'likelihood', working: true } },
+};
+
+const OWNER: LearningConstruct = {
+  id: 'construct4',
+  kind: 'eventRate',
+  network: 'weather',
+  group: '',
+  spec: {},
+  dataTable: { id: 't', rows: { column: 'c', only: ['a'] } },
+};
+
+const table = (id: string) => ({ id, name: `Table ${id}`, columns: ['c'], rows: [['a']] });
+
+test('a new learning network takes the place of the empty one and reads the table it was started from', () => {
+  const { networks, ...rest } = linkedModel({ links: [] });
+  const seed = {
+    id: 'seed',
+    name: 'Seed',
+    columns: ['group', 'events (x)', 'exposure (t)', 'more'],
+    rows: [],
+  };
+  const store = storeWith({
+    ...rest,
+    networks: [{ ...networks[0], nodes: [], links: [] }, networks[1]],
+    dataTables: [seed],
+    view: { home: 'analyse' },
+  });
+  store.setState({ constructDialogInit: { replaceEmpty: 'weather' }, dataSeed: 'seed' });
+  const id = store.getState().applyConstruct(SUBGRAPH, 'eventRate', { rows: [] }, 'Failure rate');
+  const { model, activeNetworkId, analysePage } = store.getState();
+  expect(model.networks.map(({ name, ownedBy }) => [name, ownedBy])).toEqual([
+    ['Road', undefined],
+    ['Failure rate', 'learning'],
+  ]);
+  expect(model.constructs).toMatchObject([
+    { id, network: activeNetworkId, dataTable: { id: 'seed', map: { exposure: 'exposure (t)' } } },
+  ]);
+  expect(analysePage).toEqual({ networkId: activeNetworkId, tab: 'results' });
+});
+
+test('a rebuilt learning network keeps its id, its table and the links of nodes that it still has', () => {
+  const link = (sourceNode: string) => {
+    return { sourceNetwork: 'weather', sourceNode, targetNetwork: 'road', targetNode: 'wet' };
+  };
+  const store = linkedStore({ constructs: [OWNER], links: [link('wet'), link('rate')] });
+  expect(store.getState().updateConstruct('construct4', SUBGRAPH, { compact: true })).toBe('construct4');
+  const { model, past } = store.getState();
+  const [weather] = model.networks;
+  expect(
+    weather.nodes.map(({ id, configuration, graphics }) => [id, configuration.output, graphics!.visible]),
+  ).toEqual([
+    ['rate', true, undefined],
+    ['data', undefined, false],
+  ]);
+  expect(model.links).toEqual([link('rate')]);
+  expect(model.constructs).toMatchObject([
+    {
+      id: 'construct4',
+      kind: 'eventRate',
+      dataTable: OWNER.dataTable,
+      spec: { compact: true },
+      network: 'weather',
+    },
+  ]);
+  // The data stand in every case, and only those: the finding on the old node is gone.
+  const data = [{ network: 'weather', node: 'data', entries: [{ value: 'Yes' }] }];
+  expect(model.dataSets.map(({ observations }) => observations)).toEqual([data, data]);
+  expect(past).toHaveLength(1);
+});
+
+test('a construct among other nodes is rebuilt in its place, and findings elsewhere stay', () => {
+  const { networks, ...rest } = linkedModel();
+  const wet = { ...yesNoNode('wet', 'Wet', 1) };
+  const model = {
+    ...rest,
+    networks: [
+      { ...networks[0], nodes: [yesNoNode('rate', 'Rate'), wet], links: [{ parent: 'rate', child: 'wet' }] },
+      networks[1],
+    ],
+    nodeGroups: [{ id: 'ngrp-1', network: 'weather', label: 'Rates', members: ['rate'] }],
+    constructs: [{ ...OWNER, network: undefined, group: 'ngrp-1' }],
+  };
+  const elsewhere = { network: 'road', node: 'rate', entries: [{ value: 'Yes' }] };
+  model.dataSets = model.dataSets.map((each) => ({ ...each, observations: [elsewhere] }));
+  const store = storeWith(model);
+  store.setState({ activeNetworkId: 'road' });
+  store.getState().updateConstruct('construct4', SUBGRAPH, {});
+  const { networks: rebuilt, dataSets } = store.getState().model;
+  expect(rebuilt[1]).toBe(networks[1]);
+  expect(rebuilt[0].links).toEqual([
+    { parent: 'rate', child: 'data' },
+    { parent: 'rate', child: 'wet' },
+  ]);
+  expect(rebuilt[0].nodes.find(({ id }) => id === 'wet')!.configuration.table).toEqual(
+    wet.configuration.table,
+  );
+  expect(dataSets[0].observations[0]).toEqual(elsewhere);
+});
+
+test('a converted network is edited by hand, with the first of many hidden nodes shown', () => {
+  const { networks, ...rest } = linkedModel();
+  const ids = Array.from({ length: 100 }, (_, i) => `w${i}`);
+  const nodes = ids.map((id) => ({ ...yesNoNode(id, id), graphics: { visible: false } }));
+  const roles = Object.fromEntries(ids.map((id) => [id, { working: true }]));
+  const store = storeWith({
+    ...rest,
+    networks: [{ ...networks[0], nodes, links: [], ownedBy: 'learning' }, networks[1]],
+    constructs: [{ ...OWNER, roles }],
+  });
+  const hidden = () =>
+    store.getState().model.networks[0].nodes.filter(({ graphics }) => graphics!.visible === false).length;
+  store.getState().setShowWorkingNodes('weather', true, 10);
+  expect(hidden()).toBe(90);
+  store.getState().setShowWorkingNodes('weather', false);
+  expect(hidden()).toBe(100);
+  store.getState().convertConstructToStandard('construct4');
+  expect(hidden()).toBe(60);
+  expect(store.getState().model.constructs).toEqual([]);
+  expect(store.getState().model.networks[0]).not.toHaveProperty('ownedBy');
+});
+
+test('a data table stays as long as something reads it', () => {
+  const { networks, ...rest } = linkedModel();
+  const slip = yesNoNode('slip', 'Slip');
+  slip.configuration.table = {
+    type: 'Expression',
+    expressions: ['AggregateLoss("Table named", "x", wet, "Yes", 1)'],
+  };
+  const store = storeWith({
+    ...rest,
+    networks: [
+      { ...networks[0], kind: 'dynamic', dbn: { tableId: 'time' } },
+      { ...networks[1], nodes: [slip], links: [] },
+    ],
+    constructs: [{ ...OWNER, network: 'road' }],
+    dataTables: ['t', 'time', 'named', 'free', 'spare'].map(table),
+  });
+  const { removeDataTable, removeUnusedDataTables, undo } = store.getState();
+  expect(['t', 'time', 'named', 'free'].map(removeDataTable)).toEqual([
+    '“Table t” is read by Road. Point it at another data set first.',
+    '“Table time” is read by Weather. Point it at another data set first.',
+    '“Table named” is read by Road. Point it at another data set first.',
+    null,
+  ]);
+  expect(removeUnusedDataTables()).toEqual(['Table spare']);
+  undo();
+  undo();
+  expect(store.getState().model.dataTables).toHaveLength(5);
+});

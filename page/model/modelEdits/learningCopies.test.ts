@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { linkedModel, storeWith, yesNoNode } from '../store/testing/storeFixture';
+
+function learningStore(nodes: number) {
+  const model = linkedModel();
+  model.networks[1] = {
+    ...model.networks[1],
+    ownedBy: 'learning',
+    nodes: Array.from({ length: nodes }, (_, i) => yesNoNode(`n${i}`, `N${i}`)),
+    links: [],
+  };
+  model.constructs = [{ id: 'construct1', kind: 'normal', network: 'road', group: '', spec: {} }];
+  return storeWith(model);
+}
+
+test('a large learning network is copied in slices, as the user’s own', async () => {
+  const store = learningStore(1200);
+  const progress: number[] = [];
+  const copy = store.getState().addLearningCopyJob('road', { onProgress: (done) => progress.push(done) });
+  expect(await copy).toBe('road_copy');
+  expect(progress).toEqual([500, 1000, 1200]);
+  const { model, activeNetworkId, workspace } = store.getState();
+  expect([activeNetworkId, workspace]).toEqual(['road_copy', 'network']);
+  expect(model.networks[2]).not.toHaveProperty('ownedBy');
+  expect(model.constructs!.map(({ network }) => network)).toEqual(['road', 'road_copy']);
+  expect(store.getState().addLearningCopy('road')).toBe('road_copy_2');
+});
+
+test('an edit or a stop ends the copying', async () => {
+  const store = learningStore(600);
+  const edited = store.getState().addLearningCopyJob('road');
+  store.getState().renameNetwork('weather', 'Climate');
+  expect(await edited).toBeNull();
+  const stop = new AbortController();
+  const stopped = store.getState().addLearningCopyJob('road', { signal: stop.signal });
+  stop.abort();
+  expect(await stopped).toBeNull();
+  expect(store.getState().model.networks).toHaveLength(2);
+});
+
+test('an analysis shows its networks, and gives copies of them', () => {
+  const store = learningStore(1);
+  store.getState().showOwnedNetwork('net:road');
+  expect(store.getState()).toMatchObject({
+    workspace: 'analyses',
+    analysePage: { networkId: 'road', tab: 'network' },
+    ownedNetworkShown: 'road',
+  });
+  store.getState().showOwnedNetwork('weather');
+  expect(store.getState()).toMatchObject({ workspace: 'network', activeNetworkId: 'weather' });
+
+  expect(store.getState().addToMyModel('weather')).toEqual([]);
+  store.getState().markOwnedNetworks(['weather'], { analysisId: 'a', source: 'road' });
+  expect(store.getState().addToMyModel('weather')).toEqual(['weather_copy']);
+  expect(store.getState().model.networks[2]).not.toHaveProperty('derivedFrom');
+});

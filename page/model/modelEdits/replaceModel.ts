@@ -1,0 +1,57 @@
+import { useModelStore } from '../store/modelStore';
+
+/** What the user, an AI app or the assistant is told when a running calculation stands in the way. */
+export const CALCULATION_RUNNING = {
+  title: 'A calculation is running',
+  message: 'Wait for it to end, or cancel it, then try again.',
+};
+
+type Store = Pick<typeof useModelStore, 'getState' | 'setState' | 'subscribe'>;
+
+/**
+ * Whether another model may take the place of the open one, to be asked before any file is chosen or read.
+ * A calculation that started by itself is cancelled; for one that the user started, the user is told to wait.
+ */
+export async function readyToReplaceModel(store: Store = useModelStore): Promise<boolean> {
+  while (isCalculating(store)) {
+    if (!store.getState().calcIsAuto) {
+      tellCalculationRunning(store);
+      return false;
+    }
+    store.getState().calcCancel?.();
+    await nextChange(store);
+  }
+  return true;
+}
+
+/** For an action of the user that needs the model: true when it must not go on, and the user knows why. */
+export function refusedWhileCalculating(store: Store = useModelStore): boolean {
+  if (!isCalculating(store)) return false;
+  tellCalculationRunning(store);
+  return true;
+}
+
+function isCalculating(store: Store) {
+  const { calculating, calcSequence } = store.getState();
+  return calculating || calcSequence;
+}
+
+function tellCalculationRunning(store: Store) {
+  store.getState().notify(CALCULATION_RUNNING.title, CALCULATION_RUNNING.message);
+}
+
+/** Ends with the next change of what runs. */
+function nextChange(store: Store): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = store.subscribe((state, before) => {
+      if (
+        state.calculating === before.calculating &&
+        state.calcSequence === before.calcSequence &&
+        state.calcCancel === before.calcCancel
+      )
+        return;
+      stop();
+      resolve();
+    });
+  });
+}

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import { linkedStore } from '../store/testing/storeFixture';
+
+test('a new model leaves nothing of the old one behind', () => {
+  const store = linkedStore();
+  store.setState({
+    fileName: 'old.cmpx',
+    saveTarget: { kind: 'desktop', path: '/old.cmpx' },
+    dirty: true,
+    netViewports: { net: { x: 1, y: 1, zoom: 1 } },
+    cardPositions: { npt: { x: 1, y: 1 } },
+    past: [store.getState().model],
+  });
+  store.getState().rememberCalcSnapshot(['Case 1']);
+  expect(store.getState().newModel()).toBe(true);
+  expect(store.getState()).toMatchObject({
+    model: { networks: [{ id: 'net' }], dataSets: [{ id: 'Case 1' }] },
+    activeNetworkId: 'net',
+    particle: true,
+    fileName: null,
+    saveTarget: null,
+    dirty: false,
+    netViewports: {},
+    cardPositions: {},
+    past: [],
+    resultSnapshots: {},
+  });
+});
+
+test('the working mode is kept with the model, but for using it', () => {
+  const store = linkedStore();
+  const home = () => store.getState().model.view?.home;
+  store.getState().setAppMode('analyse');
+  expect(store.getState()).toMatchObject({ workspace: 'analyses', dirty: true, past: [] });
+  expect(home()).toBe('analyse');
+  store.getState().setAppMode('use');
+  expect(store.getState().usageMode).toBe('use');
+  expect(home()).toBe('analyse');
+  store.getState().setAppMode('build');
+  expect(store.getState().usageMode).toBe('build');
+  expect(home()).toBeUndefined();
+});
+
+test('a new learning analysis begins with its gallery and nothing to save', () => {
+  const store = linkedStore();
+  store.getState().startNewModel('analyse');
+  expect(store.getState()).toMatchObject({
+    dirty: false,
+    galleryOpen: true,
+    galleryFamily: 'Learn from data',
+    galleryMode: 'newModel',
+  });
+});
+
+test('an entry of the gallery takes over the empty network of a new model', () => {
+  const store = linkedStore();
+  const causal = { label: 'Causal network', action: { kind: 'network', networkKind: 'causal' } } as const;
+  const fit = {
+    label: 'Normal',
+    action: { kind: 'generated', construct: 'distributionFit', preset: 'normal' },
+  } as const;
+  store.getState().startNewModel();
+  store.getState().startGalleryEntry(fit);
+  expect(store.getState()).toMatchObject({
+    galleryOpen: false,
+    constructDialogInit: { construct: 'distributionFit', preset: 'normal', replaceEmpty: 'net' },
+  });
+  store.getState().startGalleryEntry(causal);
+  expect(store.getState().model.networks).toMatchObject([
+    { id: 'net', kind: 'causal', name: 'Causal network' },
+  ]);
+
+  store.getState().openGallery();
+  store.getState().startGalleryEntry(causal);
+  expect(store.getState().model.networks).toMatchObject([{ id: 'net' }, { kind: 'causal' }]);
+});

@@ -1,0 +1,385 @@
+import type {
+  Case,
+  Intervention,
+  Model,
+  Network,
+  Observation,
+  ObservationEntry,
+} from '../../../common/document/documentTypes';
+import { isSummaryNode } from '../../../common/document/nodePredicates';
+import { findFindingEntry } from '../cases/observationIndex';
+import { clearCaseDownstreamResults, clearDownstreamResults } from '../store/invalidation';
+import { appendModLog, type LogLine, modLogLinesFor } from '../store/modificationLog';
+import { restoreRememberedResults } from '../store/rememberedResults';
+import type { StoreTools } from '../store/storeActions';
+import { caseById, networkById, withNetwork } from '../store/storeModelHelpers';
+import type { StoreState } from '../store/storeState';
+import { nodeOf, nodeTitle } from './editedNodes';
+
+/** One edit of several; only "set-evidence" has entries, and only "set-const" a value. */
+export interface ObservationEdit {
+  dataSetId: string;
+  networkId: string;
+  nodeId: string;
+  op: 'set-evidence' | 'clear-evidence' | 'set-const' | 'clear-const';
+  entries?: ObservationEntry[];
+  constantName?: string;
+  value?: string | number;
+}
+
+/**
+ * What is known in a case, and its do() settings. All but `setNetworkCausal` also work while a calculation
+ * runs. Without a case id they concern the active case; without a network id the active network when it has
+ * the node, else the first that has it. Inputs and nodes that only sum up others take no findings.
+ */
+export interface FindingActions {
+  setObservation(nodeId: string, value: string | number, caseId?: string, networkId?: string): void;
+  /** The value lies in a range. */
+  setObservationCensored(
+    nodeId: string,
+    range: { min?: number; max?: number },
+    caseId?: string,
+    networkId?: string,
+  ): void;
+  /** A weight for each state, by position; none above 0 clears the finding. */
+  setSoftObservation(nodeId: string, weights: number[], caseId?: string, networkId?: string): void;
+  clearObservation(nodeId: string, caseId?: string, networkId?: string): void;
+  clearObservations(findings: { dataSetId: string; network?: string; node: string }[]): void;
+  setConstantObservation(
+    nodeId: string,
+    constantName: string,
+    value: string | number,
+    caseId?: string,
+    networkId?: string,
+  ): void;
+  clearConstantObservation(nodeId: string, constantName: string, caseId?: string, networkId?: string): void;
+  setIntervention(
+    nodeId: string,
+    setting: Pick<Intervention, 'state' | 'value'>,
+    caseId?: string,
+    networkId?: string,
+  ): void;
+  clearIntervention(nodeId: string, caseId?: string, networkId?: string): void;
+  /** Edits of several cases as one step. */
+  applyObservationEdits(edits: ObservationEdit[]): void;
+  observationFor(nodeId: string, caseId?: string, networkId?: string): Observation | null;
+  /** An ordinary network has neither unmeasured common causes nor do() settings. */
+  setNetworkCausal(networkId: string, causal: boolean): void;
+}
+
+/** A node of a network, in one case. */
+interface Place {
+  caseId: string;
+  networkId: string;
+  nodeId: string;
+}
+
+export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTools): FindingActions {
+  function placeOf(nodeId: string, caseId?: string, networkId?: string): Place {
+    const { model, activeNetworkId, activeDataSetId } = get();
+    return {
+      nodeId,
+      caseId: caseId ?? activeDataSetId,
+      networkId: networkId ?? networkOfNode(model, activeNetworkId, nodeId),
+    };
+  }
+  /** The change gives the case's new lists. */
+  function edit(
+    place: Place,
+    text: (node: string) => string,
+    change: (each: Case) => Partial<Case>,
+    restores = true,
+  ) {
+    const state = get();
+    if (!caseById(state.model, place.caseId)) return;
+    const changed = withCase(state.model, place.caseId, change);
+    findingsUpdate({
+      model: withFittingResults(state, changed, place, restores),
+      modLog: appendModLog(state.modLog, linesFor(changed, place, text)),
+    });
+  }
+  function setFinding(
+    place: Place,
+    entries: ObservationEntry[],
+    text: (node: string) => string,
+    endsIntervention = false,
+  ) {
+    const { networkId: network, nodeId: node } = place;
+    if (!takesFindings(networkById(get().model, network), node)) return;
+    edit(place, text, (each) => ({
+      observations: [
+        ...withoutFindings(each.observations, place),
+        ...(entries.length ? [{ network, node, entries }] : []),
+      ],
+      ...(endsIntervention && withoutInterventions(each, place)),
+    }));
+  }
+
+  return {
+    setObservation(nodeId, value, caseId, networkId) {
+      setFinding(
+        placeOf(nodeId, caseId, networkId),
+        [{ value, weight: 1 }],
+        (node) => `Observed: ${node} = ${value}`,
+        true,
+      );
+    },
+    setObservationCensored(nodeId, { min, max }, caseId, networkId) {
+      const censoring = { ...(min !== undefined && { min }), ...(max !== undefined && { max }) };
+      const range = min === undefined ? `≤${max}` : max === undefined ? `≥${min}` : `${min}..${max}`;
+      setFinding(
+        placeOf(nodeId, caseId, networkId),
+        [{ value: '', weight: 1, censoring }],
+        (node) => `Censored observation: ${node} ${range}`,
+      );
+    },
+    setSoftObservation(nodeId, weights, caseId, networkId = get().activeNetworkId) {
+      const node = nodeOf(networkById(get().model, networkId), nodeId);
+      const entries = (node?.configuration.states ?? [])
+        .map((value, i) => ({ value, weight: weights[i] ?? 0 }))
+        .filter(({ weight }) => weight > 0);
+      const what = entries.length ? 'Soft observation set' : 'Observation cleared';
+      setFinding(placeOf(nodeId, caseId, networkId), entries, (name) => `${what}: ${name}`);
+    },
+    clearObservation(nodeId, caseId, networkId) {
+      const place = placeOf(nodeId, caseId, networkId);
+      edit(place, clearedText, ({ observations }) => ({
+        observations: withoutFindings(observations, place),
+      }));
+    },
+    clearObservations(findings) {
+      const state = get();
+      const places = findings
+        .filter(({ dataSetId }) => caseById(state.model, dataSetId))
+        .map(({ dataSetId, network, node }) => placeOf(node, dataSetId, network));
+      if (!places.length) return;
+      const cleared = places.reduce(
+        (model, place) =>
+          withCase(model, place.caseId, ({ observations }) => ({
+            observations: withoutFindings(observations, place),
+          })),
+        state.model,
+      );
+      findingsUpdate({
+        model: onePerNetworkAndCase(places).reduce(
+          (model, place) => withFittingResults(state, model, place, true),
+          cleared,
+        ),
+        modLog: appendModLog(
+          state.modLog,
+          places.flatMap((place) => linesFor(cleared, place, clearedText)),
+        ),
+      });
+    },
+    setConstantObservation(nodeId, constantName, value, caseId, networkId) {
+      const place = placeOf(nodeId, caseId, networkId);
+      if (!hasConstant(networkById(get().model, place.networkId), nodeId, constantName)) return;
+      const set = { network: place.networkId, node: nodeId, constantName, entries: [{ value, weight: 1 }] };
+      edit(
+        place,
+        (name) => `Constant set: ${name}.${constantName} = ${value}`,
+        ({ observations }) => ({
+          observations: [...withoutFindings(observations, place, constantName), set],
+        }),
+      );
+    },
+    clearConstantObservation(nodeId, constantName, caseId, networkId) {
+      const place = placeOf(nodeId, caseId, networkId);
+      edit(
+        place,
+        (name) => `Constant cleared: ${name}.${constantName}`,
+        ({ observations }) => ({ observations: withoutFindings(observations, place, constantName) }),
+      );
+    },
+    setIntervention(nodeId, { state, value }, caseId, networkId) {
+      const place = placeOf(nodeId, caseId, networkId);
+      if (!nodeOf(networkById(get().model, place.networkId), nodeId) || (state ?? value) === undefined)
+        return;
+      const set: Intervention = {
+        network: place.networkId,
+        node: nodeId,
+        ...(state !== undefined && { state }),
+        ...(value !== undefined && { value }),
+      };
+      edit(
+        place,
+        (name) => `Intervention (do): ${name} = ${state ?? value}`,
+        (each) => ({
+          observations: withoutFindings(each.observations, place),
+          interventions: [...(withoutInterventions(each, place).interventions ?? []), set],
+        }),
+        false,
+      );
+    },
+    clearIntervention(nodeId, caseId, networkId) {
+      const place = placeOf(nodeId, caseId, networkId);
+      const each = caseById(get().model, place.caseId);
+      if (!each?.interventions?.some((intervention) => isAt(intervention, place))) return;
+      edit(
+        place,
+        (name) => `Intervention cleared: ${name}`,
+        (shown) => withoutInterventions(shown, place),
+        false,
+      );
+    },
+    applyObservationEdits(edits) {
+      const { model, modLog } = get();
+      const caseIds = new Set(model.dataSets.map(({ id }) => id));
+      const applied = edits.filter(
+        (each) => caseIds.has(each.dataSetId) && isAllowed(networkById(model, each.networkId), each),
+      );
+      if (!applied.length) return;
+      const byCase = groupedBy(applied, ({ dataSetId }) => dataSetId);
+      const dataSets = model.dataSets.map((each) => {
+        const own = byCase.get(each.id);
+        return own ? { ...each, ...withEdits(each, own) } : each;
+      });
+      const byNetwork = [...groupedBy(applied, ({ networkId }) => networkId)];
+      findingsUpdate({
+        model: byNetwork.reduce(
+          (changed, [id, own]) =>
+            clearDownstreamResults(changed, id, new Set(own.map(({ dataSetId }) => dataSetId))),
+          { ...model, dataSets },
+        ),
+        modLog: appendModLog(
+          modLog,
+          byNetwork.map(([id]): LogLine => [id, 'Data pasted']),
+        ),
+      });
+    },
+    observationFor(nodeId, caseId = get().activeDataSetId, networkId = get().activeNetworkId) {
+      return findFindingEntry(caseById(get().model, caseId)?.observations, networkId, nodeId) ?? null;
+    },
+    setNetworkCausal(networkId, causal) {
+      const { model } = get();
+      const changed = withNetwork(model, networkId, (network) => {
+        if (causal) return network.kind === 'causal' ? network : { ...network, kind: 'causal' };
+        const { kind, confounders, ...ordinary } = network;
+        return kind || confounders ? ordinary : network;
+      });
+      const updated = causal ? changed : withoutDoSettings(changed, networkId);
+      if (updated !== model) guardedUpdate({ model: updated });
+    },
+  };
+}
+
+/** The active network when it has the node, else the first that has it. */
+export function networkOfNode(model: Model, activeNetworkId: string, nodeId: string): string {
+  const holds = (network?: Network) => !!nodeOf(network, nodeId);
+  if (holds(networkById(model, activeNetworkId))) return activeNetworkId;
+  return model.networks.find(holds)?.id ?? activeNetworkId;
+}
+
+function takesFindings(network: Network | undefined, nodeId: string) {
+  const node = nodeOf(network, nodeId);
+  return !!node && !node.configuration.input && !isSummaryNode(network!, node);
+}
+
+function hasConstant(network: Network | undefined, nodeId: string, constantName = '') {
+  return !!nodeOf(network, nodeId)?.configuration.variables?.some(({ name }) => name === constantName);
+}
+
+/** Several edits are refused what a single one is. */
+function isAllowed(network: Network | undefined, { op, nodeId, constantName }: ObservationEdit) {
+  if (op === 'set-evidence') return takesFindings(network, nodeId);
+  return op !== 'set-const' || hasConstant(network, nodeId, constantName);
+}
+
+function clearedText(node: string) {
+  return `Observation cleared: ${node}`;
+}
+
+function linesFor(model: Model, { networkId, nodeId }: Place, text: (node: string) => string): LogLine[] {
+  return modLogLinesFor(model, networkId, text(nodeTitle(networkById(model, networkId), nodeId)));
+}
+
+/** A record without a network, from an older file, holds in every network that has the node. */
+function isAt({ network, node }: { network?: string; node: string }, { networkId, nodeId }: Place) {
+  return node === nodeId && (!network || network === networkId);
+}
+
+/** Without the node's finding or, when a constant is named, without that constant's value. */
+function withoutFindings(observations: Observation[], place: Place, constantName?: string) {
+  return observations.filter(
+    (each) => !isAt(each, place) || (each.constantName || undefined) !== constantName,
+  );
+}
+
+function withoutInterventions({ interventions }: Case, place: Place): Pick<Case, 'interventions'> {
+  return interventions ? { interventions: interventions.filter((each) => !isAt(each, place)) } : {};
+}
+
+function withCase(model: Model, caseId: string, change: (each: Case) => Partial<Case>): Model {
+  const dataSets = model.dataSets.map((each) => (each.id === caseId ? { ...each, ...change(each) } : each));
+  return { ...model, dataSets };
+}
+
+/** The results that a change of findings leaves, or brings back. */
+function withFittingResults(
+  state: StoreState,
+  model: Model,
+  { networkId, caseId }: Place,
+  restores: boolean,
+): Model {
+  const cleared = clearCaseDownstreamResults(model, networkId, caseId);
+  return restores ? restoreRememberedResults(cleared, caseId, state) : cleared;
+}
+
+function onePerNetworkAndCase(places: Place[]): Place[] {
+  return places.filter(
+    ({ networkId, caseId }, i) =>
+      places.findIndex((each) => each.networkId === networkId && each.caseId === caseId) === i,
+  );
+}
+
+/** The case after its edits: what they name goes, and what they set comes at the end, in their order. */
+function withEdits({ observations, interventions }: Case, edits: ObservationEdit[]): Partial<Case> {
+  const key = (node: string, constantName = '') => `${node}\0${constantName}`;
+  const named = groupedBy(edits, ({ nodeId, constantName }) => key(nodeId, constantName));
+  const observed = groupedBy(
+    edits.filter(({ op }) => op === 'set-evidence'),
+    ({ nodeId }) => nodeId,
+  );
+  const concerned = (network: string | undefined, by: ObservationEdit[] = []) =>
+    by.some(({ networkId }) => !network || network === networkId);
+  const set = edits.flatMap(({ op, networkId: network, nodeId: node, ...edit }): Observation[] => {
+    if (op === 'set-evidence') return [{ network, node, entries: edit.entries ?? [] }];
+    if (op !== 'set-const') return [];
+    const { constantName, value = '' } = edit;
+    return [{ network, node, constantName, entries: [{ value, weight: 1 }] }];
+  });
+  return {
+    observations: [
+      ...observations.filter(
+        (each) => !concerned(each.network, named.get(key(each.node, each.constantName))),
+      ),
+      ...set,
+    ],
+    ...(interventions && {
+      interventions: interventions.filter(({ network, node }) => !concerned(network, observed.get(node))),
+    }),
+  };
+}
+
+function groupedBy<T>(items: T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+function withoutDoSettings(model: Model, networkId: string): Model {
+  const concerns = ({ network }: Intervention) => !network || network === networkId;
+  return model.dataSets
+    .filter(({ interventions }) => interventions?.some(concerns))
+    .reduce((changed, { id }) => {
+      const without = withCase(changed, id, ({ interventions = [] }) => ({
+        interventions: interventions.filter((each) => !concerns(each)),
+      }));
+      return clearCaseDownstreamResults(without, networkId, id);
+    }, model);
+}

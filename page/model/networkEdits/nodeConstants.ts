@@ -1,0 +1,199 @@
+import type { Model, Network, Node, NodeConstant, NodeGroup } from '../../../common/document/documentTypes';
+import { isValidIdentifier } from '../../../common/document/identifiers';
+import type {
+  AsymmetricSpec,
+  BooleanFunctionSpec,
+  CellRefs,
+  NodeTable,
+} from '../../../common/document/tableTypes';
+import { changeInSteps, changePlaces } from '../document/changePlaces';
+import { variableKey } from '../networks/groups';
+import { invalidateNetwork } from '../store/invalidation';
+import type { StoreTools } from '../store/storeActions';
+import { caseById, networkById } from '../store/storeModelHelpers';
+import { clearCompiledTable } from '../tables/compiledTables';
+import { renameIdentifiers } from '../tables/identifierRenames';
+import { classifyTableForm } from '../tables/tableForm';
+import { nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
+import { asymmetricGrid, booleanGrid } from './tableForms';
+
+export interface NodeConstantActions {
+  /** In a list of the same length, a constant with another name at the same place was renamed. */
+  setNodeVariables(nodeId: string, constants: NodeConstant[], networkId?: string): void;
+  /** The value that a case gives a node's constant, or null when it keeps its own. */
+  constantObservationFor(
+    nodeId: string,
+    constantName: string,
+    caseId?: string,
+    networkId?: string,
+  ): number | null;
+}
+
+type Renames = ReadonlyMap<string, string>;
+
+export function nodeConstantActions({ get, guardedUpdate }: StoreTools): NodeConstantActions {
+  return {
+    setNodeVariables(nodeId, constants, networkId) {
+      const { model, modLog, activeNetworkId } = get();
+      const network = networkById(model, networkId ?? activeNetworkId);
+      const node = nodeOf(network, nodeId);
+      if (!network || !node) return;
+      const before = node.configuration.variables ?? [];
+      const variables = constants.map(({ name, value }) => ({ name, value }));
+      if (sameConstants(before, variables)) return;
+      const renames = renamedConstants(before, variables);
+      const inNode = withNode(model, network.id, nodeId, () =>
+        withConstants(network, node, variables, renames),
+      );
+      const changed = withConstantReferences(inNode, network.id, nodeId, variables, renames);
+      guardedUpdate(
+        invalidateNetwork(modLog, changed, network.id, `Constants edited: ${node.name || nodeId}`),
+      );
+    },
+    constantObservationFor(nodeId, constantName, caseId, networkId) {
+      const { model, activeDataSetId, activeNetworkId } = get();
+      const wanted = networkId ?? activeNetworkId;
+      const found = caseById(model, caseId ?? activeDataSetId)?.observations.filter(
+        (each) => each.node === nodeId && each.constantName === constantName,
+      );
+      const observation =
+        found?.find(({ network }) => network === wanted) ?? found?.find(({ network }) => !network);
+      const value = observation?.entries[0]?.value;
+      const number = value === undefined || value === '' ? Number.NaN : Number(value);
+      return Number.isFinite(number) ? number : null;
+    },
+  };
+}
+
+function sameConstants(before: NodeConstant[], after: NodeConstant[]) {
+  return (
+    before.length === after.length &&
+    before.every(({ name, value }, i) => name === after[i].name && value === after[i].value)
+  );
+}
+
+function renamedConstants(before: NodeConstant[], after: NodeConstant[]): Renames {
+  if (before.length !== after.length) return new Map();
+  return new Map(
+    before.flatMap(({ name }, i) => {
+      const renamed = after[i].name;
+      return name && renamed !== name && isValidIdentifier(renamed) ? [[name, renamed] as const] : [];
+    }),
+  );
+}
+
+/** Texts of a table that may read a constant by its name. */
+const EXPRESSION_PLACES = [
+  'expressions.*',
+  'initialExpressions.*',
+  'partitionStash.expressions.*',
+  'rules.rules.*.condition.**.lhs',
+  'rules.rules.*.condition.**.rhs',
+];
+
+function withConstants(network: Network, node: Node, variables: NodeConstant[], renames: Renames): Node {
+  const changed = withConfiguration(node, { variables });
+  const { table } = node.configuration;
+  if (!table) return changed;
+  const values = new Map(variables.map(({ name, value }) => [name, Number(value)]));
+  const renamed = (name: string) => renames.get(name) ?? name;
+  const followed = changeInSteps(table, [
+    [EXPRESSION_PLACES, (text) => (typeof text === 'string' ? renameIdentifiers(text, renames) : text)],
+    [['manualStash'], (grid) => withCellValues(grid as NodeTable, values, renamed)],
+    [['asymmetric'], (spec) => withFragmentValues(spec as AsymmetricSpec, values, renamed)],
+    [['boolean.probs.*', 'boolean.leak'], (name) => (typeof name === 'string' ? renamed(name) : name)],
+  ]);
+  const written = withTable(changed, withCellValues(followed, values, renamed));
+  return clearCompiledTable(withRebuiltGrid(network, node, written));
+}
+
+/** A grid whose form reads constants is built anew, as long as it is the form's own. */
+function withRebuiltGrid(network: Network, before: Node, node: Node): Node {
+  const { table = {} } = node.configuration;
+  const { asymmetric, boolean } = table;
+  const form = classifyTableForm(network, before).storedForm;
+  if (table.type === 'Expression' || table.type === 'Partitioned' || table.manualEdited) return node;
+  if (form === 'asymmetric' && asymmetric?.fragments.some(({ probRefs }) => probRefs?.some(Boolean)))
+    return withTable(node, { ...table, probabilities: asymmetricGrid(network, node, asymmetric) });
+  if (form === 'boolean' && boolean && readsConstants(boolean))
+    return withTable(node, { ...table, probabilities: booleanGrid(network, node, boolean) });
+  return node;
+}
+
+function readsConstants({ probs = {}, leak }: BooleanFunctionSpec) {
+  return [...Object.values(probs), leak].some((text) => text !== undefined && Number.isNaN(Number(text)));
+}
+
+/** Cells show their constants' values; a cell whose constant is gone keeps its number. */
+function withCellValues<G extends { probabilities?: number[][]; cellRefs?: CellRefs }>(
+  grid: G,
+  values: ReadonlyMap<string, number>,
+  renamed: (name: string) => string,
+): G {
+  if (!grid?.cellRefs) return grid;
+  const kept = Object.entries(grid.cellRefs)
+    .map(([cell, name]) => [cell, renamed(name)] as const)
+    .filter(([, name]) => values.has(name));
+  const probabilities = grid.probabilities?.map((row) => [...row]);
+  for (const [cell, name] of kept) {
+    const [row, column] = cell.split(',').map(Number);
+    const value = values.get(name)!;
+    if (probabilities?.[row] && column < probabilities[row].length && Number.isFinite(value))
+      probabilities[row][column] = value;
+  }
+  const cellRefs = kept.length ? Object.fromEntries(kept) : undefined;
+  return withMembers(grid, { probabilities, cellRefs } as Partial<G>);
+}
+
+function withFragmentValues(
+  spec: AsymmetricSpec,
+  values: ReadonlyMap<string, number>,
+  renamed: (name: string) => string,
+): AsymmetricSpec {
+  const fragments = spec.fragments.map((fragment) => {
+    if (!fragment.probRefs?.some(Boolean)) return fragment;
+    const probRefs = fragment.probRefs.map((name) =>
+      name && values.has(renamed(name)) ? renamed(name) : null,
+    );
+    const probs = fragment.probs.map((number, i) => {
+      const value = values.get(probRefs[i] ?? '');
+      return value !== undefined && Number.isFinite(value) ? value : number;
+    });
+    return { ...fragment, probs, probRefs };
+  });
+  return { ...spec, fragments };
+}
+
+/** Cases and node groups name constants too; what names one that is gone goes with it. */
+function withConstantReferences(
+  model: Model,
+  networkId: string,
+  nodeId: string,
+  variables: NodeConstant[],
+  renames: Renames,
+): Model {
+  const names = new Set(variables.map(({ name }) => name));
+  const renamed = (name: string) => renames.get(name) ?? name;
+  const dataSets = model.dataSets.map((each) => {
+    const concerns = ({ network, node, constantName }: (typeof each.observations)[number]) =>
+      !!constantName && node === nodeId && (!network || network === networkId);
+    if (!each.observations.some(concerns)) return each;
+    const observations = each.observations.flatMap((observation) => {
+      if (!concerns(observation)) return observation;
+      const constantName = renamed(observation.constantName!);
+      return names.has(constantName) ? { ...observation, constantName } : [];
+    });
+    return { ...each, observations };
+  });
+  const inGroup = (group: NodeGroup) => {
+    if (group.network !== networkId) return group;
+    const prefix = variableKey(nodeId, '');
+    const members = group.members.flatMap((key) => {
+      if (!key.startsWith(prefix)) return key;
+      const name = renamed(key.slice(prefix.length));
+      return names.has(name) ? variableKey(nodeId, name) : [];
+    });
+    return members.join('\n') === group.members.join('\n') ? group : { ...group, members };
+  };
+  return changePlaces({ ...model, dataSets }, ['nodeGroups.*'], (group) => inGroup(group as NodeGroup));
+}

@@ -1,0 +1,118 @@
+import { afterEach, expect, test } from 'vitest';
+import { holdFunctionsMeta } from '../bridge/functionsCatalogue';
+import { linkedModel, linkedStore, storeWith } from '../store/testing/storeFixture';
+
+afterEach(() => holdFunctionsMeta(null));
+
+const weatherOf = (store: ReturnType<typeof linkedStore>) => store.getState().model.networks[0];
+
+test('a node’s new id goes everywhere, with its results; one that may not be used changes nothing', () => {
+  const model = linkedModel();
+  const expressions = ['rain + rain_total + "rain"'];
+  model.networks[0].nodes[1].configuration.table = { type: 'Expression', expressions };
+  const store = storeWith(model);
+  store.setState({ selectedNodeId: 'rain', selectedNodeIds: ['rain'] });
+  const { changeNodeId } = store.getState();
+  for (const refused of ['WET', 'if', '2rain', 'a b', ' rain ', '']) changeNodeId('rain', refused);
+  expect(store.getState().model).toBe(model);
+
+  changeNodeId('rain', ' shower ');
+  expect(weatherOf(store)).toMatchObject({
+    links: [{ parent: 'shower', child: 'wet' }],
+    nodes: [
+      { id: 'shower' },
+      { configuration: { table: { expressions: ['shower + rain_total + "rain"'] } } },
+    ],
+  });
+  expect(store.getState().model.dataSets[0]).toMatchObject({
+    observations: [{ node: 'shower' }],
+    results: [{ node: 'shower' }, {}, {}, {}],
+  });
+  expect(store.getState()).toMatchObject({
+    selectedNodeId: 'shower',
+    selectedNodeIds: ['shower'],
+    modLog: {},
+  });
+});
+
+test('another type starts the node anew, but a simulated node keeps an expression that it may have', () => {
+  const model = linkedModel();
+  const table = { type: 'Expression' as const, expressions: ['Poisson(3)'] };
+  model.networks[0].nodes[0].configuration = {
+    type: 'ContinuousInterval',
+    states: [],
+    simulated: true,
+    table,
+  };
+  const store = storeWith(model);
+  const { changeNodeType } = store.getState();
+  changeNodeType('rain', 'ContinuousInterval');
+  expect(store.getState().model).toBe(model);
+
+  changeNodeType('rain', 'IntegerInterval');
+  expect(weatherOf(store).nodes[0].configuration).toMatchObject({ simulated: true, table });
+  holdFunctionsMeta({
+    functions: { normal: { token: 'Normal', category: 'continuous', parameters: [] } },
+    nodeTypes: { ContinuousInterval: { functions: ['normal'] } },
+  });
+  changeNodeType('rain', 'ContinuousInterval');
+  expect(weatherOf(store).nodes[0].configuration.table).toMatchObject({ type: 'Manual' });
+
+  changeNodeType('rain', 'Ranked');
+  expect(weatherOf(store).nodes[0].configuration).toEqual({
+    type: 'Ranked',
+    states: ['Low', 'Medium', 'High'],
+    table: { type: 'Manual', probabilities: Array(3).fill([1 / 3]) },
+  });
+});
+
+test.each([
+  { labels: ['Rain', 'Dry'], type: 'Labelled', rows: [[0.1], [0.9]], columns: [0.2, 0.6], finding: 'Dry' },
+  { labels: ['Yes', 'No'], type: 'Labelled', rows: [[0.9], [0.1]], columns: [0.6, 0.2], finding: 'Yes' },
+  { labels: ['True', 'False'], type: 'Boolean', rows: [[0.1], [0.9]], columns: [0.2, 0.6], finding: 'True' },
+  { labels: ['No', ' No'], type: 'Labelled', rows: [[0.1], [0.9]], columns: [0.2, 0.6], finding: 'Yes' },
+] as const)(
+  'states $labels of a $type node keep their chances',
+  ({ labels, type, rows, columns, finding }) => {
+    const model = linkedModel();
+    const [rain, wet] = model.networks[0].nodes;
+    Object.assign(rain.configuration, { type, table: { type: 'Manual', probabilities: [[0.1], [0.9]] } });
+    wet.configuration.table!.probabilities = [
+      [0.2, 0.6],
+      [0.8, 0.4],
+    ];
+    const store = storeWith(model);
+    store.getState().setNodeStates('rain', [...labels]);
+    const [now, child] = weatherOf(store).nodes;
+    expect(now.configuration.table!.probabilities).toEqual(rows);
+    expect(child.configuration.table!.probabilities![0]).toEqual(columns);
+    expect(store.getState().model.dataSets[0].observations[0].entries[0].value).toBe(finding);
+  },
+);
+
+test('a Boolean node’s true state keeps its chance when its label and place change at once', () => {
+  const model = linkedModel();
+  const { configuration } = model.networks[0].nodes[0];
+  configuration.states = ['Yes', 'No'];
+  configuration.table = { type: 'Manual', probabilities: [[0.9], [0.1]] };
+  const store = storeWith(model);
+  store.getState().setNodeStates('rain', ['False', 'True']);
+  expect(weatherOf(store).nodes[0].configuration).toMatchObject({
+    states: ['False', 'True'],
+    table: { probabilities: [[0.1], [0.9]] },
+  });
+  expect(store.getState().model.dataSets[0].observations[0].entries[0].value).toBe('True');
+});
+
+test('hidden nodes come back in their order, and places are no reason to calculate', () => {
+  const store = linkedStore();
+  const { setNodeVisible, showAllNodes, setNodePosition } = store.getState();
+  setNodeVisible('rain', false);
+  setNodeVisible('wet', false);
+  showAllNodes(1);
+  expect(weatherOf(store).nodes.map(({ graphics }) => graphics?.visible)).toEqual([undefined, false]);
+  showAllNodes();
+  setNodePosition('wet', { x: 7, y: 8 });
+  expect(weatherOf(store).nodes[1].graphics).toEqual({ graph: { position: { x: 7, y: 8 } } });
+  expect(store.getState().model.dataSets[0].results).toHaveLength(4);
+});

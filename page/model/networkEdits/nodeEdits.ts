@@ -1,0 +1,244 @@
+import { booleanStatesOrder } from '../../../common/document/booleanStates';
+import type {
+  Model,
+  Network,
+  Node,
+  NodeType,
+  Position,
+  TimeRole,
+} from '../../../common/document/documentTypes';
+import { nodeIdentifierProblem } from '../../../common/document/identifiers';
+import { isSimulationNode } from '../../../common/document/nodePredicates';
+import type { NodeTable } from '../../../common/document/tableTypes';
+import { parseExpressionCall, wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { functionsMeta } from '../bridge/functionsCatalogue';
+import { conformChildTables } from '../document/childTables';
+import { NODE_TYPES } from '../document/nodeTypes';
+import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
+import { keysAfterRename, withAnswerKeys } from '../dynamic/answerKeys';
+import { archiveElicitations } from '../elicitation/elicitationArchive';
+import { withPosition } from '../layout/nodePositions';
+import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
+import { renameNodeId } from '../networks/nodeIdRenames';
+import { invalidateNetwork } from '../store/invalidation';
+import type { StoreTools } from '../store/storeActions';
+import { withNetwork } from '../store/storeModelHelpers';
+import { renamedStates, renameStatesInExpressions, renameStatesInObservations } from '../tables/stateRenames';
+import { reorderNodeStates, statePermutation } from '../tables/stateReorders';
+import { networkOrActive, nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
+import { renamedNodeState } from './renamedNodeState';
+
+/** Without a network id, or with one that names no network, they work on the active network. */
+export interface NodeEditActions {
+  /** Everything that refers to the node follows; an id that may not be used changes nothing. */
+  changeNodeId(oldId: string, newId: string, networkId?: string): void;
+  /** The node starts anew with the type's states. */
+  changeNodeType(nodeId: string, type: NodeType, networkId?: string): void;
+  /** Tells renamed states from states that changed places, and carries both through the model. */
+  setNodeStates(nodeId: string, labels: string[], networkId?: string): void;
+  setNodeTimeRole(nodeId: string, role: TimeRole, networkId?: string): void;
+  setNodeInitialExpression(nodeId: string, text: string, networkId?: string): void;
+  setNodeInitialExpressions(nodeId: string, texts?: string[] | null, networkId?: string): void;
+  setNodeInitialProbabilities(nodeId: string, rows?: number[][] | null, networkId?: string): void;
+  setNodePosition(nodeId: string, position: Position): void;
+  setNodeVisible(nodeId: string, visible: boolean): void;
+  /** Shows the hidden nodes of the active network, or only the first of them. */
+  showAllNodes(limit?: number): void;
+  deleteNode(nodeId: string): void;
+  requestDeleteNode(nodeId: string): void;
+  requestDeleteNodes(nodeIds: string[]): void;
+  requestDeleteNetworks(networkIds: string[]): void;
+}
+
+export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditActions {
+  /** One node changes in a way that results depend on. */
+  function editNode(
+    nodeId: string,
+    networkId: string | undefined,
+    text: string,
+    change: (node: Node) => Node,
+  ) {
+    const { model, modLog, ...state } = get();
+    const network = networkOrActive({ model, ...state }, networkId);
+    if (!nodeOf(network, nodeId)) return;
+    const changed = withNode(model, network!.id, nodeId, change);
+    guardedUpdate(invalidateNetwork(modLog, changed, network!.id, text));
+  }
+  /** The first step of a dynamic node. */
+  function editFirstStep(
+    nodeId: string,
+    networkId: string | undefined,
+    what: string,
+    first: Partial<NodeTable>,
+  ) {
+    editNode(nodeId, networkId, `First-step ${what}`, (node) =>
+      withTable(node, withMembers(node.configuration.table ?? {}, first)),
+    );
+  }
+  function setInitialExpressions(
+    nodeId: string,
+    networkId: string | undefined,
+    what: string,
+    texts: string[],
+  ) {
+    editFirstStep(nodeId, networkId, what, { initialExpressions: texts.length ? texts : undefined });
+  }
+  /** Nodes of the active network look different; results stay. */
+  function redraw(change: (network: Network) => Network) {
+    const { model, activeNetworkId } = get();
+    const changed = withNetwork(model, activeNetworkId, change);
+    if (changed !== model) guardedUpdate({ model: changed });
+  }
+  const deleteNode = (nodeId: string) => get().deleteNodes([nodeId]);
+
+  return {
+    changeNodeId(oldId, newId, networkId) {
+      const state = get();
+      const { model } = state;
+      const network = networkOrActive(state, networkId);
+      const id = newId.trim();
+      if (!network || !nodeOf(network, oldId) || id === oldId) return;
+      const ids = network.nodes.map((node) => node.id);
+      if (isGeneratedOrLearningNetwork(model, network.id) || nodeIdentifierProblem(id, ids, oldId)) return;
+      const renamed = renameDynamicNamesAfterSourceChange(
+        model,
+        renameNodeId(model, network.id, oldId, id),
+        network.id,
+        id,
+      );
+      const changes = { ...renamedNodeState(state, network, oldId, id), model: renamed };
+      const keys = keysAfterRename(model, renamed, state.activeDataSetId);
+      guardedUpdate({ ...changes, ...withAnswerKeys({ ...state, ...changes }, keys) });
+    },
+    changeNodeType(nodeId, type, networkId) {
+      const state = get();
+      const network = networkOrActive(state, networkId);
+      const node = nodeOf(network, nodeId);
+      if (!network || !node || node.configuration.type === type) return;
+      if (isGeneratedOrLearningNetwork(state.model, network.id)) return;
+      const retyped = withNodeOfType(state.model, network.id, node, type);
+      // The answers belong to the old states.
+      const model = retyped.keepsTable
+        ? retyped.model
+        : archiveElicitations(retyped.model, network, [nodeId], 'removed');
+      guardedUpdate(
+        invalidateNetwork(state.modLog, model, network.id, `Type changed: ${node.name || nodeId}`),
+      );
+    },
+    setNodeStates(nodeId, labels, networkId) {
+      const { model, modLog, ...state } = get();
+      const network = networkOrActive({ model, ...state }, networkId);
+      const node = nodeOf(network, nodeId);
+      if (!network || !node) return;
+      const states = node.configuration.type === 'Boolean' ? booleanStatesOrder(labels) : labels;
+      const before = node.configuration.states ?? [];
+      const plain = states.map((label) => label.trim());
+      if (plain.includes('') || new Set(plain).size < plain.length) return;
+      if (states.length === before.length && states.every((label, i) => label === before[i])) return;
+      const changed = withStates(model, network.id, node, states);
+      guardedUpdate(invalidateNetwork(modLog, changed, network.id, `States changed: ${node.name || nodeId}`));
+    },
+    setNodeTimeRole(nodeId, role, networkId) {
+      editNode(nodeId, networkId, 'Time role', (node) =>
+        withMembers(node, { timeRole: role === 'dynamic' ? undefined : role }),
+      );
+    },
+    setNodeInitialExpression(nodeId, text, networkId) {
+      setInitialExpressions(nodeId, networkId, 'expression', text.trim() ? [text.trim()] : []);
+    },
+    setNodeInitialExpressions(nodeId, texts, networkId) {
+      const trimmed = (texts ?? []).map((text) => text.trim());
+      setInitialExpressions(nodeId, networkId, 'expressions', trimmed);
+    },
+    setNodeInitialProbabilities(nodeId, rows, networkId) {
+      editFirstStep(nodeId, networkId, 'probabilities', { initialProbabilities: rows ?? undefined });
+    },
+    setNodePosition(nodeId, position) {
+      redraw((network) => withShownNode(network, nodeId, (node) => withPosition(node, position)));
+    },
+    setNodeVisible(nodeId, visible) {
+      redraw((network) => withShownNode(network, nodeId, (node) => withVisibility(node, visible)));
+    },
+    showAllNodes(limit = Number.POSITIVE_INFINITY) {
+      redraw((network) => {
+        const hidden = network.nodes.filter(isHidden);
+        const shown = new Set(limit >= 0 ? hidden.slice(0, limit) : hidden);
+        if (!shown.size) return network;
+        const nodes = network.nodes.map((node) => (shown.has(node) ? withVisibility(node, true) : node));
+        return { ...network, nodes };
+      });
+    },
+    deleteNode,
+    requestDeleteNode: deleteNode,
+    requestDeleteNodes(nodeIds) {
+      if (nodeIds.length) get().deleteNodes(nodeIds);
+    },
+    requestDeleteNetworks(networkIds) {
+      if (networkIds.length) get().deleteNetworks(networkIds);
+    },
+  };
+}
+
+function withNodeOfType(model: Model, networkId: string, node: Node, type: NodeType) {
+  const { canSimulate, defaultStates } = NODE_TYPES[type];
+  const { table = {} } = node.configuration;
+  const simulated = isSimulationNode(node) && canSimulate;
+  const keepsTable =
+    simulated && table.type === 'Expression' && isAllowedExpression(table.expressions?.[0], type);
+  const retyped = withConfiguration(node, {
+    type,
+    states: defaultStates(),
+    simulated: simulated || undefined,
+    table: keepsTable ? table : { type: 'Manual', probabilities: table.probabilities ?? [] },
+  });
+  const changed = withNetwork(model, networkId, (network) =>
+    conformChildTables(
+      { ...network, nodes: network.nodes.map((each) => (each === node ? retyped : each)) },
+      node.id,
+    ),
+  );
+  return { model: changed, keepsTable };
+}
+
+/** Whether nodes of the type may be defined by the expression's function; all may before the catalogue is there. */
+function isAllowedExpression(expression = '', type: NodeType) {
+  const catalogue = functionsMeta();
+  const token = parseExpressionCall(wrapArithmetic(expression))?.token;
+  if (!catalogue) return true;
+  const names = catalogue.nodeTypes[type]?.functions ?? [];
+  return names.some((name) => catalogue.functions[name]?.token === token);
+}
+
+function withStates(model: Model, networkId: string, node: Node, states: string[]): Model {
+  const { type, states: before = [] } = node.configuration;
+  const renames = renamedStates(before, states, { boolean: type === 'Boolean' });
+  // A Boolean node's true state may have got another place and another label at once.
+  const moved = statePermutation(
+    before.map((label) => renames.get(label) ?? label),
+    states,
+  );
+  const changed = withNetwork(model, networkId, (network) => {
+    const nodes = network.nodes.map((each) => (each === node ? withConfiguration(node, { states }) : each));
+    const conformed = conformChildTables({ ...network, nodes }, node.id);
+    const renamed = renameStatesInExpressions(conformed, node.id, renames);
+    return moved ? reorderNodeStates(renamed, node.id, moved) : renamed;
+  });
+  return renameStatesInObservations(changed, networkId, node.id, renames);
+}
+
+function withShownNode(network: Network, nodeId: string, change: (node: Node) => Node): Network {
+  const node = nodeOf(network, nodeId);
+  const changed = node && change(node);
+  if (!changed || changed === node) return network;
+  return { ...network, nodes: network.nodes.map((each) => (each === node ? changed : each)) };
+}
+
+function isHidden({ graphics }: Node) {
+  return graphics?.visible === false;
+}
+
+function withVisibility(node: Node, visible: boolean): Node {
+  if (isHidden(node) !== visible) return node;
+  const { visible: _visible, ...graphics } = node.graphics ?? {};
+  return { ...node, graphics: visible ? graphics : { ...graphics, visible: false } };
+}

@@ -1,0 +1,143 @@
+import type {
+  Annotation,
+  EntryValidation,
+  Model,
+  Network,
+  Position,
+} from '../../../common/document/documentTypes';
+import type { StoreTools } from '../store/storeActions';
+import { withNetwork } from '../store/storeModelHelpers';
+import { withMembers } from './editedNodes';
+
+/** What hangs on a network or on the model beside its nodes; no result depends on it. */
+export interface NoteActions {
+  setNetworkNotes(networkId: string, text: string): void;
+  /** A blank text removes it. */
+  setModelAbout(text: string): void;
+  putModelImage(imageId: string, image: string): void;
+  putModelStructures(structures: Record<string, unknown>): void;
+  setEntryValidationEnabled(networkId: string, enabled: boolean): void;
+  setEntryValidationEnabledAll(enabled: boolean): void;
+  /** The case that entries are checked against; without a network in every one. */
+  setEntryReferenceCase(caseId?: string | null, networkId?: string | null): void;
+  clearEntryBounds(networkId: string): void;
+  addAnnotation(networkId: string, note: Annotation): void;
+  updateAnnotation(networkId: string, noteId: string, changes: Partial<Annotation>): void;
+  moveAnnotation(networkId: string, noteId: string, position: Position): void;
+  deleteAnnotation(networkId: string, noteId: string): void;
+  /** On the model map, as the next three. */
+  addModelAnnotation(note: Annotation): void;
+  updateModelAnnotation(noteId: string, changes: Partial<Annotation>): void;
+  moveModelAnnotation(noteId: string, position: Position): void;
+  deleteModelAnnotation(noteId: string): void;
+}
+
+export function noteActions({ get, guardedUpdate }: StoreTools): NoteActions {
+  function editModel(change: (model: Model) => Model) {
+    const { model } = get();
+    const changed = change(model);
+    if (changed !== model) guardedUpdate({ model: changed });
+  }
+  const editNetwork = (networkId: string, change: (network: Network) => Network) =>
+    editModel((model) => withNetwork(model, networkId, change));
+  const editNetworks = (change: (network: Network) => Network) =>
+    editModel((model) => ({ ...model, networks: model.networks.map(change) }));
+
+  const updateAnnotation: NoteActions['updateAnnotation'] = (networkId, noteId, changes) =>
+    editNetwork(networkId, (network) => withNote(network, noteId, (note) => ({ ...note, ...changes })));
+  const updateModelAnnotation: NoteActions['updateModelAnnotation'] = (noteId, changes) =>
+    editModel((model) => withNote(model, noteId, (note) => ({ ...note, ...changes })));
+
+  return {
+    setNetworkNotes(networkId, description) {
+      editNetwork(networkId, (network) =>
+        (network.description ?? '') === description ? network : { ...network, description },
+      );
+    },
+    setModelAbout(text) {
+      const about = text.trim() ? text : undefined;
+      editModel((model) => (model.about === about ? model : withMembers(model, { about })));
+    },
+    putModelImage(imageId, image) {
+      editModel((model) => ({ ...model, images: { ...model.images, [imageId]: image } }));
+    },
+    putModelStructures(structures) {
+      editModel((model) => ({ ...model, structures: { ...model.structures, ...structures } }));
+    },
+    setEntryValidationEnabled(networkId, enabled) {
+      editNetwork(networkId, (network) => withEntryChecks(network, { enabled }));
+    },
+    setEntryValidationEnabledAll(enabled) {
+      editNetworks((network) => withEntryChecks(network, { enabled }));
+    },
+    setEntryReferenceCase(caseId, networkId) {
+      const change = (network: Network) => withEntryChecks(network, { referenceCase: caseId ?? undefined });
+      if (networkId) editNetwork(networkId, change);
+      else editNetworks(change);
+    },
+    clearEntryBounds(networkId) {
+      editNetwork(networkId, (network) => {
+        const nodes = network.nodes.map(({ entryBounds, ...node }) => node);
+        const none = { calibratedAt: undefined, basis: undefined, signature: undefined };
+        const cleared = { ...network, nodes };
+        return network.entryValidation ? withEntryChecks(cleared, none) : cleared;
+      });
+    },
+    addAnnotation(networkId, note) {
+      const { model, focusRequest } = get();
+      const changed = withNetwork(model, networkId, (network) => withNewNote(network, note));
+      const nonce = (focusRequest?.nonce ?? 0) + 1;
+      if (changed !== model)
+        guardedUpdate({ model: changed, focusRequest: { id: note.id, nonce, minZoom: 0.8 } });
+    },
+    updateAnnotation,
+    moveAnnotation: (networkId, noteId, position) => updateAnnotation(networkId, noteId, { position }),
+    deleteAnnotation(networkId, noteId) {
+      editNetwork(networkId, (network) => withoutNote(network, noteId));
+    },
+    addModelAnnotation(note) {
+      const { model, focusNetworkRequest } = get();
+      const nonce = (focusNetworkRequest?.nonce ?? 0) + 1;
+      guardedUpdate({ model: withNewNote(model, note), focusNetworkRequest: { id: note.id, nonce } });
+    },
+    updateModelAnnotation,
+    moveModelAnnotation: (noteId, position) => updateModelAnnotation(noteId, { position }),
+    deleteModelAnnotation(noteId) {
+      editModel((model) => withoutNote(model, noteId));
+    },
+  };
+}
+
+/** "img-<n>", not yet among the model's pictures. */
+export function nextImageId({ images = {} }: Pick<Model, 'images'>): string {
+  let n = Object.keys(images).length + 1;
+  while (Object.hasOwn(images, `img-${n}`)) n++;
+  return `img-${n}`;
+}
+
+type WithNotes = { annotations?: Annotation[] };
+
+function withNewNote<T extends WithNotes>(owner: T, note: Annotation): T {
+  return { ...owner, annotations: [...(owner.annotations ?? []), note] };
+}
+
+function withNote<T extends WithNotes>(
+  owner: T,
+  noteId: string,
+  change: (note: Annotation) => Annotation,
+): T {
+  if (!owner.annotations?.some(({ id }) => id === noteId)) return owner;
+  return {
+    ...owner,
+    annotations: owner.annotations.map((note) => (note.id === noteId ? change(note) : note)),
+  };
+}
+
+function withoutNote<T extends WithNotes>(owner: T, noteId: string): T {
+  const annotations = owner.annotations?.filter(({ id }) => id !== noteId);
+  return annotations?.length === owner.annotations?.length ? owner : { ...owner, annotations };
+}
+
+function withEntryChecks(network: Network, changes: Partial<EntryValidation>): Network {
+  return { ...network, entryValidation: withMembers(network.entryValidation ?? {}, changes) };
+}

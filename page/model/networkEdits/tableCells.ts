@@ -1,0 +1,113 @@
+import type { Node } from '../../../common/document/documentTypes';
+import type { CellRefs } from '../../../common/document/tableTypes';
+import { invalidateNetwork } from '../store/invalidation';
+import type { StoreTools } from '../store/storeActions';
+import { clearCompiledTable } from '../tables/compiledTables';
+import { isRankedWithParents } from '../tables/rankedTables';
+import { withAuthored } from '../tables/tableStash';
+import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './editedNodes';
+
+/** Edits of a probability grid by hand. Ranked nodes with parents refuse them: their grid is computed. */
+export interface TableCellActions {
+  /** Quick edits of one node are one undo step. */
+  setNptProbability(nodeId: string, row: number, column: number, value: number, networkId?: string): void;
+  /** Makes the column add up to 1, unless it is all zeros. */
+  normalizeNptColumn(nodeId: string, column: number, networkId?: string): void;
+  /** Writes the rows of numbers from a cell on; what lies outside the grid is ignored. */
+  pasteNpt(
+    nodeId: string,
+    firstRow: number,
+    firstColumn: number,
+    block: number[][],
+    networkId?: string,
+  ): void;
+  /** The cell shows the constant, and follows it. */
+  setNptCellConstant(
+    nodeId: string,
+    row: number,
+    column: number,
+    constantName: string,
+    networkId?: string,
+  ): void;
+}
+
+/** A copy of a node's grid, to be written to. */
+interface Cells {
+  rows: number[][];
+  cellRefs: CellRefs;
+}
+
+export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreTools): TableCellActions {
+  function edit(
+    nodeId: string,
+    networkId: string | undefined,
+    what: string,
+    change: (cells: Cells) => void,
+    merges = false,
+  ) {
+    const state = get();
+    const network = networkOrActive(state, networkId);
+    const node = nodeOf(network, nodeId);
+    if (!network || !node || isRankedWithParents(network, node)) return;
+    const model = withNode(state.model, network.id, nodeId, () => withEditedCells(node, change));
+    const patch = invalidateNetwork(state.modLog, model, network.id, `${what}: ${node.name || nodeId}`);
+    if (merges) mergingUpdate(`npt:${nodeId}`, patch);
+    else guardedUpdate(patch);
+  }
+
+  return {
+    setNptProbability(nodeId, row, column, value, networkId) {
+      edit(nodeId, networkId, 'NPT edited', (cells) => writeCell(cells, row, column, value), true);
+    },
+    normalizeNptColumn(nodeId, column, networkId) {
+      edit(nodeId, networkId, 'NPT normalized', ({ rows }) => {
+        const total = rows.reduce((sum, row) => sum + (row[column] ?? 0), 0);
+        if (total > 0) for (const row of rows) row[column] = (row[column] ?? 0) / total;
+      });
+    },
+    pasteNpt(nodeId, firstRow, firstColumn, block, networkId) {
+      edit(nodeId, networkId, 'NPT pasted', (cells) => {
+        block.forEach((values, i) => {
+          values.forEach((value, j) => {
+            if (Number.isFinite(value)) writeCell(cells, firstRow + i, firstColumn + j, value);
+          });
+        });
+      });
+    },
+    setNptCellConstant(nodeId, row, column, constantName, networkId) {
+      const node = nodeOf(networkOrActive(get(), networkId), nodeId);
+      const constant = node?.configuration.variables?.find(({ name }) => name === constantName);
+      const value = Number(constant?.value ?? Number.NaN);
+      if (!Number.isFinite(value)) return;
+      const bind = (cells: Cells) => {
+        if (writeCell(cells, row, column, value)) cells.cellRefs[`${row},${column}`] = constantName;
+      };
+      edit(nodeId, networkId, `NPT cell = ${constantName}`, bind, true);
+    },
+  };
+}
+
+function withEditedCells(node: Node, change: (cells: Cells) => void): Node {
+  const { table = {} } = node.configuration;
+  const cells: Cells = {
+    rows: (table.probabilities ?? []).map((row) => [...row]),
+    cellRefs: { ...table.cellRefs },
+  };
+  change(cells);
+  const edited = withMembers(table, {
+    probabilities: cells.rows,
+    cellRefs: Object.keys(cells.cellRefs).length ? cells.cellRefs : undefined,
+    exprGenerated: false,
+    manualEdited: true,
+    authored: withAuthored(table, 'manual'),
+  });
+  return clearCompiledTable(withTable(node, edited));
+}
+
+/** A cell that is written no longer shows a constant. False for a cell that the grid doesn't have. */
+function writeCell({ rows, cellRefs }: Cells, row: number, column: number, value: number) {
+  if (!(column in (rows[row] ?? []))) return false;
+  rows[row][column] = value;
+  delete cellRefs[`${row},${column}`];
+  return true;
+}

@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest';
+import type { NodeTable } from '../../../common/document/tableTypes';
+import { linkedModel, storeWith, yesNoNode } from '../store/testing/storeFixture';
+
+const GRID = [
+  [0.1, 0.2, 0.3, 0.4, 0.5, 0.6],
+  [0.9, 0.8, 0.7, 0.6, 0.5, 0.4],
+];
+
+/** "size" with three states and "dry" with two are the parents of "loss". */
+function lossStore(table: NodeTable = { type: 'Manual', probabilities: GRID }) {
+  const model = linkedModel();
+  const [size, dry, loss] = ['size', 'dry', 'loss'].map((id) => yesNoNode(id, id));
+  size.configuration = { ...size.configuration, type: 'Labelled', states: ['S', 'M', 'L'] };
+  loss.configuration.table = table;
+  const links = [size, dry].map(({ id }) => ({ parent: id, child: 'loss' }));
+  model.networks[0] = { id: 'weather', name: 'Weather', nodes: [size, dry, loss], links };
+  const store = storeWith(model);
+  const tableNow = () => store.getState().model.networks[0].nodes[2].configuration.table!;
+  const texts = () => store.getState().modLog.weather?.map(({ text }) => text) ?? [];
+  return { store, tableNow, texts };
+}
+
+test('expressions of partitions stay with their parents’ states', () => {
+  const { store, tableNow } = lossStore({ type: 'Expression', expressions: ['Normal(0, 1)'] });
+  const { setPartitions, setPartitionExpressions, setPartitionExpression } = store.getState();
+  setPartitions('loss', ['dry']);
+  expect(tableNow().expressions).toEqual(['Normal(0, 1)', 'Normal(0, 1)']);
+  setPartitionExpressions('loss', ['1', 'Normal(size, 1)']);
+  setPartitionExpression('loss', 0, ' 2 ');
+  // The second expression names the parent that comes in, so only its first state takes it over.
+  setPartitions('loss', ['size', 'dry']);
+  expect(tableNow().expressions).toEqual([
+    'Arithmetic(2)',
+    'Normal(size, 1)',
+    'Arithmetic(2)',
+    '',
+    'Arithmetic(2)',
+    '',
+  ]);
+  setPartitions('loss', ['size']);
+  expect(tableNow().expressions).toEqual(Array(3).fill('Arithmetic(2)'));
+
+  setPartitions('loss', []);
+  expect(tableNow()).toMatchObject({
+    type: 'Expression',
+    expressions: ['Arithmetic(2)'],
+    mode: 'expression',
+  });
+  expect(tableNow()).not.toHaveProperty('partitions');
+  store.getState().restorePartitionStash('loss');
+  expect(tableNow()).toMatchObject({ type: 'Partitioned', partitions: ['size'], mode: 'partitioned' });
+  expect(tableNow()).not.toHaveProperty('partitionStash');
+});
+
+test.each<[string, (store: ReturnType<typeof lossStore>['store']) => void]>([
+  ['setNodeExpression', (store) => store.getState().setNodeExpression('loss', ['1'])],
+  ['setTableType', (store) => store.getState().setTableType('loss', 'Expression')],
+  ['setBooleanNpt', (store) => store.getState().setBooleanNpt('loss', { fn: 'and', parentIds: [] })],
+  [
+    'setAsymmetricNpt',
+    (store) => {
+      const fragments = [{ id: 'f', name: 'F', probs: [0.5, 0.5] }];
+      store.getState().setAsymmetricNpt('loss', { fragments, rules: [], defaultFragmentId: 'f' });
+    },
+  ],
+  [
+    'setDecisionRules',
+    (store) =>
+      store
+        .getState()
+        .setDecisionRules('loss', { rules: [], otherwise: { kind: 'dist', probs: [0.5, 0.5] } }),
+  ],
+])('a grid typed by hand comes back after %s', (_, change) => {
+  const { store, tableNow } = lossStore({ type: 'Manual', probabilities: GRID, cellRefs: { '0,0': 'p' } });
+  change(store);
+  expect(tableNow().probabilities).not.toEqual(GRID);
+  change(store);
+  store.getState().restoreManualStash('loss');
+  expect(tableNow()).toMatchObject({
+    type: 'Manual',
+    probabilities: GRID,
+    cellRefs: { '0,0': 'p' },
+    mode: 'manual',
+  });
+  expect(tableNow()).not.toHaveProperty('manualStash');
+});
+
+test('only another table clears results; a form that shows the same one does not', () => {
+  const { store, tableNow, texts } = lossStore({ type: 'Expression', expressions: ['Arithmetic(1)'] });
+  const { setTableMode, setBooleanNpt, setTableType, applyGeneratedManualNpt } = store.getState();
+  applyGeneratedManualNpt('loss', GRID);
+  expect(tableNow()).toMatchObject({ type: 'Manual', probabilities: GRID, exprGenerated: true });
+  setTableType('loss', 'Expression');
+  expect(tableNow()).not.toHaveProperty('probabilities');
+  setTableMode('loss', 'rules');
+  const { past } = store.getState();
+  setTableMode('loss', 'rules');
+  expect(store.getState().past).toBe(past);
+  expect(texts()).toEqual([]);
+
+  setBooleanNpt('loss', { fn: 'and', parentIds: ['dry'] });
+  expect(tableNow()).toMatchObject({
+    type: 'Expression',
+    expressions: ['Comparative(if(and(dry), "Yes", "No"))'],
+    authored: ['boolean'],
+  });
+  setTableMode('loss', 'boolean', { dropSpec: true });
+  expect(tableNow()).not.toHaveProperty('boolean');
+  expect(tableNow()).not.toHaveProperty('authored');
+  store.getState().setNodeExpression('loss', [tableNow().expressions![0]]);
+  expect(texts()).toEqual(['NPT edited: loss', 'Expression edited: loss']);
+});
+
+test('a child of a simulated node has no grid', () => {
+  const { store, tableNow } = lossStore({ type: 'Expression', expressions: ['Arithmetic(1)'] });
+  store.getState().model.networks[0].nodes[1].configuration = { type: 'ContinuousInterval', simulated: true };
+  store.getState().setTableType('loss', 'Manual');
+  expect(tableNow()).toMatchObject({
+    type: 'Expression',
+    expressions: ['Arithmetic(1)'],
+    mode: 'expression',
+  });
+});

@@ -1,0 +1,411 @@
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { stateCount } from '../../../common/document/nodePredicates';
+import { parentStates } from '../../../common/document/parentCombinations';
+import { NptTooLargeError } from '../../../common/document/tableSize';
+import type {
+  AsymmetricSpec,
+  BooleanFunctionSpec,
+  DecisionRulesSpec,
+  NodeTable,
+  TableForm,
+} from '../../../common/document/tableTypes';
+import { wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { conformChildTables, conformTable } from '../document/childTables';
+import { invalidateIfTableChanged, invalidateNetwork } from '../store/invalidation';
+import type { StoreTools } from '../store/storeActions';
+import { networkById, withNetwork } from '../store/storeModelHelpers';
+import { buildAsymmetricTable } from '../tables/asymmetricTables';
+import { booleanFunctionExpression, buildBooleanTable } from '../tables/booleanFunctions';
+import { clearCompiledTable } from '../tables/compiledTables';
+import { type CompiledRules, compileDecisionRules } from '../tables/decisionRules';
+import { expressionsOverPartitions } from '../tables/partitionedExpressions';
+import { isRankedWithParents } from '../tables/rankedTables';
+import { manualStashOf, partitionStashOf, withAuthored, withoutAuthored } from '../tables/tableStash';
+import { nodeOf, withMembers, withNode, withTable } from './editedNodes';
+
+/** `seeded`: the editor wrote the record to start with, not the user. */
+interface SpecOptions {
+  seeded?: boolean;
+}
+
+interface ExpressionSpecOptions extends SpecOptions {
+  /** The table's expression already says what the record does. */
+  keepExpression?: boolean;
+}
+
+/**
+ * A table written in one of its six forms. What the form replaces is kept beside it, so that the user can come
+ * back to it. Formulas that are no call are wrapped in one.
+ */
+export interface TableFormActions {
+  setNodeExpression(nodeId: string, expressions: string[], networkId?: string): void;
+  /** One expression for each combination of the parents' states; without parents, one in all. */
+  setPartitions(nodeId: string, parentIds: string[], expression?: string, networkId?: string): void;
+  setPartitionExpression(nodeId: string, index: number, expression: string, networkId?: string): void;
+  setPartitionExpressions(nodeId: string, expressions: string[], networkId?: string): void;
+  /** Only shows the table in the form; `dropSpec` also forgets the form's record. */
+  setTableMode(nodeId: string, mode: TableForm, options?: { dropSpec?: boolean }, networkId?: string): void;
+  restorePartitionStash(nodeId: string, networkId?: string): void;
+  restoreManualStash(nodeId: string, networkId?: string): void;
+  setAsymmetricNpt(
+    nodeId: string,
+    spec: AsymmetricSpec | null,
+    options?: SpecOptions,
+    networkId?: string,
+  ): void;
+  /** May throw when the rules can't be written. */
+  setDecisionRules(
+    nodeId: string,
+    spec: DecisionRulesSpec | null,
+    options?: ExpressionSpecOptions,
+    networkId?: string,
+  ): void;
+  setBooleanNpt(
+    nodeId: string,
+    spec: BooleanFunctionSpec | null,
+    options?: ExpressionSpecOptions,
+    networkId?: string,
+  ): void;
+  setTableType(nodeId: string, type: 'Manual' | 'Expression', networkId?: string): void;
+  /** Shows an expression as the grid that it gives; the expression stays the table's meaning. */
+  applyGeneratedManualNpt(nodeId: string, probabilities: number[][], networkId?: string): void;
+  /** Asks the table section to open a form. */
+  requestNptForm(nodeId: string, form: string): void;
+}
+
+/** A node's table with what a form needs to know. */
+interface Edited {
+  table: NodeTable;
+  node: Node;
+  network: Network;
+}
+
+interface EditOptions {
+  /** Results go even when the table is the same again ("always"), or stay whatever changes ("never"). */
+  clears?: 'always' | 'never';
+  /** What follows the new table; by default a grid kept beside an expression goes. */
+  settle?: (network: Network, node: Node) => Network | Node;
+}
+
+export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormActions {
+  /** The change gives the new table, or nothing to leave all as it is. */
+  function edit(
+    nodeId: string,
+    networkId: string | undefined,
+    what: string,
+    change: (edited: Edited) => Partial<NodeTable> | undefined,
+    { clears, settle = (_, node) => clearCompiledTable(node) }: EditOptions = {},
+  ) {
+    const state = get();
+    const network = networkById(state.model, networkId ?? state.activeNetworkId);
+    const node = nodeOf(network, nodeId);
+    if (!network || !node) return;
+    const table = node.configuration.table ?? {};
+    const changes = change({ table, node, network });
+    if (!changes) return;
+    const model = settled(state.model, network, withTable(node, withMembers(table, changes)), settle);
+    const text = `${what}: ${node.name || nodeId}`;
+    if (clears === 'never') guardedUpdate({ model });
+    else if (clears === 'always') guardedUpdate(invalidateNetwork(state.modLog, model, network.id, text));
+    else guardedUpdate(invalidateIfTableChanged(state, model, network.id, nodeId, text));
+  }
+  const setPartitionExpressions: TableFormActions['setPartitionExpressions'] = (
+    nodeId,
+    expressions,
+    networkId,
+  ) => {
+    edit(
+      nodeId,
+      networkId,
+      'Expression edited',
+      ({ table }) => ({
+        type: 'Partitioned',
+        expressions: expressions.map(wrapArithmetic),
+        mode: 'partitioned',
+        authored: withAuthored(table, 'partitioned'),
+      }),
+      { clears: 'always' },
+    );
+  };
+
+  return {
+    setNodeExpression(nodeId, expressions, networkId) {
+      edit(
+        nodeId,
+        networkId,
+        'Expression edited',
+        ({ table }) => ({
+          ...singleExpression(table, expressions),
+          authored: withAuthored(table, 'expression'),
+        }),
+        { clears: 'always' },
+      );
+    },
+    setPartitions(nodeId, parentIds, expression, networkId) {
+      edit(nodeId, networkId, 'Partitions changed', ({ table, network }) => {
+        const { expressions = [], initialExpressions, partitions = [] } = table;
+        const first = expression ?? expressions[0] ?? '';
+        // The first step reads the first of its expressions then, and the others wait for the partitions' return.
+        if (!parentIds.length) return singleExpression(table, [first]);
+        const carried = (texts: string[], spare?: string) =>
+          expressionsOverPartitions(network, { partitions, expressions: texts }, parentIds, spare);
+        return {
+          type: 'Partitioned',
+          partitions: parentIds,
+          expressions: carried(expressions, first).map(wrapArithmetic),
+          initialExpressions: initialExpressions && carried(initialExpressions),
+          partitionStash: undefined,
+          manualStash: manualStashOf(table),
+          mode: 'partitioned',
+          authored: withAuthored(table, 'partitioned'),
+        };
+      });
+    },
+    setPartitionExpression(nodeId, index, expression, networkId) {
+      const node = nodeOf(networkById(get().model, networkId ?? get().activeNetworkId), nodeId);
+      const expressions = [...(node?.configuration.table?.expressions ?? [])];
+      expressions[index] = expression;
+      setPartitionExpressions(
+        nodeId,
+        Array.from(expressions, (text) => text ?? ''),
+        networkId,
+      );
+    },
+    setPartitionExpressions,
+    setTableMode(nodeId, mode, { dropSpec = false } = {}, networkId) {
+      edit(
+        nodeId,
+        networkId,
+        'Table form',
+        ({ table }) => {
+          const record = dropSpec ? FORM_RECORDS[mode] : undefined;
+          if (!record || !table[record]) return table.mode === mode ? undefined : { mode };
+          return { mode, [record]: undefined, authored: withoutAuthored(table, mode) };
+        },
+        { settle: (_, node) => node },
+      );
+    },
+    restorePartitionStash(nodeId, networkId) {
+      edit(nodeId, networkId, 'Partitions restored', ({ table }) => {
+        const { partitions = [], expressions = [] } = table.partitionStash ?? {};
+        if (!partitions.length) return undefined;
+        return {
+          type: 'Partitioned',
+          partitions: [...partitions],
+          expressions: [...expressions],
+          partitionStash: undefined,
+          manualStash: manualStashOf(table),
+          mode: 'partitioned',
+        };
+      });
+    },
+    restoreManualStash(nodeId, networkId) {
+      edit(
+        nodeId,
+        networkId,
+        'Manual table restored',
+        ({ table }) => {
+          const { probabilities = [], cellRefs } = table.manualStash ?? {};
+          if (!probabilities.length) return undefined;
+          return {
+            type: 'Manual',
+            mode: 'manual',
+            probabilities: probabilities.map((row) => [...row]),
+            cellRefs: cellRefs && { ...cellRefs },
+            manualStash: undefined,
+            exprGenerated: false,
+            manualEdited: true,
+            authored: withAuthored(table, 'manual'),
+          };
+        },
+        // The parents may be others than when the grid was kept.
+        { settle: conformTable },
+      );
+    },
+    setAsymmetricNpt(nodeId, spec, options = {}, networkId) {
+      edit(nodeId, networkId, 'NPT edited', ({ table, node, network }) => {
+        if (!spec) return PLAIN_GRID;
+        if (isRankedWithParents(network, node)) return undefined;
+        return {
+          ...writtenGrid(asymmetricGrid(network, node, spec)),
+          manualStash: manualStashOf(table),
+          asymmetric: spec,
+          ...ownForm(table, 'asymmetric', options),
+        };
+      });
+    },
+    setDecisionRules(nodeId, spec, { keepExpression = false, ...options } = {}, networkId) {
+      edit(
+        nodeId,
+        networkId,
+        'NPT edited',
+        ({ table, node, network }) => {
+          if (!spec) return { mode: formOfType(table) };
+          const compiled = gridWithinLimit((): CompiledRules => compileDecisionRules(network, node, spec), {
+            type: 'Manual',
+            probabilities: table.probabilities ?? [],
+          });
+          const keeps = keepExpression && compiled.type === 'Expression' && table.expressions?.length;
+          return {
+            ...(keeps ? { type: 'Expression' } : { ...compiled, partitions: undefined }),
+            cellRefs: undefined,
+            rules: spec,
+            partitionStash: partitionStashOf(table),
+            manualStash: manualStashOf(table),
+            ...ownForm(table, 'rules', options),
+          };
+        },
+        spec ? {} : { settle: (_, node) => node },
+      );
+    },
+    setBooleanNpt(nodeId, spec, { keepExpression = false, ...options } = {}, networkId) {
+      edit(nodeId, networkId, 'NPT edited', ({ table, node, network }) => {
+        if (!spec) return PLAIN_GRID;
+        const expression =
+          (keepExpression ? table.expressions?.[0] : undefined) ?? booleanFunctionExpression(node, spec);
+        const written: Partial<NodeTable> =
+          expression === undefined
+            ? writtenGrid(booleanGrid(network, node, spec))
+            : { type: 'Expression', expressions: [expression] };
+        return {
+          ...written,
+          partitions: undefined,
+          partitionStash: partitionStashOf(table),
+          manualStash: manualStashOf(table),
+          boolean: spec,
+          ...ownForm(table, 'boolean', options),
+        };
+      });
+    },
+    setTableType(nodeId, type, networkId) {
+      if (type === 'Expression') {
+        const state = get();
+        const node = nodeOf(networkById(state.model, networkId ?? state.activeNetworkId), nodeId);
+        edit(
+          nodeId,
+          networkId,
+          'Table type changed',
+          ({ table }) => ({
+            type: table.partitions?.length ? 'Partitioned' : 'Expression',
+            expressions: table.expressions ?? [],
+            manualStash: manualStashOf(table),
+            mode: table.partitions?.length ? 'partitioned' : 'expression',
+          }),
+          // A grid that was computed from the expression says the same.
+          node?.configuration.table?.exprGenerated ? { clears: 'never' } : {},
+        );
+        return;
+      }
+      edit(
+        nodeId,
+        networkId,
+        'Table type changed',
+        ({ node, network }) =>
+          isRankedWithParents(network, node)
+            ? undefined
+            : { type: 'Manual', exprGenerated: false, mode: 'manual' },
+        { settle: (network) => conformChildTables(network, nodeId) },
+      );
+    },
+    applyGeneratedManualNpt(nodeId, probabilities, networkId) {
+      edit(
+        nodeId,
+        networkId,
+        '',
+        ({ table, node, network }) => {
+          if (isRankedWithParents(network, node)) return undefined;
+          return {
+            ...writtenGrid(probabilities.map((row) => [...row])),
+            manualStash: manualStashOf(table),
+            exprGenerated: true,
+            mode: 'manual',
+          };
+        },
+        { clears: 'never' },
+      );
+    },
+    requestNptForm(nodeId, form) {
+      const nonce = (get().nptFormRequest?.nonce ?? 0) + 1;
+      guardedUpdate({ nptFormRequest: { nodeId, form, nonce } });
+    },
+  };
+}
+
+/** Where the table keeps the record of a form. */
+const FORM_RECORDS: Partial<Record<TableForm, 'boolean' | 'asymmetric' | 'rules'>> = {
+  boolean: 'boolean',
+  asymmetric: 'asymmetric',
+  rules: 'rules',
+};
+
+/** The table leaves a form that writes grids: the grid stays, and so does the form's record. */
+const PLAIN_GRID: Partial<NodeTable> = { type: 'Manual', mode: 'manual', manualEdited: false };
+
+function settled(
+  model: Model,
+  { id }: Network,
+  node: Node,
+  settle: NonNullable<EditOptions['settle']>,
+): Model {
+  const written = withNode(model, id, node.id, () => node);
+  return withNetwork(written, id, (network) => {
+    const result = settle(network, node);
+    if ('nodes' in result) return result;
+    return { ...network, nodes: network.nodes.map((each) => (each === node ? result : each)) };
+  });
+}
+
+function singleExpression(table: NodeTable, expressions: string[]): Partial<NodeTable> {
+  return {
+    type: 'Expression',
+    expressions: expressions.map(wrapArithmetic),
+    partitions: undefined,
+    partitionStash: partitionStashOf(table),
+    manualStash: manualStashOf(table),
+    mode: 'expression',
+  };
+}
+
+/** The table is what the form's record says. */
+function ownForm(table: NodeTable, form: TableForm, { seeded }: SpecOptions): Partial<NodeTable> {
+  const authored = withoutAuthored(table, 'manual');
+  return {
+    mode: form,
+    manualEdited: false,
+    authored: seeded ? authored : withAuthored({ authored }, form),
+  };
+}
+
+/** Cells of the grid before may have shown constants; those of a grid that a form writes are its own. */
+function writtenGrid(probabilities: number[][]): Partial<NodeTable> {
+  return { type: 'Manual', probabilities, cellRefs: undefined };
+}
+
+function formOfType({ type }: NodeTable): TableForm {
+  if (type === 'Manual') return 'manual';
+  return type === 'Partitioned' ? 'partitioned' : 'expression';
+}
+
+/** The grid of the rules; the stored one where theirs would be too large. */
+export function asymmetricGrid(network: Network, node: Node, spec: AsymmetricSpec): number[][] {
+  return gridWithinLimit(
+    () => buildAsymmetricTable(parentStates(network, node), stateCount(node), spec),
+    node.configuration.table?.probabilities ?? [],
+  );
+}
+
+export function booleanGrid(network: Network, node: Node, spec: BooleanFunctionSpec): number[][] {
+  return gridWithinLimit(
+    () => buildBooleanTable(network, node, spec),
+    node.configuration.table?.probabilities ?? [],
+  );
+}
+
+function gridWithinLimit<T>(build: () => T, stored: T): T {
+  try {
+    return build();
+  } catch (error) {
+    if (error instanceof NptTooLargeError) return stored;
+    throw error;
+  }
+}

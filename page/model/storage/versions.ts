@@ -1,0 +1,83 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { appStorage, modelKeyPart } from './keyValueStore';
+
+export interface ModelCounts {
+  networks: number;
+  nodes: number;
+  cases: number;
+}
+
+/** An earlier state of a model; its text is kept beside the list. */
+export interface VersionRecord {
+  id: string;
+  /** Milliseconds since the epoch. */
+  at: number;
+  /** Absent for a version that was not saved by hand. */
+  note?: string;
+  author?: string;
+  /** Digest of the text. */
+  hash?: string;
+  counts?: ModelCounts;
+}
+
+export function modelCounts({ networks, dataSets }: Model): ModelCounts {
+  const nodes = networks.reduce((sum, network) => sum + network.nodes.length, 0);
+  return { networks: networks.length, nodes, cases: dataSets.length };
+}
+
+/** The model's versions, the newest first. */
+export async function readVersionIndex(modelId: string): Promise<VersionRecord[]> {
+  return (await storedIndex(modelId)).sort((a, b) => b.at - a.at);
+}
+
+export async function readVersionText(modelId: string, versionId: string): Promise<string | null> {
+  return appStorage.get(textKey(modelId, versionId));
+}
+
+export function writeVersion(modelId: string, record: VersionRecord, text: string): Promise<void> {
+  return oneAfterAnother(modelId, async () => {
+    await appStorage.set(textKey(modelId, record.id), text);
+    await storeIndex(modelId, [record, ...(await storedIndex(modelId))]);
+  });
+}
+
+export function removeVersion(modelId: string, versionId: string): Promise<void> {
+  return oneAfterAnother(modelId, async () => {
+    await appStorage.delete(textKey(modelId, versionId));
+    const index = await storedIndex(modelId);
+    await storeIndex(
+      modelId,
+      index.filter(({ id }) => id !== versionId),
+    );
+  });
+}
+
+const indexKey = (modelId: string) => `versions/${modelKeyPart(modelId)}/index`;
+const textKey = (modelId: string, versionId: string) =>
+  `versions/${modelKeyPart(modelId)}/${modelKeyPart(versionId)}`;
+
+async function storedIndex(modelId: string): Promise<VersionRecord[]> {
+  const text = await appStorage.get(indexKey(modelId));
+  try {
+    const index: unknown = JSON.parse(text ?? '[]');
+    return Array.isArray(index) ? index.filter((record) => typeof record?.id === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+async function storeIndex(modelId: string, index: VersionRecord[]) {
+  await appStorage.set(indexKey(modelId), JSON.stringify(index));
+}
+
+const running = new Map<string, Promise<void>>();
+
+/** Each change writes the whole list anew, so two at once would lose an entry. */
+function oneAfterAnother(modelId: string, change: () => Promise<void>): Promise<void> {
+  const changed = (running.get(modelId) ?? Promise.resolve()).then(change);
+  running.set(
+    modelId,
+    changed.catch(() => {}),
+  );
+  return changed;
+}

@@ -1,0 +1,111 @@
+import type { Case, Model, Network, ParticleSettings } from '../../../common/document/documentTypes';
+import { assignCaseUids, newModelTemplate } from '../document/modelTemplate';
+import { ensureNodePositions } from '../layout/nodePositions';
+import type { UsageMode } from '../storage/appSettings';
+import type { StoreState } from './storeState';
+
+/** The most steps that can be undone, and the most that can be redone. */
+export const UNDO_LIMIT = 50;
+
+/** What a new simulation node is calculated from. */
+export const SIMULATION_NODE_EXPRESSION = 'Normal(0, 1000000)';
+
+/** The kinds of node sections that float as windows, with the store flag of each. */
+export const FLOATING_SECTION_FLAGS = {
+  node: 'nodeFloating',
+  io: 'ioFloating',
+  evidence: 'evidenceFloating',
+  states: 'statesFloating',
+  npt: 'nptFloating',
+  constants: 'constantsFloating',
+  chart: 'chartFloating',
+  statistics: 'statisticsFloating',
+  marginals: 'marginalsFloating',
+  appearance: 'appearanceFloating',
+} as const;
+
+export type FloatingSectionKind = keyof typeof FLOATING_SECTION_FLAGS;
+export type FloatingFlag = (typeof FLOATING_SECTION_FLAGS)[FloatingSectionKind];
+
+/** A new model as the store shows it. */
+export function startingModel(): Model {
+  return assignCaseUids(ensureNodePositions(newModelTemplate(), 'net'));
+}
+
+/** The model before any other is opened. */
+export const EMPTY_MODEL: Model = startingModel();
+
+type Selection = Pick<
+  StoreState,
+  'activeNetworkId' | 'activeDataSetId' | 'selectedNodeId' | 'selectedNodeIds'
+>;
+
+/** The fields for a changed model put in place at once, keeping what is selected and still there. */
+export function keepSelectionOnNewModel(
+  state: Selection,
+  model: Model,
+): Selection & Pick<StoreState, 'model' | 'dirty'> {
+  const network = model.networks.find(({ id }) => id === state.activeNetworkId) ?? model.networks[0];
+  const shown = caseById(model, state.activeDataSetId) ?? model.dataSets[0];
+  const selected = network?.nodes.some(({ id }) => id === state.selectedNodeId);
+  return {
+    model,
+    dirty: true,
+    activeNetworkId: network?.id ?? '',
+    activeDataSetId: shown?.id ?? '',
+    selectedNodeId: selected ? state.selectedNodeId : null,
+    selectedNodeIds: selected ? state.selectedNodeIds : [],
+  };
+}
+
+export function caseById(model: Model, caseId: string | null | undefined): Case | undefined {
+  return caseId ? model.dataSets.find(({ id }) => id === caseId) : undefined;
+}
+
+export function networkById(model: Model, networkId: string | null | undefined): Network | undefined {
+  return networkId ? model.networks.find(({ id }) => id === networkId) : undefined;
+}
+
+/** The model with one network changed; the same model when the change gives the same network. */
+export function withNetwork(model: Model, networkId: string, change: (network: Network) => Network): Model {
+  const network = networkById(model, networkId);
+  const changed = network && change(network);
+  if (!changed || changed === network) return model;
+  return { ...model, networks: model.networks.map((each) => (each === network ? changed : each)) };
+}
+
+/** The case without the findings, do() settings and results that name one of the networks. */
+export function withoutNetworks(each: Case, networkIds: ReadonlySet<string>): Case {
+  const stays = ({ network }: { network?: string }) => !network || !networkIds.has(network);
+  return {
+    ...each,
+    observations: each.observations.filter(stays),
+    ...(each.interventions && { interventions: each.interventions.filter(stays) }),
+    results: each.results.filter(stays),
+  };
+}
+
+/** Particle seeds are set for the whole model; the same model when no network has one. */
+export function withoutNetworkSeeds(model: Model): Model {
+  const networks = model.networks.map((network) => {
+    const { particle, ...settings } = network.settings ?? {};
+    if (particle?.seed === undefined) return network;
+    const { seed, ...others } = particle satisfies ParticleSettings;
+    return {
+      ...network,
+      settings: Object.keys(others).length ? { ...settings, particle: others } : settings,
+    };
+  });
+  return networks.every((each, i) => each === model.networks[i]) ? model : { ...model, networks };
+}
+
+/** The active case's id, else the first case's. */
+export function activeOrFirstCaseId(model: Model, activeCaseId: string | null | undefined): string {
+  return (caseById(model, activeCaseId) ?? model.dataSets[0])?.id ?? '';
+}
+
+/** The working mode shown to the user. */
+export function usageModeOf(usageMode: UsageMode, model: Model): 'use' | 'build' | 'analyse' {
+  if (usageMode !== 'build') return 'use';
+  return model.view?.home === 'analyse' ? 'analyse' : 'build';
+}

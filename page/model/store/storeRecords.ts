@@ -1,0 +1,165 @@
+import type { Observation, Position, SharpenRequest } from '../../../common/document/documentTypes';
+import type { FloatingSectionKind } from './storeModelHelpers';
+
+/** A store field that asks a view to do something once; the nonce rises with every request. */
+export interface Request {
+  nonce: number;
+}
+
+export type Workspace = 'network' | 'model' | 'data' | 'analyses' | 'elicitation';
+export type Direction = 'LR' | 'RL' | 'TB' | 'BT';
+
+/** Where Save writes; without a target it asks. */
+export type SaveTarget =
+  { kind: 'desktop'; path: string } | { kind: 'browser'; handle: FileSystemFileHandle };
+
+/** The item of the user's library that the model came from. */
+export interface LibraryOrigin {
+  /** The name of the item's folder. */
+  path: string;
+  title: string;
+}
+
+export interface FocusRequest extends Request {
+  id: string;
+  networkId?: string;
+  minZoom?: number;
+}
+
+/** An action that a button or command asks of the canvas or the model map. */
+export interface GraphActionRequest extends Request {
+  action: string;
+  dir?: Direction;
+  format?: string;
+  arrange?: unknown;
+}
+
+export type ModelActionRequest = GraphActionRequest;
+
+export interface PanelRequest extends Request {
+  side: 'left' | 'right';
+  /** Null turns the panel over. */
+  open: boolean | null;
+}
+
+export interface HighlightRequest extends Request {
+  /** Node ids on the canvas; network ids and "group:<id>" on the model map. */
+  nodes: string[];
+  /** "<parent>-><child>" on the canvas; link keys on the model map. */
+  edges: string[];
+  focus: string | null;
+  red?: boolean;
+}
+
+/** How far a d-connection reaches beyond its network. */
+export interface ConnectedReach {
+  networks: string[];
+  links: string[];
+  focus: string;
+}
+
+export interface AnalysisWindow {
+  /** An analysis id, or "net:" and a network id. */
+  id: string;
+  pinned: boolean;
+  pos?: Position;
+}
+
+/** Progress of a calculation of several analyses. */
+export interface RecomputeProgress {
+  done: number;
+  total: number;
+  /** How many gave a result that was stored. */
+  ok: number;
+  failed: { id: string; title: string; reason: string }[];
+  calculating?: boolean;
+  current?: string;
+}
+
+export interface PinnedCard {
+  /** "<kind>:<network id>:<node id>". */
+  key: string;
+  kind: FloatingSectionKind;
+  networkId: string;
+  nodeId: string;
+}
+
+export interface PinnedModelCard {
+  /** "mc:<card>:<network id>". */
+  key: string;
+  card: string;
+  networkId: string;
+}
+
+export type NotesTarget =
+  | { kind: 'model' }
+  | { kind: 'network'; networkId: string }
+  | { kind: 'node'; networkId: string; nodeId: string };
+
+/** What the dialog of a new learning analysis starts with. */
+export interface ConstructDialogInit {
+  construct?: string;
+  preset?: string;
+  /** The empty network that the new one replaces. */
+  replaceEmpty?: string;
+  [key: string]: unknown;
+}
+
+export interface CalcProgress {
+  label: string;
+  current: number;
+  total: number;
+  message?: string;
+  networkIds?: string[];
+  [key: string]: unknown;
+}
+
+/** The stage shown of a calculation in several stages. */
+export interface CalcStageProgress {
+  /** From 1. */
+  index: number;
+  total: number;
+  what: string;
+  detail?: string;
+  startedAt: number;
+  seqStartedAt: number;
+  stages?: unknown;
+  lastMs?: unknown;
+  work?: unknown;
+}
+
+/** A finding that the engine refused, as it was then. */
+export interface RefusedFinding {
+  dataSet: string;
+  network: string;
+  node: string;
+  message: string;
+  snapshot?: Observation | string | null;
+}
+
+/** The last run to a precision. */
+export interface AccuracyRun {
+  at: number;
+  dataSetId: string;
+  target: number;
+  max: number;
+  startCount?: number;
+  seed?: number;
+  elapsedMs?: number;
+  sharpen?: SharpenRequest;
+}
+
+/** What a calculation is asked for. */
+export interface RunRequest {
+  refine?: { startCount?: number; target?: number; [key: string]: unknown };
+  sharpen?: SharpenRequest;
+  maxParticles?: number;
+  [key: string]: unknown;
+}
+
+/** How reading a data table's linked file went. */
+export interface DataLinkState {
+  status: 'unsupported' | 'reading' | 'missing' | 'error' | 'changed' | 'ok';
+  message?: string;
+  [key: string]: unknown;
+}

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { storeUpdates } from './guardedUpdate';
+import { linkedStore, type TestStore } from './testing/storeFixture';
+
+function rename(store: TestStore, name: string) {
+  storeUpdates(store).guardedUpdate(({ model }) => ({ model: { ...model, name } }));
+}
+
+test('undo and redo walk through the models, and an edit ends the redo', () => {
+  const store = linkedStore();
+  for (let i = 1; i <= 51; i++) rename(store, `step ${i}`);
+  expect(store.getState().past.map(({ name }) => name)).toHaveLength(50);
+  expect(store.getState().past[0].name).toBe('step 1');
+
+  store.getState().undo();
+  store.getState().undo();
+  store.getState().redo();
+  expect(store.getState()).toMatchObject({ model: { name: 'step 50' }, historyTick: 3, dirty: true });
+  expect(store.getState().future).toHaveLength(1);
+
+  store.setState({ calculating: true });
+  store.getState().undo();
+  store.getState().redo();
+  expect(store.getState().model.name).toBe('step 50');
+  store.setState({ calculating: false });
+
+  rename(store, 'another way');
+  store.getState().redo();
+  expect(store.getState().model.name).toBe('another way');
+});
+
+test('undo keeps the selection that the restored model still has', () => {
+  const store = linkedStore();
+  const { guardedUpdate } = storeUpdates(store);
+  guardedUpdate(({ model }) => ({
+    model: { ...model, networks: [...model.networks, { id: 'new', name: 'New', nodes: [], links: [] }] },
+    activeNetworkId: 'new',
+    activeDataSetId: 'Case 2',
+    selectedNodeId: 'slip',
+    selectedNodeIds: ['slip'],
+  }));
+  store.getState().undo();
+  expect(store.getState()).toMatchObject({
+    activeNetworkId: 'weather',
+    activeDataSetId: 'Case 2',
+    selectedNodeId: null,
+    selectedNodeIds: [],
+  });
+});
+
+test('a squash makes one step of many, also of more than the history holds', () => {
+  const store = linkedStore();
+  rename(store, 'by the user');
+  const { model, past } = store.getState();
+  for (let i = 1; i <= 3; i++) rename(store, `turn ${i}`);
+  store.getState().squashUndoSince(model);
+  expect(store.getState().past).toEqual([...past, model]);
+
+  for (let i = 1; i <= 60; i++) rename(store, `long turn ${i}`);
+  store.getState().squashUndoSince(model, past);
+  store.getState().undo();
+  expect(store.getState().model).toBe(model);
+  expect(store.getState().past).toEqual(past);
+});

@@ -1,0 +1,81 @@
+import type { StoreTools } from '../store/storeActions';
+
+/** The one dialog that the page asks for; `resolve` receives the answer. */
+export interface AppDialogRequest {
+  kind: 'notice' | 'prompt' | 'confirm' | 'choice';
+  title: string;
+  message?: string;
+  /** Above the field of a prompt. */
+  label?: string;
+  /** The text that a prompt starts with. */
+  value?: string;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  danger?: boolean;
+  /** A check box in a confirmation; ticked, it makes the answer "checked". */
+  check?: { label: string; checked: boolean };
+  choices?: AppDialogChoice[];
+  resolve?: (answer: unknown) => void;
+}
+
+/** `id` is the answer. */
+export interface AppDialogChoice {
+  id: string;
+  label: string;
+  color?: string;
+}
+
+type Wording = Pick<AppDialogRequest, 'message' | 'confirmLabel' | 'danger'>;
+
+export interface AppDialogActions {
+  /** A notice that stays until it is closed. */
+  notify(title: string, message?: string): void;
+  /** The text, or null when cancelled. */
+  askPrompt(
+    title: string,
+    options?: Pick<AppDialogRequest, 'label' | 'value' | 'confirmLabel'>,
+  ): Promise<string | null>;
+  askConfirm(title: string, options?: Wording & { cancelLabel?: string }): Promise<boolean>;
+  /** A confirmation with a check box, `checked` at the start or not. */
+  askConfirmCheck(
+    title: string,
+    options: Wording & { check: string; checked?: boolean },
+  ): Promise<{ ok: boolean; checked: boolean }>;
+  /** The id of the choice, or null when cancelled. */
+  askChoice(
+    title: string,
+    choices: AppDialogChoice[],
+    options?: { message?: string },
+  ): Promise<string | null>;
+  /** Closes the dialog with the answer. */
+  closeAppDialog(answer?: unknown): void;
+}
+
+export function appDialogActions({ get, guardedUpdate }: StoreTools): AppDialogActions {
+  /** A dialog that another one replaces counts as cancelled. */
+  function show(request: AppDialogRequest) {
+    const replaced = get().appDialog;
+    guardedUpdate({ appDialog: request });
+    replaced?.resolve?.(null);
+  }
+  const ask = (request: AppDialogRequest) => new Promise<unknown>((resolve) => show({ ...request, resolve }));
+  const textOrNull = (answer: unknown) => (typeof answer === 'string' ? answer : null);
+
+  return {
+    notify: (title, message) => show({ kind: 'notice', title, message }),
+    askPrompt: async (title, { value = '', ...options } = {}) =>
+      textOrNull(await ask({ ...options, kind: 'prompt', title, value })),
+    askConfirm: async (title, options) => (await ask({ ...options, kind: 'confirm', title })) === true,
+    async askConfirmCheck(title, { check: label, checked = false, ...options }) {
+      const answer = await ask({ ...options, kind: 'confirm', title, check: { label, checked } });
+      return { ok: answer === true || answer === 'checked', checked: answer === 'checked' };
+    },
+    askChoice: async (title, choices, options) =>
+      textOrNull(await ask({ ...options, kind: 'choice', title, choices })),
+    closeAppDialog(answer) {
+      const closed = get().appDialog;
+      guardedUpdate({ appDialog: null });
+      closed?.resolve?.(answer);
+    },
+  };
+}

@@ -1,0 +1,91 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { isCombineAll } from '../../../common/document/engineChoice';
+import { withMembers } from '../networkEdits/editedNodes';
+import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
+import { invalidateAllNetworks } from '../store/invalidation';
+import type { StoreTools } from '../store/storeActions';
+import { withNetwork } from '../store/storeModelHelpers';
+
+const FIELDS = {
+  setCalcErrorRestartable: 'calcErrorRestartable',
+  setRefusedFinding: 'refusedFinding',
+  setCalcWarning: 'calcWarning',
+  setCalcProgress: 'calcProgress',
+} as const;
+
+/** What came of a calculation, and the engine for the next. */
+export interface CalculationOutcomeActions extends FieldSetters<typeof FIELDS> {
+  /** Shown to the user; nothing takes the error away with all that belongs to it. */
+  setCalcError(message?: string | null): void;
+  setCalcWarnings(warnings: string[]): void;
+  notifyCalcCancelled(): void;
+  /** For the cases of one run: those without a text in `errors` were calculated. */
+  applyCaseCalcOutcome(caseIds: string[], errors: Record<string, string>): void;
+  setAutoCalculate(on: boolean): void;
+  /** Particles or dynamic discretisation for the whole model. */
+  switchEngine(particle: boolean): void;
+  /** Every network then follows the engine of the model. */
+  clearAllEngineOverrides(): void;
+  /** Unlike `switchEngine` this leaves the results alone. */
+  setParticle(particle: boolean): void;
+}
+
+export function calculationOutcomeActions(tools: StoreTools): CalculationOutcomeActions {
+  const { get, guardedUpdate } = tools;
+  const setKept = settingsUpdate(tools);
+
+  return {
+    ...fieldSetters(FIELDS, guardedUpdate),
+    setCalcError(message) {
+      guardedUpdate(
+        message
+          ? { calcError: message, calcErrorNonce: get().calcErrorNonce + 1 }
+          : { calcError: null, calcErrorRestartable: false, refusedFinding: null },
+      );
+    },
+    setCalcWarnings(calcWarnings) {
+      const calcWarningsNonce = get().calcWarningsNonce + (calcWarnings.length ? 1 : 0);
+      guardedUpdate({ calcWarnings, calcWarningsNonce });
+    },
+    notifyCalcCancelled: () => void guardedUpdate({ calcCancelledNonce: get().calcCancelledNonce + 1 }),
+    applyCaseCalcOutcome(caseIds, errors) {
+      const caseCalcErrors = { ...get().caseCalcErrors };
+      for (const id of caseIds) {
+        if (errors[id]) caseCalcErrors[id] = errors[id];
+        else delete caseCalcErrors[id];
+      }
+      guardedUpdate({ caseCalcErrors });
+    },
+    setAutoCalculate: (autoCalculate) => setKept({ autoCalculate }),
+    switchEngine(particle) {
+      const onParticles = isCombineAll(get().model) ? 'tpx+' : 'tpx';
+      get().switchEngineMode(particle ? onParticles : 'dd');
+    },
+    clearAllEngineOverrides() {
+      const { model, modLog } = get();
+      const changed = withoutOwnEngines(model);
+      if (changed === model) return;
+      const text = 'Engine overrides cleared (apply default to all networks)';
+      const { caseCalcErrors, ...cleared } = invalidateAllNetworks(modLog, changed, text);
+      guardedUpdate({ ...cleared, dirty: true });
+    },
+    setParticle(particle) {
+      const { model } = get();
+      const settings = { ...model.settings, engine: particle ? ('particle' as const) : ('dd' as const) };
+      guardedUpdate({ particle, model: { ...model, settings }, dirty: true });
+    },
+  };
+}
+
+/** The model with every network on its default engine; the same model when none had one of its own. */
+function withoutOwnEngines(model: Model): Model {
+  return model.networks.reduce(
+    (changed, { id }) =>
+      withNetwork(changed, id, (network) => {
+        const { engine, ...settings } = network.settings ?? {};
+        if (!engine) return network;
+        return withMembers(network, { settings: Object.keys(settings).length ? settings : undefined });
+      }),
+    model,
+  );
+}

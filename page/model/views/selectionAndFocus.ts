@@ -1,0 +1,102 @@
+import type { Model, Network } from '../../../common/document/documentTypes';
+import { ownedNetworkView } from '../document/ownedNetworkView';
+import { withMembers, withNode } from '../networkEdits/editedNodes';
+import { constructOfNetwork } from '../networks/constructLookups';
+import { type FieldSetters, fieldSetters } from '../store/fieldSetters';
+import type { StoreTools } from '../store/storeActions';
+import { networkById, usageModeOf } from '../store/storeModelHelpers';
+import type { StoreState } from '../store/storeState';
+
+const FIELDS = {
+  setSelectedNodeIds: 'selectedNodeIds',
+  setSelectedGroupId: 'selectedGroupId',
+} as const;
+
+/** A node is shown at least this large. */
+const LEAST_ZOOM = 0.8;
+
+export interface SelectionActions extends FieldSetters<typeof FIELDS> {
+  selectNode(nodeId: string | null): void;
+  /** Selects the node and brings it into view. */
+  focusNode(nodeId: string): void;
+  /** Opens the node's network where it belongs, with the node in view; a hidden node is shown. */
+  goToNode(networkId: string, nodeId: string): void;
+  focusNetwork(networkId: string): void;
+  focusNetworks(networkIds: string[]): void;
+  expandExplorer(open: boolean): void;
+}
+
+export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionActions {
+  /** The selection, which the enlarged chart follows, and the request to show it. */
+  const focused = (id: string, networkId: string) => ({
+    selectedNodeId: id,
+    ...chartOf(get(), id),
+    focusRequest: { id, networkId, minZoom: LEAST_ZOOM, nonce: nextNonce(get().focusRequest) },
+  });
+
+  return {
+    ...fieldSetters(FIELDS, guardedUpdate),
+    selectNode(selectedNodeId) {
+      const selectedNodeIds = selectedNodeId === null ? [] : [selectedNodeId];
+      guardedUpdate({ selectedNodeId, selectedNodeIds, ...chartOf(get(), selectedNodeId) });
+    },
+    focusNode: (nodeId) => void guardedUpdate(focused(nodeId, get().activeNetworkId)),
+    goToNode(networkId, nodeId) {
+      const { model, usageMode } = get();
+      const network = networkById(model, networkId);
+      if (!network) return;
+      const shown = withNodeShown(model, networkId, nodeId);
+      guardedUpdate({
+        ...(shown !== model && { model: shown }),
+        ...viewOfNetwork(model, network, usageModeOf(usageMode, model)),
+        activeNetworkId: networkId,
+        modelSelected: false,
+        ...focused(nodeId, networkId),
+      });
+    },
+    focusNetwork(id) {
+      const nonce = nextNonce(get().focusNetworkRequest);
+      guardedUpdate({ activeNetworkId: id, focusNetworkRequest: { id, nonce } });
+    },
+    focusNetworks(ids) {
+      guardedUpdate({ focusNetworksRequest: { ids, nonce: nextNonce(get().focusNetworksRequest) } });
+    },
+    expandExplorer(open) {
+      guardedUpdate({ explorerExpandRequest: { open, nonce: nextNonce(get().explorerExpandRequest) } });
+    },
+  };
+}
+
+/** The nonce of a new request, by which a view notices that the same is asked again. */
+export function nextNonce(previous: { nonce: number } | null): number {
+  return (previous?.nonce ?? 0) + 1;
+}
+
+function chartOf({ expandedChartNodeId }: StoreState, nodeId: string | null) {
+  return nodeId !== null && expandedChartNodeId !== null ? { expandedChartNodeId: nodeId } : {};
+}
+
+function withNodeShown(model: Model, networkId: string, nodeId: string): Model {
+  return withNode(model, networkId, nodeId, (node) =>
+    node.graphics?.visible === false
+      ? { ...node, graphics: withMembers(node.graphics, { visible: undefined }) }
+      : node,
+  );
+}
+
+/** A network that belongs to an analysis is shown inside it. */
+function viewOfNetwork(
+  model: Model,
+  network: Network,
+  mode: ReturnType<typeof usageModeOf>,
+): Partial<StoreState> {
+  const owned = ownedNetworkView(model, network);
+  if (owned) return owned;
+  if (mode === 'analyse' && constructOfNetwork(model, network.id))
+    return {
+      workspace: 'analyses',
+      analysePage: { networkId: network.id, tab: 'network' },
+      openAnalysisId: null,
+    };
+  return { workspace: 'network' };
+}

@@ -1,0 +1,75 @@
+import type { EngineName, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type { ResultValue, SummaryStatistics } from '../../../common/document/resultTypes';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import { expectedRange, hardBounds, resultQuantiles, type ValueBounds } from './valueBounds';
+
+/** What was typed: nothing, a value, or a range. A `value` that is a text is no number. */
+export interface TypedEntry {
+  value?: number | string;
+  censoring?: { min?: number; max?: number };
+}
+
+const NUMBER = String.raw`(-?(?:\d+(?:\.\d+)?|\.\d+))`;
+const SINGLE = new RegExp(`^${NUMBER}$`);
+const AT_LEAST = new RegExp(String.raw`^(?:>=|≥|>)\s*${NUMBER}$`);
+const AT_MOST = new RegExp(String.raw`^(?:<=|≤|<)\s*${NUMBER}$`);
+const BETWEEN = new RegExp(String.raw`^${NUMBER}\s*\.\.\s*${NUMBER}$`);
+
+/** Reads "5", "≥5", "<= 5" and "2..5". */
+export function parseEntryText(text: string): TypedEntry {
+  const typed = text.trim();
+  if (!typed) return {};
+  const numbers = (pattern: RegExp) => pattern.exec(typed)?.slice(1).map(Number);
+  const [value] = numbers(SINGLE) ?? [];
+  const [min] = numbers(AT_LEAST) ?? [];
+  const [max] = numbers(AT_MOST) ?? [];
+  const range = numbers(BETWEEN);
+  if (value !== undefined) return { value };
+  if (min !== undefined) return { censoring: { min } };
+  if (max !== undefined) return { censoring: { max } };
+  if (range) return { censoring: { min: Math.min(...range), max: Math.max(...range) } };
+  return { value: text };
+}
+
+/** What may be typed for a node, and what is to be expected. */
+export function entryHintText(
+  node: Node,
+  referenceValues: readonly ResultValue[] | null | undefined,
+  engine: EngineName,
+  referenceStatistics?: SummaryStatistics | null,
+): string | null {
+  if (!isContinuousNode(node)) return null;
+  const hard = hardBounds(node);
+  const allowed = hard && rangeWords(hard);
+  const usual = expectationWords(node, hard, referenceValues, engine, referenceStatistics);
+  if (!allowed) return usual && usual[0].toUpperCase() + usual.slice(1);
+  return [`Must be ${allowed}`, usual].filter(Boolean).join('; ');
+}
+
+function expectationWords(
+  node: Node,
+  hard: ValueBounds | null,
+  values: readonly ResultValue[] | null | undefined,
+  engine: EngineName,
+  ss: SummaryStatistics | null | undefined,
+): string | null {
+  const read = values?.length ? resultQuantiles(values, [0.05, 0.5, 0.95], ss) : null;
+  if (read) {
+    const [low, median, high] = read.map(figure);
+    return `expected about ${median} (90% between ${low} and ${high}, in the reference case)`;
+  }
+  const range = expectedRange(node, values);
+  const says = range && (range.min !== hard?.min || range.max !== hard?.max) && rangeWords(range);
+  return says ? `${engine === 'particle' ? 'typically' : 'expected'} ${says}` : null;
+}
+
+function rangeWords({ min, max }: ValueBounds): string | null {
+  if (min !== null && max !== null) return `${figure(min)} to ${figure(max)}`;
+  if (min !== null) return `at least ${figure(min)}`;
+  return max === null ? null : `at most ${figure(max)}`;
+}
+
+function figure(value: number) {
+  return formatSignificant(value, 6);
+}

@@ -1,0 +1,30 @@
+import type { NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
+
+/** Something in the model that would stop or silently spoil a calculation. */
+export interface ModelProblem {
+  /** An area and a name: "npt.no-expression". */
+  code: string;
+  /** Only errors block a calculation. */
+  severity: 'error' | 'warning';
+  /** For the user. */
+  message: string;
+  networkId: string;
+  networkName: string;
+  nodeId?: string;
+  nodeName?: string;
+  /** Where the node's editor shows it; `index` is the position of an expression. */
+  target?: { kind: 'link' | 'config' | 'npt' | 'expression' | 'partition'; index?: number };
+  fix?: ProblemFix;
+}
+
+type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'sourceNode' | 'targetNetwork' | 'targetNode'>;
+
+/** A change that settles the problem, offered as a button with the label. */
+export type ProblemFix = { label: string } & (
+  | { kind: 'add-link' | 'remove-link'; networkId: string; parent: string; child: string }
+  | { kind: 'remove-cross-link'; link: LinkEnds }
+  | { kind: 'unify-cross-links'; type: NetworkLinkType; links: LinkEnds[] }
+  | { kind: 'rebuild-partitions'; networkId: string; nodeId: string; partitions: string[] }
+  | { kind: 'to-expression' | 'use-dynamic-name'; networkId: string; nodeId: string }
+  | { kind: 'clear-observation'; dataSetId: string; node: string; network?: string }
+);

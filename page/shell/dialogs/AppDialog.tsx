@@ -1,0 +1,135 @@
+import {
+  Button,
+  Checkbox,
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogSurface,
+  DialogTitle,
+  Field,
+  Input,
+  makeStyles,
+} from '@fluentui/react-components';
+import { type KeyboardEvent, useState } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import type { AppDialogRequest } from '../../model/views/appDialogs';
+import { fadeMotion } from '../display/fadeMotion';
+import { useInk } from '../display/useInk';
+import { MultilineText } from '../notices/MultilineText';
+
+const useStyles = makeStyles({
+  surface: { maxWidth: '460px', padding: '16px', borderRadius: '8px', boxShadow: 'var(--shadow28)' },
+  body: { rowGap: '6px' },
+  title: { fontSize: '15px', lineHeight: '20px', fontWeight: 600 },
+  content: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '10px',
+    fontSize: '13px',
+    lineHeight: '18px',
+    color: 'var(--colorNeutralForeground2)',
+  },
+  actions: {
+    gridColumn: '1 / -1',
+    display: 'flex',
+    justifyContent: 'flex-end',
+    gap: '8px',
+    paddingTop: '8px',
+  },
+  danger: {
+    background: 'var(--colorStatusDangerBackground3)',
+    ':hover': { background: 'var(--colorStatusDangerBackground3Hover)' },
+    ':hover:active': { background: 'var(--colorStatusDangerBackground3Pressed)' },
+  },
+  choice: { justifyContent: 'flex-start', width: '100%', gap: '8px', fontWeight: 400 },
+  swatch: { width: '10px', height: '10px', borderRadius: '2px', flexShrink: 0 },
+});
+
+const CONFIRM_LABELS = { notice: 'OK', confirm: 'Confirm', prompt: 'OK' };
+
+/** The one question or notice that stops the user. Everything asks through the store. */
+export function AppDialog() {
+  const request = useModelStore((state) => state.appDialog);
+  // Each request starts afresh, also one that takes the place of another.
+  return request && <RequestDialog key={requestKey(request)} request={request} />;
+}
+
+const keys = new WeakMap<AppDialogRequest, number>();
+let asked = 0;
+
+function requestKey(request: AppDialogRequest) {
+  if (!keys.has(request)) keys.set(request, ++asked);
+  return keys.get(request);
+}
+
+function RequestDialog({ request }: { request: AppDialogRequest }) {
+  const { kind, title, message, label, check, choices = [], confirmLabel, cancelLabel, danger } = request;
+  const styles = useStyles();
+  const ink = useInk();
+  const close = useModelStore((state) => state.closeAppDialog);
+  const [text, setText] = useState(request.value ?? '');
+  const [checked, setChecked] = useState(check?.checked ?? false);
+  const isPrompt = kind === 'prompt';
+  const dismissable = isPrompt || kind === 'choice';
+  const cancel = () => close(dismissable ? null : false);
+  const confirm = () => {
+    if (isPrompt) close(text.trim() || null);
+    else close(check && checked ? 'checked' : true);
+  };
+  /** Enter answers a prompt only: no other question is answered by a key too many. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    if (isPrompt && event.target instanceof HTMLInputElement) confirm();
+  };
+  return (
+    <Dialog
+      open
+      surfaceMotion={fadeMotion}
+      modalType={dismissable ? 'modal' : 'alert'}
+      onOpenChange={(event, data) => {
+        // A notice or confirmation closes only by its buttons.
+        if (dismissable) cancel();
+        else if (data.type === 'escapeKeyDown') event.preventDefault();
+      }}
+    >
+      <DialogSurface className={styles.surface} onKeyDown={onKeyDown}>
+        <DialogBody className={styles.body}>
+          <DialogTitle className={styles.title}>{title}</DialogTitle>
+          <DialogContent className={styles.content}>
+            {!isPrompt && message && <MultilineText text={message} />}
+            {isPrompt && (
+              <Field label={label}>
+                <Input size="small" autoFocus value={text} onChange={(_, data) => setText(data.value)} />
+              </Field>
+            )}
+            {kind === 'choice' &&
+              choices.map((choice) => (
+                <Button key={choice.id} className={styles.choice} onClick={() => close(choice.id)}>
+                  {choice.color && (
+                    <span className={styles.swatch} style={{ background: ink(choice.color) }} />
+                  )}
+                  {choice.label}
+                </Button>
+              ))}
+            {kind === 'confirm' && check && (
+              <Checkbox
+                label={check.label}
+                checked={checked}
+                onChange={(_, data) => setChecked(data.checked === true)}
+              />
+            )}
+          </DialogContent>
+          <div className={styles.actions}>
+            {kind !== 'notice' && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
+            {kind !== 'choice' && (
+              <Button appearance="primary" className={danger ? styles.danger : undefined} onClick={confirm}>
+                {confirmLabel ?? CONFIRM_LABELS[kind]}
+              </Button>
+            )}
+          </div>
+        </DialogBody>
+      </DialogSurface>
+    </Dialog>
+  );
+}

@@ -1,0 +1,174 @@
+import {
+  makeStyles,
+  type PositioningShorthand,
+  Tooltip,
+  type TooltipProps,
+} from '@fluentui/react-components';
+import {
+  cloneElement,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { desktopPositioning, isTextTruncated, positioningProps } from './tooltipPositioning';
+
+const OPEN_AFTER = 250;
+
+/** The kit then finds the control inside, when a menu or popover opens from it. */
+type TriggerWrapper<Props> = ((props: Props) => ReactNode) & {
+  displayName?: string;
+  isFluentTriggerComponent?: boolean;
+};
+
+type Relationship = TooltipProps['relationship'];
+// biome-ignore lint/suspicious/noExplicitAny: a tip goes around any element
+type Trigger = ReactElement<any>;
+
+interface TipProps {
+  content: ReactNode;
+  children: Trigger;
+  relationship?: Relationship;
+  positioning?: PositioningShorthand;
+  maxWidth?: number;
+}
+
+const useStyles = makeStyles({
+  content: { maxHeight: '60vh', overflow: 'hidden', fontSize: '12px', lineHeight: '16px' },
+  cellTrigger: { display: 'block', minHeight: '1lh' },
+});
+
+function useContent(content: ReactNode, maxWidth: number) {
+  const { content: className } = useStyles();
+  return { children: content, className, style: { maxWidth } } as TooltipProps['content'];
+}
+
+/** The kit's tip, clear of the title row. */
+export const PositionedTooltip: TriggerWrapper<TooltipProps> = ({ positioning, ...props }) => (
+  <Tooltip {...props} positioning={desktopPositioning(positioning)} />
+);
+PositionedTooltip.displayName = 'Tooltip';
+PositionedTooltip.isFluentTriggerComponent = true;
+
+const isEmpty = (content: ReactNode) => content === undefined || content === null || content === '';
+
+/** The tip of the application. Without content it is its child alone. */
+export const AppTooltip: TriggerWrapper<TipProps & { whenTruncated?: boolean }> = ({
+  whenTruncated,
+  children,
+  ...props
+}) => {
+  if (isEmpty(props.content)) return children;
+  if (whenTruncated) return <TruncationTooltip {...props}>{children}</TruncationTooltip>;
+  return aroundCell(children, (trigger) => <PlainTooltip {...props}>{trigger}</PlainTooltip>);
+};
+AppTooltip.displayName = 'Tooltip';
+AppTooltip.isFluentTriggerComponent = true;
+
+function PlainTooltip({ content, children, relationship = 'label', positioning, maxWidth = 320 }: TipProps) {
+  return (
+    <PositionedTooltip
+      withArrow
+      content={useContent(content, maxWidth)}
+      relationship={relationship}
+      positioning={positioning}
+    >
+      {children}
+    </PositionedTooltip>
+  );
+}
+
+/** A cell stays the child of its row; the tip then goes around what the cell holds. */
+function aroundCell(child: Trigger, wrap: (trigger: Trigger) => ReactNode) {
+  if (!isCell(child)) return wrap(child);
+  return cloneElement(child, undefined, wrap(<CellTrigger>{child.props.children}</CellTrigger>));
+}
+
+const isCell = ({ type }: Trigger) => type === 'td' || type === 'th';
+
+function CellTrigger(props: { children: ReactNode }) {
+  return <span {...props} className={useStyles().cellTrigger} />;
+}
+
+/** A tip that waits a moment, for places that the pointer often crosses. */
+export function DelayedTooltip({ content, children, maxWidth }: TipProps) {
+  if (isEmpty(content)) return children;
+  return (
+    <TipOnDemand content={content} maxWidth={maxWidth}>
+      {children}
+    </TipOnDemand>
+  );
+}
+
+/** A tip that shows only while the text of its child is cut off. */
+export function TruncationTooltip({ content, children, positioning = 'after', maxWidth }: TipProps) {
+  return (
+    <TipOnDemand content={content} positioning={positioning} maxWidth={maxWidth} when={isTextTruncated}>
+      {cloneElement(children, { 'data-tip-trunc': '' })}
+    </TipOnDemand>
+  );
+}
+
+/**
+ * Lists hold thousands of these tips. So nothing of the kit's tip exists before it shows, and it then
+ * stands beside its child: the child is never drawn anew.
+ */
+export function TipOnDemand({
+  content,
+  children,
+  positioning,
+  maxWidth = 320,
+  when = () => true,
+}: TipProps & { when?(element: Element): boolean }) {
+  const [target, setTarget] = useState<HTMLElement | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const shown = useContent(content, maxWidth);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const open = (element: HTMLElement) => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => when(element) && setTarget(element), OPEN_AFTER);
+  };
+  const close = () => {
+    clearTimeout(timer.current);
+    setTarget(null);
+  };
+  const { onPointerEnter, onPointerLeave, onFocus, onBlur } = children.props;
+  const handlers = {
+    onPointerEnter(event: PointerEvent<HTMLElement>) {
+      onPointerEnter?.(event);
+      open(event.currentTarget);
+    },
+    onPointerLeave(event: PointerEvent) {
+      onPointerLeave?.(event);
+      close();
+    },
+    onFocus(event: FocusEvent<HTMLElement>) {
+      onFocus?.(event);
+      if (event.target.matches(':focus-visible')) open(event.currentTarget);
+    },
+    onBlur(event: FocusEvent) {
+      onBlur?.(event);
+      close();
+    },
+  };
+  const tip = target && (
+    <PositionedTooltip
+      withArrow
+      visible
+      relationship="inaccessible"
+      content={shown}
+      positioning={{ ...positioningProps(positioning), target }}
+    />
+  );
+  // A row holds nothing but cells.
+  if (isCell(children)) return cloneElement(children, handlers, children.props.children, tip);
+  return (
+    <>
+      {cloneElement(children, handlers)}
+      {tip}
+    </>
+  );
+}

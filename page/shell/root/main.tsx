@@ -1,0 +1,4 @@
+import { createRoot } from 'react-dom/client';
+import { GroundPage } from './GroundPage';
+
+createRoot(document.getElementById('root')!).render(<GroundPage />);
