@@ -14,7 +14,7 @@ import {
   temporaryFolder,
   until,
 } from './application';
-import { engineIsReady } from './groundPage';
+import { engineIsReady } from './workbenchPage';
 
 /** Asks the engine through the page's bridge. */
 const ask = ({ page }: Application, route: string, params = {}) =>

@@ -15,11 +15,13 @@ vi.mock('./platform/inPage/hostChannels', () => ({
     platform: 'linux',
     invoke: (channel: string, payload: unknown) =>
       new Promise((answer, fail) => sent.push({ channel, payload, answer, fail })),
+    send: (channel: string) => sent.push({ channel, payload: undefined, answer() {}, fail() {} }),
     subscribe(channel: string, callback: Callback) {
       const entry: [string, Callback] = [channel, callback];
       listeners.push(entry);
       return () => listeners.splice(listeners.indexOf(entry), 1);
     },
+    guardKeys() {},
     pathForFile: () => Promise.reject(new Error('no path')),
     setZoomFactor() {
       throw new Error('refused');
@@ -27,11 +29,12 @@ vi.mock('./platform/inPage/hostChannels', () => ({
   }),
 }));
 
+const opened = new EventTarget();
 let desktop: DesktopBridge;
 
 beforeEach(async () => {
   sent.length = listeners.length = 0;
-  vi.stubGlobal('window', { addEventListener() {} });
+  vi.stubGlobal('window', { addEventListener() {}, open: () => opened });
   vi.resetModules();
   await import('./bridge');
   desktop = window.desktop!;
@@ -65,6 +68,25 @@ it('ends exactly the subscription whose end was called', () => {
   end();
   push('engine:down');
   expect(seen).toEqual(['a ready', 'b ready', 'b down']);
+});
+
+it('lets a page close that has never asked to settle its changes, and no other', () => {
+  push('app:request-close');
+  expect(sent.map(({ channel }) => channel)).toEqual(['app:confirm-close']);
+  const end = desktop.onRequestClose(() => {});
+  end();
+  push('app:request-close');
+  expect(sent).toHaveLength(1);
+});
+
+it('keeps the browser’s shortcuts out of a window that the page opens', () => {
+  window.open('about:blank', 'about');
+  const prevented = ['n', 'c'].map((key) => {
+    const preventDefault = vi.fn();
+    opened.dispatchEvent(Object.assign(new Event('keydown'), { key, ctrlKey: true, preventDefault }));
+    return preventDefault.mock.calls.length;
+  });
+  expect(prevented).toEqual([1, 0]);
 });
 
 it('answers null, or nothing, where the platform fails', async () => {

@@ -6,13 +6,23 @@ import type {
   EngineStatus,
 } from '../common/bridge/bridgeTypes';
 import { hostChannels } from './platform/inPage/hostChannels';
-import { guardPage } from './window/pageGuards';
+import { guardPage, onWindowOpened } from './window/pageGuards';
 
 /** Runs in the page before its own scripts and gives it the `desktop` object, its only way to the host. */
 guardPage();
 const host = hostChannels();
+onWindowOpened((child) => {
+  guardPage(child);
+  host.guardKeys(child);
+});
 
 const ENGINE_STATUSES: EngineStatus[] = ['starting', 'ready', 'restarting', 'down'];
+
+/** Whether the page has ever asked to settle its changes. One that failed to start has none, and could never be closed. */
+let guarded = false;
+host.subscribe('app:request-close', () => {
+  if (!guarded) host.send('app:confirm-close');
+});
 
 const desktop: DesktopBridge = {
   isDesktop: true,
@@ -79,7 +89,10 @@ const desktop: DesktopBridge = {
 
   getVersion: () => host.invoke('app:version'),
   quit: () => host.invoke('app:quit'),
-  onRequestClose: (callback) => host.subscribe('app:request-close', () => callback()),
+  onRequestClose(callback) {
+    guarded = true;
+    return host.subscribe('app:request-close', () => callback());
+  },
   confirmClose: () => host.send('app:confirm-close'),
   openExternal: (url) => host.invoke('shell:openExternal', url),
   setNativeTheme: (mode) => host.send('theme:set', mode),

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { errorSentence } from '../common/files/systemErrors';
 import { registerAccount } from './account/accountChannels';
 import { registerEngineChannels, startEngine } from './engine/engineChannels';
 import type { EngineRun } from './engine/engineTypes';
@@ -9,6 +10,7 @@ import { registerDataFiles } from './files/dataFiles';
 import { registerKeyValueFiles } from './files/keyValueFiles';
 import { registerModelFiles } from './files/modelFiles';
 import { registerParticleSets } from './files/particleSets';
+import { allWritten } from './files/writeFileWhole';
 import { myLibraryNotice, registerMyLibrary, yourLibraryDir } from './myLibrary';
 import { appPaths, type Platform, startPlatform } from './platform/index';
 import { createWindow, registerWindowChannels } from './window/mainWindow';
@@ -21,12 +23,21 @@ const { version } = JSON.parse(readFileSync(join(built, 'host', 'build.json'), '
 };
 const developmentPage = process.env.ZORVIK_VEDODIVE_DEV_URL;
 const development = Boolean(developmentPage) || !existsSync(join(built, 'page', 'index.html'));
+/** Built from source here: the engine may be newer than the running service though both have the same version. */
+const checkout = existsSync(join(built, '..', '.git'));
+/** A browser that hangs does not keep the application alive. */
+const FAREWELL_MS = 2000;
+
+// Unsaved work hangs on this process: a fault in one request, or a log that nobody reads any more, must not end it.
+process.on('uncaughtException', (error) => console.error('[host] unexpected', error));
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 
 try {
   await run();
+  await allWritten();
   process.exit(0);
 } catch (error) {
-  console.error((error as Error).message);
+  console.error(errorSentence(error));
   process.exit(1);
 }
 
@@ -39,6 +50,7 @@ async function run() {
     bridgeScript: readFileSync(join(built, 'host', 'bridge.js'), 'utf8'),
     keyRules: development ? [] : KEY_RULES,
   });
+  endOnSignals(platform);
   registerWindowChannels(platform, version);
   registerModelFiles(platform);
   registerDataFiles(platform);
@@ -54,11 +66,21 @@ async function run() {
   await platform.ended;
 }
 
+/** Such as Ctrl+C in the terminal: the page's last settings are still written. */
+function endOnSignals(platform: Platform) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      platform.end();
+      setTimeout(() => process.exit(0), FAREWELL_MS).unref();
+    });
+  }
+}
+
 function connectEngine(platform: Platform) {
   const { userData, home } = appPaths();
   const run: EngineRun = {
     appVersion: version,
-    packaged: !development,
+    packaged: !development && !checkout,
     userData,
     shared: join(home, '.zorvik'),
     resources: built,

@@ -1,8 +1,9 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { changeEngineConfig, defaultHeapGiB, settingsHeapGiB, sidecarStart } from './engine/engineConfig';
+import { defaultHeapGiB } from '../common/protocol/engineMemory';
+import { changeEngineConfig, settingsHeapGiB, sidecarStart } from './engine/engineConfig';
 import type { EngineRun } from './engine/engineTypes';
 import { parseEngineOptions } from './sidecarStart';
 
@@ -52,7 +53,7 @@ test.each([
   writeFileSync(file, text);
   const start = await sidecarStart(run);
   expect(start).toMatchObject({
-    heapGb: defaultHeapGiB(),
+    heapGb: defaultHeapGiB(totalmem()),
     jvmOptions: [],
     threads: 0,
     priority: 'below-normal',
@@ -68,9 +69,9 @@ test('the automatic memory leaves room for the app and the system', () => {
 test.each([
   ['6g', 0, 6],
   ['6G', 3, 3],
-  ['6', 0, defaultHeapGiB()],
-  ['6gb', 2.5, defaultHeapGiB()],
-  ['0g', -1, defaultHeapGiB()],
+  ['6', 0, defaultHeapGiB(totalmem())],
+  ['6gb', 2.5, defaultHeapGiB(totalmem())],
+  ['0g', -1, defaultHeapGiB(totalmem())],
 ])('memory from the environment %s and the setting %s', (variable, setting, heap) => {
   vi.stubEnv('ZORVIK_ENGINE_MEMORY', variable);
   expect(settingsHeapGiB(setting)).toBe(heap);

@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { takeTurn } from './takeTurn.mjs';
 import { watPlugin } from './watPlugin.mjs';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
@@ -23,23 +24,31 @@ export async function build({
   force = false,
   log = console.log,
 } = {}) {
-  const started = Date.now();
-  const stale = parts.filter(
-    ({ name, sources }) => only.includes(name) && (force || isStale(join(out, name, '.built'), sources)),
-  );
-  await Promise.all(
-    stale.map(async (part) => {
-      const folder = join(out, part.name);
-      const newest = newestChange(part.sources);
-      mkdirSync(folder, { recursive: true });
-      await part.build(folder);
-      writeFileSync(join(folder, '.built'), String(newest));
-    }),
-  );
-  if (stale.length)
-    log(
-      `Built ${stale.map((part) => part.name).join(', ')} in ${((Date.now() - started) / 1000).toFixed(1)} s`,
+  const staleParts = () =>
+    parts.filter(
+      ({ name, sources }) => only.includes(name) && (force || isStale(join(out, name, '.built'), sources)),
     );
+  if (staleParts().length === 0) return;
+  mkdirSync(out, { recursive: true });
+  const endTurn = takeTurn(join(out, '.building'));
+  try {
+    // Another process may have built them meanwhile.
+    const stale = staleParts();
+    const started = Date.now();
+    await Promise.all(stale.map((part) => buildPart(part, join(out, part.name))));
+    if (stale.length === 0) return;
+    const names = stale.map(({ name }) => name).join(', ');
+    log(`Built ${names} in ${((Date.now() - started) / 1000).toFixed(1)} s`);
+  } finally {
+    endTurn();
+  }
+}
+
+async function buildPart(part, folder) {
+  const newest = newestChange(part.sources);
+  mkdirSync(folder, { recursive: true });
+  await part.build(folder);
+  writeFileSync(join(folder, '.built'), String(newest));
 }
 
 function isStale(stamp, sources) {
@@ -68,7 +77,8 @@ async function buildPage(folder) {
   const { build: viteBuild } = await import('vite');
   await viteBuild({
     configFile: join(root, 'vite.config.ts'),
-    logLevel: 'warn',
+    // Its warnings are about the packages that the page uses.
+    logLevel: 'error',
     build: { outDir: folder, emptyOutDir: true },
   });
 }

@@ -1,13 +1,22 @@
 // Installs what is missing: the packages of package-lock.json, and a browser for the window.
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { takeTurn } from './takeTurn.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
 export function installPackages() {
   if (isInstalled()) return;
+  mkdirSync(join(root, 'dist'), { recursive: true });
+  const endTurn = takeTurn(join(root, 'dist', '.installing'));
+  const done = isInstalled() || runInstall();
+  endTurn();
+  if (!done) fail('The packages could not be installed. Is the npm registry within reach?');
+}
+
+function runInstall() {
   console.log('Installing packages …');
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
   const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
@@ -15,7 +24,7 @@ export function installPackages() {
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
-  if (status !== 0) fail('The packages could not be installed. Is the npm registry within reach?');
+  return status === 0;
 }
 
 /** Whether every package that package-lock.json asks for stands in node_modules in its version. */

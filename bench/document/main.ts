@@ -22,19 +22,29 @@ const read = await timed('read', () => parseModelText(text));
 const opened = await timed('repair', () => repairModelAfterOpen(read, 'm.cmpx', null));
 await timed('put in place', () => store.getState().setModel(opened.model, opened));
 
-const { id: network, nodes: all } = store.getState().model.networks[0];
-const discrete = all.filter(({ configuration }) => configuration.states);
+const { nodes: all, links } = store.getState().model.networks[0];
+const discrete = all.filter(({ configuration }) => configuration.states && configuration.type !== 'Ranked');
 const edits: Record<string, (store: ModelStore, i: number) => unknown> = {
   'enter a finding': ({ setObservation }, i) =>
-    setObservation(network, discrete[i].id, discrete[i].configuration.states![0]),
+    setObservation(discrete[i].id, discrete[i].configuration.states![0]),
+  'write a cell': ({ setNptProbability }, i) => setNptProbability(discrete[i].id, 0, 0, i / 100),
+  'remove a link': ({ deleteLink }, i) => deleteLink(links[i].parent, links[i].child),
   'rename a node': ({ renameNode }, i) => renameNode(discrete[i].id, `Name ${i}`),
+  'give a node another id': ({ changeNodeId }, i) => changeNodeId(all[i + 40].id, `other_${i}`),
+  'undo and redo'({ undo, redo }) {
+    undo();
+    redo();
+  },
   'add a node': ({ addNode }) => addNode(),
 };
 for (const [name, edit] of Object.entries(edits)) {
   const times = Array.from({ length: 20 }, (_, i) => {
+    const { model } = store.getState();
     const started = performance.now();
     edit(store.getState(), i + 5);
-    return performance.now() - started;
+    const took = performance.now() - started;
+    if (store.getState().model === model && !name.startsWith('undo')) throw new Error(`Nothing done: ${name}`);
+    return took;
   }).sort((a, b) => a - b);
   console.log(`${name}: ${times[10].toFixed(1)} ms, the longest ${times[19].toFixed(1)} ms`);
 }

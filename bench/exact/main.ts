@@ -3,7 +3,7 @@
  *   node bench/run.mjs bench/exact/main.ts <folder of .bif or .bif.gz files> [names]
  */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { FactorNetwork, Findings } from '../../engine/exact/factors';
@@ -11,23 +11,25 @@ import { eliminationOrder } from '../../engine/exact/order';
 import { exactSolver, type Solution } from '../../engine/exact/propagate';
 import { randomNumbers } from '../../engine/exact/smallNetworks';
 import { KEPT_BYTES, memoryViews, takeRegion } from '../../engine/numeric/kernels';
-import { readBif } from './readNetwork';
+import { networksIn } from './readNetwork';
 
-const REPETITIONS = 31;
+const CASES = 31;
+/** Small networks are measured after so many thousand runs, as a service that runs for hours calculates them. */
+const MEASURED_MS = 400;
 
 const [folder, names] = process.argv.slice(2);
 const temporary = mkdtempSync(join(tmpdir(), 'exact-'));
 try {
-  const files =
-    folder && existsSync(folder) ? readdirSync(folder).filter((file) => /\.bif(\.gz)?$/.test(file)) : [];
-  const chosen = files.filter((file) => !names || names.split(',').includes(file.split('.')[0]));
   const program = compiled();
-  console.table(chosen.map((file) => measure(file.split('.')[0], readBif(join(folder, file)), program)));
+  console.table(networksIn(folder, names).map(({ name, network }) => measure(name, network, program)));
   console.log(
-    'Milliseconds. search: elimination order, once for each network. first: tree and first calculation.',
+    'Milliseconds. search: elimination order, once for each network. first: search, tree and first calculation.',
   );
   console.log(
-    'found: a tenth of the variables observed, other states each time. C++: the same steps, g++ -O3.',
+    'found: a case with a tenth of the variables observed, other states each time. anew: every table written and summed again.',
+  );
+  console.log(
+    'C++: the same steps, g++ -O3, tables written before. times: ours over C++. Goal: at most 2 for a case.',
   );
 } finally {
   rmSync(temporary, { recursive: true, force: true });
@@ -38,12 +40,12 @@ function measure(name: string, network: FactorNetwork, program: string | undefin
   const search = time(() => eliminationOrder(network.sizes, domains));
   const solver = exactSolver(network);
   const first = time(() => solver.solve());
-  const none = median(
+  const anew = median(
     () => solver.solve(),
     () => takeRegion(KEPT_BYTES), // so that every table is written and summed again
   );
-  const noneInC = program === undefined ? undefined : runInC(program, solver.solve());
-  const cases = possibleCases(network, REPETITIONS);
+  const anewInC = program === undefined ? undefined : runInC(program, solver.solve());
+  const cases = possibleCases(network, CASES);
   let next = 0;
   const found = median(() => solver.solve(cases[next++ % cases.length]));
   const foundInC = program === undefined ? undefined : runInC(program, solver.solve(cases[0]));
@@ -52,12 +54,14 @@ function measure(name: string, network: FactorNetwork, program: string | undefin
     variables: network.sizes.length,
     'million cells': round(solver.tree().work / 1e6),
     search: round(search),
-    first: round(first - search),
-    'no findings': round(none),
-    'in C++': noneInC && round(noneInC.ms),
+    first: round(first),
+    anew: round(anew),
+    'in C++': anewInC && round(anewInC.ms),
+    times: anewInC && round(anew / anewInC.ms),
     found: round(found),
     'found in C++': foundInC && round(foundInC.ms),
-    difference: foundInC && Math.max(noneInC!.difference, foundInC.difference),
+    'times ': foundInC && round(found / foundInC.ms),
+    difference: foundInC && Math.max(anewInC!.difference, foundInC.difference),
   };
 }
 
@@ -109,7 +113,7 @@ function runInC(program: string, solution: Solution): { ms: number; difference: 
     steps + tree.steps.byteLength,
     base + tree.marginalsAt,
     tree.marginalCells,
-    REPETITIONS,
+    MEASURED_MS,
   ];
   return JSON.parse(execFileSync(program, [image, ...places.map(String)], { encoding: 'utf8' }));
 }
@@ -121,11 +125,13 @@ function time(work: () => unknown) {
 }
 
 function median(work: () => unknown, prepare = () => {}) {
-  const times = Array.from({ length: REPETITIONS }, () => {
+  const times: number[] = [];
+  for (const start = performance.now(); times.length < CASES || performance.now() - start < MEASURED_MS; ) {
     prepare();
-    return time(work);
-  }).sort((a, b) => a - b);
-  return times[REPETITIONS >> 1];
+    times.push(time(work));
+  }
+  const warm = times.slice(times.length >> 1).sort((a, b) => a - b);
+  return warm[warm.length >> 1];
 }
 
 function round(value: number) {

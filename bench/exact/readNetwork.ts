@@ -1,9 +1,20 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import type { Factor, FactorNetwork } from '../../engine/exact/factors';
 
+/** The networks of a folder: all, or those of some names with commas between. */
+export function networksIn(folder = '', names?: string) {
+  const files = existsSync(folder) ? readdirSync(folder).filter((file) => /\.bif(\.gz)?$/.test(file)) : [];
+  if (!files.length) console.log('Which networks? Name a folder of .bif or .bif.gz files.');
+  return files
+    .map((file) => ({ name: file.split('.')[0], file }))
+    .filter(({ name }) => !names || names.split(',').includes(name))
+    .map(({ name, file }) => ({ name, network: readBif(join(folder, file)) }));
+}
+
 /** Reads a `.bif` file, gzipped or not: only what benchmarks need. */
-export function readBif(path: string): FactorNetwork {
+function readBif(path: string): FactorNetwork {
   const content = readFileSync(path);
   const text = (path.endsWith('.gz') ? gunzipSync(content) : content).toString('latin1');
   const names = new Map<string, number>();

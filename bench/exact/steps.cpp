@@ -62,7 +62,7 @@ static void run(const Step* step, const Step* end) {
   }
 }
 
-// Arguments: image file, address of the first step, of the end, of the marginals, their number, repetitions.
+// Arguments: image file, address of the first step, of the end, of the marginals, their number, milliseconds to repeat.
 int main(int, char** argument) {
   std::FILE* file = std::fopen(argument[1], "rb");
   std::fseek(file, 0, SEEK_END);
@@ -76,7 +76,7 @@ int main(int, char** argument) {
   const int count = std::atoi(argument[5]);
   const std::vector<double> expected(marginals, marginals + count);
   std::vector<double> times;
-  for (int i = 0; i < std::atoi(argument[6]); i++) {
+  for (double total = 0; times.size() < 31 || total < std::atof(argument[6]); total += times.back()) {
     const auto start = std::chrono::steady_clock::now();
     run(first, end);
     times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());

@@ -3,6 +3,7 @@ import type { LearningConstruct } from './learningTypes';
 import type {
   ArcStrength,
   DbnResultEntry,
+  ModelOfferTotal,
   NetworkDiagnostics,
   NodeResult,
   PrecisionReport,
@@ -355,7 +356,7 @@ export interface Case {
   precisionReport?: PrecisionReport;
   runStopReason?: RunStopReason;
   sharpen?: SharpenedFigure;
-  modelCouldBuyTotal?: Record<string, unknown>;
+  modelCouldBuyTotal?: ModelOfferTotal;
   precisionTable?: Record<string, unknown>;
   retained?: RetainedParticles;
   arcStrengths?: ArcStrength[] | Record<string, ArcStrength[]>;

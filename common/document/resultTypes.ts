@@ -159,6 +159,18 @@ export interface ExactRouteOffer {
   unresolved?: boolean;
 }
 
+/** What making everything exact would cost in one case. */
+export interface ModelOfferTotal {
+  /** Against the run as it was; negative when exact is quicker. */
+  seconds?: number;
+  exactSeconds?: number;
+  priced?: boolean;
+  text?: string;
+  /** What sampling alone would need for the same precision. */
+  samplingParticles?: number;
+  samplingSeconds?: number;
+}
+
 /** Why a climb to a precision ended. */
 export interface RunStopReason {
   kind: string;
@@ -204,6 +216,9 @@ export interface ArcStrength {
   exact?: boolean;
   /** The engine has no joint law of the two. */
   noExactJoint?: boolean;
+  /** Why the engine could not read the arc. */
+  refused?: string;
+  sampledFromExactLaw?: boolean;
   /** What the engine would do instead. */
   offer?: string;
   /** The figure comes from samples, as there was no joint law. */

@@ -103,7 +103,7 @@ function whyNoFunction(name: string) {
   const reason = refusedFunction(name);
   if (reason) return `"${name}" cannot be used in a formula. ${reason}.`;
   if (DISTRIBUTION_NAMES.includes(name)) {
-    return `${name}(…) must be the whole expression of a node. Use that node here.`;
+    return `${name}(…) is a distribution: make it the whole expression of a node of its own, then use that node here.`;
   }
   if (ENGINE_NAMES.has(name) || name === 'Previous') return onlyInCalculations(name);
   return `Unknown function "${name}".`;

@@ -45,7 +45,11 @@ test.each([
   ['mod(a)', 'mod takes 2 arguments, not 1.', 0],
   ['sum()', 'sum takes at least 1 argument, not 0.', 0],
   ['XIRR(-1, 0, 2)', 'XIRR takes its arguments in pairs, and the last one stands alone.', 0],
-  ['2 * Normal(0, 1)', 'Normal(…) must be the whole expression of a node. Use that node here.', 4],
+  [
+    '2 * Normal(0, 1)',
+    'Normal(…) is a distribution: make it the whole expression of a node of its own, then use that node here.',
+    4,
+  ],
   ['2 * region', '“North "A"” is a text, and a number is needed here.', 4],
   ['constructor(1)', 'Unknown function "constructor".', 0],
   [

@@ -1,6 +1,7 @@
 import type { Case, EngineName, Model } from '../document/documentTypes';
 import type {
   DbnResult,
+  ModelOfferTotal,
   NetworkDiagnostics,
   NodeResult,
   RetainedParticles,
@@ -95,7 +96,7 @@ export interface CaseAnswer {
   diagnostics?: Record<string, NetworkDiagnostics>;
   runStopReason?: RunStopReason;
   sharpen?: SharpenedFigure;
-  modelCouldBuyTotal?: Record<string, unknown>;
+  modelCouldBuyTotal?: ModelOfferTotal;
   precisionTable?: Record<string, unknown>;
   retained?: Record<string, { count: number; countUsed?: number }>;
   dbnResults?: Record<string, DbnResult>;
@@ -110,7 +111,7 @@ export interface CaseCalcResult {
   diagnostics?: Record<string, NetworkDiagnostics>;
   runStopReason?: RunStopReason;
   sharpen?: SharpenedFigure;
-  modelCouldBuyTotal?: Record<string, unknown>;
+  modelCouldBuyTotal?: ModelOfferTotal;
   precisionTable?: Record<string, unknown>;
   retained?: RetainedParticles;
   dbnResults?: Record<string, DbnResult>;

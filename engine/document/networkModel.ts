@@ -40,6 +40,8 @@ export interface ModelNetwork {
   positions: ReadonlyMap<string, number>;
   /** Pairs of nodes with a common cause outside the network. */
   confounders: [a: number, b: number][];
+  /** What was put right in its tables, one sentence each. */
+  warnings: string[];
 }
 
 export interface ModelNode {
@@ -96,7 +98,6 @@ export type ModelTable =
   /** Cannot be calculated, for the reason given in a whole sentence. `calculationGroup` throws it. */
   | { kind: 'unreadable'; problem: string };
 
-/** A link between networks; ends are positions. */
 /** A link between networks; ends are positions. */
 export interface ModelLink {
   sourceNetwork: number;

@@ -2,14 +2,15 @@ import { crossNetworkModeOf } from '../../common/document/crossNetworkPlan';
 import type { DataTable, DdSettings, Model, Network, Node } from '../../common/document/documentTypes';
 import { modelDefaultEngine, resolvedNetworkEngine } from '../../common/document/engineChoice';
 import { DISCRETE_STATE_TYPES, INTERVAL_TYPES } from '../../common/document/nodeTypeClasses';
-import { Refusal } from '../work/refusal';
+import { completeModel } from './completeModel';
 import { dataColumns } from './dataTables';
-import { record, records } from './foreignRecords';
+import { records } from './foreignRecords';
 import { groupsOf } from './groups';
 import { linksOf, nodesFedBy } from './links';
 import type { EngineModel, ModelNetwork, ModelNode, ModelSettings } from './networkModel';
 import { statesOf } from './states';
 import { tableOfNode } from './tables';
+import { orderTriangles } from './triangles';
 
 const NODE_TYPES: readonly string[] = [...DISCRETE_STATE_TYPES, ...INTERVAL_TYPES];
 
@@ -18,7 +19,7 @@ const NODE_TYPES: readonly string[] = [...DISCRETE_STATE_TYPES, ...INTERVAL_TYPE
  * What is wrong with a single table waits in `table.problem`, so that the other networks can be calculated.
  */
 export function readModel(document: Model, particle?: boolean): EngineModel {
-  const model = completed(document);
+  const model = completeModel(document);
   const settings = settingsOf(model, particle ?? modelDefaultEngine(model) === 'particle');
   const networks = model.networks.map((network, index) => networkOf(model, network, index, settings));
   const links = linksOf(model, networks);
@@ -30,42 +31,20 @@ export function readModel(document: Model, particle?: boolean): EngineModel {
   return { id: String(model.id ?? ''), networks, links, groups, settings, dataTables };
 }
 
-/** Every list and record that the shared rules for models expect; what has no id cannot be named and is refused. */
-function completed(document: Model): Model {
-  const named = <T extends { id: string; name?: string }>(items: T[], what: string) =>
-    (Array.isArray(items) ? items : []).map((item) => {
-      if (typeof item?.id !== 'string') throw new Refusal(`The model cannot be read: ${what} has no id.`);
-      return { ...item, name: typeof item.name === 'string' ? item.name : item.id };
-    });
-  const networks = named(document.networks, 'a network').map((network) => ({
-    ...network,
-    nodes: named(network.nodes, `a node of “${network.name}”`),
-    links: records(network.links),
-    settings: record(network.settings),
-  }));
-  const settings = { ...record(document.settings), particle: record(document.settings?.particle) };
-  const { links, dataTables, constructs } = document;
-  return {
-    ...document,
-    networks,
-    settings,
-    links: records(links),
-    dataTables: records(dataTables),
-    constructs: records(constructs),
-  };
-}
-
 function networkOf(model: Model, network: Network, index: number, settings: ModelSettings): ModelNetwork {
   const positions = new Map(network.nodes.map(({ id }, position) => [id, position]));
+  const nodes = nodesOf(network, index, positions);
+  const engine = resolvedNetworkEngine(model, network, settings.engine === 'particle');
   return {
     index,
     id: network.id,
     name: network.name || network.id,
     kind: network.kind,
-    engine: resolvedNetworkEngine(model, network, settings.engine === 'particle'),
+    engine,
     settings: ddSettingsOf(network.settings, settings),
-    nodes: nodesOf(network, index, positions),
+    nodes,
     positions,
+    warnings: engine === 'dd' ? orderTriangles(nodes) : [],
     confounders: records(network.confounders).flatMap(({ a, b }) => {
       const [first, second] = [positions.get(a), positions.get(b)];
       return first === undefined || second === undefined ? [] : [[first, second] as [number, number]];

@@ -1,3 +1,4 @@
+import { trueStateIndex } from '../../common/document/booleanStates';
 import type { Node } from '../../common/document/documentTypes';
 import { isLabelType } from '../../common/document/nodeTypeClasses';
 import { parseBound } from '../../common/document/stateIntervals';
@@ -9,7 +10,10 @@ export function statesOf({ configuration }: Node): NodeStates | undefined | stri
   const labels = Array.isArray(states) ? states.map(String) : [];
   const count = labels.length;
   if (!count || (simulated && !isNamed(type))) return undefined;
-  if (type === 'Boolean') return { labels, trueState: trueStateOf(labels) };
+  if (type === 'Boolean') {
+    const trueState = trueStateIndex(labels);
+    return trueState < 0 ? { labels } : { labels, trueState };
+  }
   if (isLabelType(type)) return { labels };
   if (type === 'Ranked') {
     return {
@@ -35,12 +39,6 @@ export function statesOf({ configuration }: Node): NodeStates | undefined | stri
 /** Whether the type has named states, which a node keeps even when it is marked as simulated. */
 function isNamed(type: Node['configuration']['type']) {
   return type !== 'ContinuousInterval' && type !== 'IntegerInterval';
-}
-
-/** "True" or "Yes", else the second state. */
-function trueStateOf(labels: string[]) {
-  const named = labels.findIndex((label) => /^(true|yes)$/i.test(label.trim()));
-  return named >= 0 ? named : Math.min(1, labels.length - 1);
 }
 
 /** "lo - hi", or one number for both ends; NaN where the text is neither. */

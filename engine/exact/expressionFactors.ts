@@ -118,7 +118,10 @@ export function expressionFactors(
 }
 
 /** Positions of the parents that expressions read, by name or by functions of all parents. */
-export function parentsRead({ partitions, expressions }: Expressions, { names, node }: Variable): Set<number> {
+export function parentsRead(
+  { partitions, expressions }: Expressions,
+  { names, node }: Variable,
+): Set<number> {
   const read = new Set(partitions);
   const visit = (formula: Formula) => {
     const position = formula.kind === 'name' ? names.get(formula.name) : undefined;

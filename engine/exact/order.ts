@@ -60,7 +60,8 @@ function bestSearch(
   let best = search(graph, { ...MANNERS[0], stop });
   let { work } = best;
   let tried = 1;
-  while (tried < tries && work < share * best.cells) {
+  const goesOn = () => tried < MANNERS.length || best.cells < HOPELESS_CELLS;
+  while (tried < tries && work < share * best.cells && goesOn()) {
     stop?.check();
     const manner = MANNERS[tried % MANNERS.length];
     const found = search(graph, {
@@ -78,6 +79,8 @@ function bestSearch(
 
 /** Steps of search that one clique cell is worth. */
 const SEARCH_SHARE = 0.1;
+/** No luck brings so many cells down to what fits into memory. */
+const HOPELESS_CELLS = 1e12;
 
 /** How the next variable is chosen: by the links that its neighbours miss. */
 interface Manner {

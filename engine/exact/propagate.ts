@@ -54,6 +54,8 @@ type States = readonly (readonly number[])[];
 interface Narrowed {
   solver: TreeSolver;
   states: States;
+  /** Nothing was left out. */
+  whole: boolean;
 }
 
 const KEPT_CASES = 8;
@@ -67,8 +69,9 @@ export function exactSolver(network: FactorNetwork, options: SolverOptions = {})
     Array.from(network.sizes, (size) => Array.from({ length: size }, (_, state) => state));
 
   function narrowed(from: FactorNetwork, states: States): Narrowed {
-    const same = states.every(({ length }, variable) => length === network.sizes[variable] && length > 1);
-    return { solver: treeSolver(withLoneVariables(same ? from : withStates(from, states)), options), states };
+    const whole = states.every(({ length }, variable) => length === network.sizes[variable] && length > 1);
+    const left = withLoneVariables(whole ? from : withStates(from, states));
+    return { solver: treeSolver(left, options), states, whole };
   }
 
   /** The narrowed network in which a case is calculated, and what is left of its findings there. */
@@ -104,6 +107,8 @@ export function exactSolver(network: FactorNetwork, options: SolverOptions = {})
     });
     const logEvidence = solution.logEvidence + logFactor;
     const possible = logEvidence > -Infinity;
+    const hold = (again?: Stop) => ({ ...solution.hold(again), states });
+    if (place.whole) return { possible, logEvidence, marginals: solution.marginals, hold };
     const marginals: Float64Array[] = possible ? Array.from(network.sizes, () => NOTHING) : [];
     const widen = (variable: number) => {
       const found = solution.marginals[variable];
@@ -115,7 +120,7 @@ export function exactSolver(network: FactorNetwork, options: SolverOptions = {})
       });
     };
     if (possible) for (const variable of asked ?? states.keys()) widen(variable);
-    return { possible, logEvidence, marginals, hold: (again) => ({ ...solution.hold(again), states }) };
+    return { possible, logEvidence, marginals, hold };
   }
 
   const tree = (findings: Findings = {}, { wanted, stop = neverStop }: SolveOptions = {}) => {

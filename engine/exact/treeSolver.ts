@@ -260,6 +260,9 @@ function writeFrame(tree: Tree, base: number) {
   }
 }
 
+/** The position of each axis while `fill` goes through a table; more axes would be too many cells. */
+const state = new Int32Array(64);
+
 /** Copies the part of a factor that agrees with the known states, its axes in the tree's order, and weighs it. */
 function fill(leaf: Leaf, tree: Tree, facts: ReadonlyMap<number, Fact>, target: Float64Array, at: number) {
   const { axes, cells } = tree.tables[leaf.table];
@@ -269,7 +272,7 @@ function fill(leaf: Leaf, tree: Tree, facts: ReadonlyMap<number, Fact>, target: 
   const last = axes.length - 1;
   const run = last < 0 ? 1 : tree.sizes[axes[last]];
   const step = last < 0 ? 0 : leaf.strides[last];
-  const state = new Int32Array(Math.max(last, 0));
+  state.fill(0, 0, Math.max(last, 0));
   for (let to = at; to < at + cells; to += run) {
     for (let i = 0, cell = from; i < run; i++, cell += step) target[to + i] = source[cell];
     for (let axis = last - 1; axis >= 0; axis--) {

@@ -22,7 +22,10 @@ export function valueDegree(
   if (all === 0) return 0;
   if (table.kind !== 'expressions' || table.partitions.some((position) => degreeOf(parents[position]) > 0))
     return 2;
-  const byName = (name: string) => degreeOf(parents[names.get(name) ?? -1] ?? -1);
+  const byName = (name: string) => {
+    const position = names.get(name);
+    return position === undefined ? 0 : degreeOf(parents[position]); // else a constant, or a figure read before
+  };
   const listed = highest(node.parents.map((_, position) => degreeOf(parents[position])));
   return highest(
     table.expressions.map((expression) =>

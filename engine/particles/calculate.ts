@@ -1,6 +1,13 @@
 import type { NetworkDiagnostics, SummaryStatistics } from '../../common/document/resultTypes';
 import type { Variable } from '../document/networkModel';
-import type { GroupAnswer, GroupTask, Marginal, SolverContext, VariableAnswer } from '../results/groupAnswer';
+import type {
+  Feed,
+  GroupAnswer,
+  GroupTask,
+  Marginal,
+  SolverContext,
+  VariableAnswer,
+} from '../results/groupAnswer';
 import { requireMemory } from '../work/memory';
 import { exactIslands } from './islands';
 import { drawGroup, type SampledGroup, sampleGroup, sizesOf } from './replicates';
@@ -58,7 +65,11 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
   const tempered = temperedFigures(sampled);
   return {
     variables: variables.map(({ index }): VariableAnswer => {
-      const routing = { kind: feeds.has(index) ? 'fed' : 'sampled' };
+      const { decision: _, ...counting } = sampled.counted.get(index) ?? {};
+      const routing = {
+        kind: fedKind(feeds.get(index)) ?? 'sampled',
+        ...(sampled.counted.has(index) && { countTrue: counting }),
+      };
       return answers[index] ?? { marginal: { kind: 'draws' }, routing, statistics: tempered.get(index) };
     }),
     logEvidence: sampled.logEvidence + (islands?.logEvidence ?? 0),
@@ -66,8 +77,13 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
     draws: sampled.draws,
     mode: islands?.answers.size ? 'islands' : 'sampled',
     route: route ? `${route}, sampling` : 'sampling',
+    decisions: [...sampled.counted.values()].flatMap(({ decision }) => decision ?? []),
     diagnostics: diagnosticsOf(task, sampled),
   };
+}
+
+function fedKind(feed: Feed | undefined) {
+  return feed && (feed.marginal.kind === 'bins' ? 'discretised' : 'fed');
 }
 
 function impossible(exactEvidence: boolean): GroupAnswer {
@@ -100,7 +116,7 @@ function diagnosticsOf({ group }: GroupTask, sampled: SampledGroup): NetworkDiag
   return {
     refilled,
     ladderSteps,
-    ...(plan.blocks.length && { evidence: { se: error, approximate: plan.tolerant } }),
+    ...(plan.blocks.length && { evidenceGroups: 1, evidence: { se: error, approximate: plan.tolerant } }),
     ...(plan.tolerant && { evidenceTolerancePct: group.model.networks[network].settings.tolerance }),
   };
 }

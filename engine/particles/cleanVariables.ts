@@ -2,7 +2,7 @@ import type { Variable } from '../document/networkModel';
 import { isLinear } from './linearForms';
 import { isFoundLaw } from './ownLaws';
 import { joinedParts } from './plan';
-import { isConstant, type Sampling } from './sampling';
+import { aboveFindings, isConstant, type Sampling } from './sampling';
 
 /**
  * It has a table of states, is linear, or is known and weighs no more than states; whether its parents are as good is
@@ -24,12 +24,7 @@ export function cleanVariables(sampling: Sampling, able: boolean[]): boolean[] {
   const { group, known } = sampling;
   const { variables } = group;
   const parentsOf = ({ index, parents }: Variable) => (known[index].set !== undefined ? [] : parents);
-  const found = variables.filter(({ index }) => {
-    const { value, weights, ranges } = known[index];
-    return value !== undefined || weights || ranges;
-  });
-  const above = new Set(found.map(({ index }) => index));
-  for (const index of above) for (const parent of parentsOf(variables[index])) above.add(parent);
+  const above = aboveFindings(sampling);
   const free = (variable: Variable) =>
     [variable.index, ...parentsOf(variable)].filter((each) => !isConstant(sampling, variables[each]));
   const parts = joinedParts(variables.length);

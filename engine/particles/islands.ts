@@ -9,7 +9,7 @@ import { normalMixture } from './linearForms';
 import { drawLinear, type LinearPart, linearParts } from './linearParts';
 import { type ClosedLaw, closedLaws, foundLaws } from './ownLaws';
 import type { GivenDraws } from './replicates';
-import type { Sampling } from './sampling';
+import { aboveFindings, isFound, type Sampling } from './sampling';
 
 /*
  * The exact parts of a group that must be sampled otherwise: discrete variables, normal ones that are linear in each
@@ -42,9 +42,7 @@ export function exactIslands(
   if (discrete && !answer) return undefined;
 
   const logEvidence = dependents.reduce((sum, { offset = 0 }) => sum + offset, answer?.logEvidence ?? 0);
-  const complete = sampling.known.every(
-    ({ value, weights, ranges }, index) => clean[index] || (value === undefined && !weights && !ranges),
-  );
+  const complete = sampling.known.every((known, index) => clean[index] || !isFound(known));
   const members = [...(discrete?.places ?? [])].filter(([index]) => clean[index]);
   const sharesOf = ({ upon, choice }: Dependent): ArrayLike<number> => {
     if (!upon.length) return [1];
@@ -56,6 +54,7 @@ export function exactIslands(
     for (const [index, place] of members) answers.set(index, answer!.variables[place]);
     for (const part of linear) addNormals(answers, sampling, part, sharesOf(part));
     for (const law of closed) addClosed(answers, law, sharesOf(law));
+    addFeeds(answers, sampling);
   }
   return {
     answers,
@@ -131,4 +130,14 @@ function addClosed(
       marginal: { kind: 'form', form },
       routing: { kind: upon.length ? 'mixture' : 'closed' },
     });
+}
+
+/** What earlier groups know exactly stays so where no finding here says more. */
+function addFeeds(answers: Islands['answers'], sampling: Sampling) {
+  const above = aboveFindings(sampling);
+  for (const [index, { marginal }] of sampling.feeds) {
+    const exact = marginal.kind !== 'draws' && marginal.kind !== 'bins';
+    if (exact && !above.has(index) && !answers.has(index))
+      answers.set(index, { marginal, routing: { kind: 'fed-exact' } });
+  }
 }

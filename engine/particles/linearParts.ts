@@ -11,7 +11,7 @@ import { isConstant, type Sampling } from './sampling';
 /** Combinations of states that normal variables may depend on, and the cells of their covariances in all. */
 export const MOST_COMBINATIONS = 512;
 const MOST_CELLS = 2e7;
-const LINEAR_DRAWS = 106;
+const LINEAR_DRAWS = -3;
 
 /** Normal variables that are connected with one another. */
 export interface LinearPart extends Dependent {

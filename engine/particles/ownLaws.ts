@@ -4,7 +4,7 @@ import { stateNumbers } from '../expressions/stateNumbers';
 import { type Dependent, likelihoodOf } from './discretePart';
 import { combinationsOf, evaluated, isLinear, readsRanges } from './linearForms';
 import { MOST_COMBINATIONS } from './linearParts';
-import { constantValue, type Sampling } from './sampling';
+import { aboveFindings, constantValue, type Sampling } from './sampling';
 
 /** Single laws make at most so many components. */
 const MOST_LAWS = 64;
@@ -20,13 +20,7 @@ export interface ClosedLaw extends Dependent {
 export function closedLaws(sampling: Sampling, clean: boolean[]): ClosedLaw[] {
   const { group, known } = sampling;
   const { variables } = group;
-  const reached = new Set(
-    variables
-      .filter(({ index }) => known[index].value !== undefined || known[index].weights || known[index].ranges)
-      .map(({ index }) => index),
-  );
-  for (const index of reached)
-    if (known[index].set === undefined) for (const parent of variables[index].parents) reached.add(parent);
+  const reached = aboveFindings(sampling);
   return variables.flatMap((variable): ClosedLaw[] => {
     const { index, node, parents } = variable;
     const { table } = node;

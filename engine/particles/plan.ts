@@ -1,8 +1,18 @@
 import type { Variable } from '../document/networkModel';
 import type { RandomKey } from '../numeric/random';
 import { neverStop } from '../work/stop';
+import { type Conjugate, conjugateOf, conjugateStep } from './conjugate';
 import { noiseOf } from './noise';
-import { columnsFor, constantValue, type Draws, isConstant, readsPlace, type Sampling } from './sampling';
+import {
+  aboveFindings,
+  columnsFor,
+  constantValue,
+  type Draws,
+  isConstant,
+  isFound,
+  readsPlace,
+  type Sampling,
+} from './sampling';
 import { ancestorsOf, type Solving, solvedStep, solvingSpread, solvingsOf, spreadOf } from './solving';
 import { builderOf, type Step, stepOf } from './steps';
 
@@ -18,24 +28,28 @@ export interface Plan {
   tolerant: boolean;
 }
 
-const PILOT = 103;
+/** In place of a replicate's number. */
+const PILOT = -1;
 const PILOT_DRAWS = 256;
 
 /** `given`: variables whose draws are made elsewhere, with all that is known of them. */
 export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<number> = new Set()): Plan {
   const { group, known } = sampling;
   const { variables } = group;
-  const found = variables.filter(({ index }) => {
-    const { set, value, weights, ranges } = known[index];
-    return set === undefined && !given.has(index) && (value !== undefined || weights || ranges);
-  });
+  const found = variables.filter(({ index }) => isFound(known[index]) && !given.has(index));
   const parentsOf = (index: number) =>
     known[index].set !== undefined || given.has(index) ? [] : variables[index].parents;
-  const above = new Set(found.map(({ index }) => index));
-  for (const index of above) for (const parent of parentsOf(index)) above.add(parent);
-
+  const above = aboveFindings(sampling, given);
   const { solvings, spreads } = planFindings(sampling, found, key);
   const ends = new Set([...solvings.values()].map((solving) => solving.found.index));
+  const conjugates = new Map<number, Conjugate>();
+  for (const variable of [...variables].reverse()) {
+    if (!above.has(variable.index) || given.has(variable.index) || solvings.has(variable.index)) continue;
+    const conjugate = conjugateOf(sampling, variable, above, ends);
+    if (!conjugate) continue;
+    conjugates.set(variable.index, conjugate);
+    for (const { index } of conjugate.found) ends.add(index);
+  }
 
   // Variables that stand in one law are drawn together; what is known for certain joins nothing.
   const parts = joinedParts(variables.length);
@@ -72,14 +86,18 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
     return value !== undefined && !given.has(variable.index) ? [{ variable, value }] : [];
   });
   const steps = [...blocks.values()].map((members) =>
-    inOrder(members, solvings).map((variable) => {
-      const solving = solvings.get(variable.index);
-      if (solving) return solvedStep(sampling, solving);
-      return stepOf(sampling, variable, {
-        known: known[variable.index],
-        spread: spreads.get(variable.index),
-      });
-    }),
+    inOrder(members, (index) => solvings.get(index)?.reads ?? conjugates.get(index)?.reads).map(
+      (variable) => {
+        const solving = solvings.get(variable.index);
+        if (solving) return solvedStep(sampling, solving);
+        const conjugate = conjugates.get(variable.index);
+        if (conjugate) return conjugateStep(sampling, conjugate);
+        return stepOf(sampling, variable, {
+          known: known[variable.index],
+          spread: spreads.get(variable.index),
+        });
+      },
+    ),
   );
   const tolerant = found.some(
     ({ index, node }) =>
@@ -147,20 +165,21 @@ export function emptyDraws(count: number, key: RandomKey, stop: Draws['stop'], f
     weight,
     outside,
     rows: Float64Array.from({ length: count }, (_, i) => first + i),
+    counted: new Map(),
     key,
     stop,
   };
 }
 
 /** Parents first; what is solved for comes after all that its value follows from. */
-function inOrder(members: Variable[], solvings: ReadonlyMap<number, Solving>): Variable[] {
+function inOrder(members: Variable[], readsOf: (index: number) => Iterable<number> | undefined): Variable[] {
   const waiting = new Set(members);
   const open = new Set(members.map(({ index }) => index));
   const order: Variable[] = [];
   while (waiting.size) {
     const before = order.length;
     for (const variable of waiting) {
-      const reads = solvings.get(variable.index)?.reads ?? variable.parents;
+      const reads = readsOf(variable.index) ?? variable.parents;
       if ([...reads].some((each) => open.has(each) && each !== variable.index)) continue;
       order.push(variable);
       waiting.delete(variable);

@@ -9,8 +9,9 @@ import type { Step } from './steps';
 /** Draws of one block with the noise that they follow from. */
 export interface Population {
   draws: Draws;
-  /** The noise of each step, then all of it in one list. */
+  /** The noise of each step. */
   noise: Float64Array[][];
+  /** All noise that the weights depend on. */
   coordinates: Float64Array[];
   /** Every column of which each draw has a cell of its own. */
   cells: Float64Array[];
@@ -39,7 +40,7 @@ export function emptyPopulation(
     draws.columns[variable.index] = own[i];
   });
   const noise = steps.map(({ noises }) => Array.from({ length: noises }, () => new Float64Array(count)));
-  const coordinates = noise.flat();
+  const coordinates = noise.filter((_, i) => !isLoose(steps, i)).flat();
   const columns = own.flatMap(({ states, numbers }) =>
     states && states !== numbers ? [states, numbers] : [numbers],
   );
@@ -47,8 +48,14 @@ export function emptyPopulation(
     draws,
     noise,
     coordinates,
-    cells: [...columns, ...coordinates, draws.weight, draws.outside, draws.rows],
+    cells: [...columns, ...noise.flat(), draws.weight, draws.outside, draws.rows],
   };
+}
+
+/** Nothing depends on the step's own noise but the values that it draws. */
+export function isLoose(steps: Step[], position: number): boolean {
+  const { variable, weighsNoise, apart } = steps[position];
+  return !weighsNoise && !apart && !steps.some(({ reads }) => reads.includes(variable.index));
 }
 
 /** Fills the noise anew; `batch` tells one filling from another. */

@@ -1,9 +1,10 @@
 import { factorise, solveLower } from '../numeric/linear';
+import type { Stop } from '../work/stop';
 
 /** Where draws lie: the normal law that moves are proposed from. */
 export interface Shape {
-  /** The draws' coordinates as that law measures them: independent standard normal numbers, if it were theirs. */
-  whitened: Float64Array[];
+  /** Coordinates as that law measures them: independent standard normal numbers, if it were theirs. */
+  whiten(coordinates: Float64Array[]): Float64Array[];
   /** From measured coordinates back to plain ones. */
   unwhiten(from: Float64Array[], to: Float64Array[]): void;
 }
@@ -12,7 +13,7 @@ export interface Shape {
 const MOST_CORRELATED = 200;
 
 /** The normal law with the draws' mean and covariance, somewhat wider so that their tails are reached too. */
-export function shapeOf(coordinates: Float64Array[]): Shape {
+export function shapeOf(coordinates: Float64Array[], stop: Stop): Shape {
   const size = coordinates.length;
   const count = coordinates[0].length;
   const wider = 1 + 0.8 / Math.sqrt(size);
@@ -23,7 +24,7 @@ export function shapeOf(coordinates: Float64Array[]): Shape {
   );
   if (size > MOST_CORRELATED) {
     return {
-      whitened: centred.map((column, k) => column.map((each) => each / spreads[k])),
+      whiten: (from) => from.map((column, k) => column.map((each) => (each - means[k]) / spreads[k])),
       unwhiten(from, to) {
         to.forEach((out, k) => {
           for (let i = 0; i < count; i++) out[i] = means[k] + spreads[k] * from[k][i];
@@ -31,19 +32,23 @@ export function shapeOf(coordinates: Float64Array[]): Shape {
       },
     };
   }
-  const lower = covarianceOf(centred, spreads, wider);
+  const lower = covarianceOf(centred, spreads, wider, stop);
   factorise(lower, size);
-  const whitened = centred.map((column) => column.slice());
-  const row = new Float64Array(size);
-  for (let i = 0; i < count; i++) {
-    for (let k = 0; k < size; k++) row[k] = centred[k][i];
-    solveLower(lower, size, row);
-    for (let k = 0; k < size; k++) whitened[k][i] = row[k];
-  }
   return {
-    whitened,
+    whiten(from) {
+      const whitened = from.map((column, k) => column.map((each) => each - means[k]));
+      const row = new Float64Array(size);
+      for (let i = 0; i < count; i++) {
+        if (i % 1024 === 0) stop.check();
+        for (let k = 0; k < size; k++) row[k] = whitened[k][i];
+        solveLower(lower, size, row);
+        for (let k = 0; k < size; k++) whitened[k][i] = row[k];
+      }
+      return whitened;
+    },
     unwhiten(from, to) {
       to.forEach((out, a) => {
+        stop.check();
         out.fill(means[a]);
         for (let b = 0; b <= a; b++) {
           const factor = lower[a * size + b];
@@ -55,12 +60,13 @@ export function shapeOf(coordinates: Float64Array[]): Shape {
 }
 
 /** Few draws know little of correlations: these are taken back in part. */
-function covarianceOf(centred: Float64Array[], spreads: number[], wider: number): Float64Array {
+function covarianceOf(centred: Float64Array[], spreads: number[], wider: number, stop: Stop): Float64Array {
   const size = centred.length;
   const count = centred[0].length;
   const trust = wider * wider * (1 - Math.min(1, (2 * size) / count));
   const cells = new Float64Array(size * size);
   for (let a = 0; a < size; a++) {
+    stop.check();
     cells[a * size + a] = spreads[a] ** 2;
     for (let b = 0; b < a && trust > 0; b++) {
       let sum = 0;

@@ -1,13 +1,11 @@
 import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { measureWindow, truncatedQuantile, type Window } from '../../common/laws/truncation';
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { Variable } from '../document/networkModel';
-import { columnRunner } from '../expressions/columns';
-import { lawRow, massBetween } from '../expressions/lawColumns';
+import { massBetween } from '../expressions/lawColumns';
 import type { ParentColumns } from '../expressions/variableColumns';
-import { compileVariable } from '../expressions/variableTable';
 import type { WeighedRange } from './knowledge';
+import { rowLaws } from './rowLaws';
 import type { Sampling } from './sampling';
 
 /**
@@ -24,44 +22,24 @@ export type RangeDraws = (
 
 /** Nothing for a variable that is no law on the number line. */
 export function rangeDraws(
-  { group, setting, feeds }: Sampling,
+  sampling: Sampling,
   variable: Variable,
   ranges: WeighedRange[],
 ): RangeDraws | undefined {
-  const { node, copies, parents, index } = variable;
-  const { table } = node;
-  if (copies || node.states || feeds.has(index) || table.kind !== 'expressions') return undefined;
-  if (!table.expressions.every(({ kind }) => kind === 'law')) return undefined;
-  const whole = node.type === 'IntegerInterval';
-  const sizes = table.partitions.map(
-    (position) => group.variables[parents[position]].node.states?.labels.length ?? 1,
-  );
-  const pieces = table.expressions.map((expression) => {
-    const compiled = compileVariable(group, variable, expression, setting, NOTHING_OUTSIDE);
-    if (compiled.kind !== 'law') throw new Error('A law was expected.');
-    return { ...compiled, run: columnRunner(compiled.program) };
-  });
-
-  return (out, weight, noise, given, count) => {
-    const inputs = given.map(({ numbers }) => numbers);
-    const rows = pieces.map(({ law, window, program, run }) => {
-      const outs = program.results.map(() => new Float64Array(count));
-      run(inputs, outs, count);
-      const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
-      return { row, inside: rangesInside(law, window ? row.cut : undefined, ranges, whole) };
-    });
+  const rows = rowLaws(sampling, variable);
+  if (!rows) return undefined;
+  const { whole } = rows;
+  const inside = rows.laws.map((law) => rangesInside(law, ranges, whole));
+  return (out, weight, noise, parents, count) => {
+    rows.calculate(parents, count);
     for (let i = 0; i < count; i++) {
-      let piece = 0;
-      table.partitions.forEach((position, k) => {
-        piece = piece * sizes[k] + (given[position].states?.[i] ?? 0);
-      });
-      const chosen = rows[piece];
-      if (!chosen?.row.load(i)) {
+      const law = rows.load(i);
+      if (law < 0) {
         out[i] = weight[i] = Number.NaN;
         continue;
       }
-      const [a, b, c, d] = chosen.row.values;
-      const { total, value } = chosen.inside(noise[i], a, b, c, d);
+      const [a, b, c, d] = rows.values;
+      const { total, value } = inside[law](noise[i], rows.window(), a, b, c, d);
       weight[i] += Math.log(total);
       out[i] = whole ? Math.round(value) : value;
     }
@@ -69,7 +47,7 @@ export function rangeDraws(
 }
 
 /** Weighs the ranges of a law and finds the place in them that a standard normal number stands for. */
-function rangesInside(law: Law, own: Window | undefined, ranges: WeighedRange[], whole: boolean) {
+function rangesInside(law: Law, ranges: WeighedRange[], whole: boolean) {
   const discrete = whole || law.kind === 'discrete';
   // A single value has no share of a law with a density, unless there is nothing else.
   const points = !discrete && ranges.every(({ lower, upper }) => lower === upper);
@@ -78,7 +56,7 @@ function rangesInside(law: Law, own: Window | undefined, ranges: WeighedRange[],
   const masses = new Float64Array(ranges.length);
   const window: Window = { lower: 0, upper: 0, below: 0, above: 0, mass: 0 };
   const result = { total: 0, value: 0 };
-  return (z: number, a: number, b: number, c: number, d: number) => {
+  return (z: number, own: Window | undefined, a: number, b: number, c: number, d: number) => {
     let total = 0;
     for (let k = 0; k < ranges.length; k++) {
       const inWindow = !own || (from[k] >= own.lower && from[k] <= own.upper);

@@ -11,7 +11,7 @@ import {
   resample,
   type Surroundings,
 } from './population';
-import { columnsFor, type Sampling, valuesOf } from './sampling';
+import { columnsFor, type Draws, type Sampling, valuesOf } from './sampling';
 import type { Step } from './steps';
 import { logLikelihoods, temper } from './temper';
 
@@ -47,7 +47,13 @@ export interface BlockReport {
   moved?: number;
 }
 
-export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateRequest): BlockReport[] {
+/** What a run of draws tells beside the draws. */
+export interface ReplicateReport {
+  blocks: BlockReport[];
+  counted: Draws['counted'];
+}
+
+export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateRequest): ReplicateReport {
   const { key, size, columns, given, stop } = request;
   const { group } = sampling;
   const first = (key.replicate ?? 0) * size;
@@ -62,7 +68,7 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
   const around: Surroundings = { sampling, shared, key, stop, first };
   const weights = request.weights.subarray(first, first + size).fill(0);
   const populations: Population[] = [];
-  const reports = plan.blocks.map((steps, i) => {
+  const blocks = plan.blocks.map((steps, i) => {
     const { population, ...report } = HANDLERS[request.handling[i]](steps, size, around, weights);
     populations.push(population);
     if (steps.some(({ apart }) => apart === 'fed')) draws.rows = population.draws.rows;
@@ -84,7 +90,9 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
     fillNoise(noise, step, key);
     step.run(draws, noise);
   }
-  return reports;
+  for (const population of populations)
+    for (const each of population.draws.counted) draws.counted.set(...each);
+  return { blocks, counted: draws.counted };
 }
 
 type Handler = (
@@ -119,7 +127,7 @@ const HANDLERS: Record<Handling, Handler> = {
   },
 };
 
-const RESAMPLING = 105;
+const RESAMPLING = -2;
 
 function summed(likelihoods: Float64Array) {
   const highest = likelihoods.reduce((a, b) => Math.max(a, b), -Infinity);

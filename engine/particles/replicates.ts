@@ -4,7 +4,7 @@ import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { type Plan, planOf } from './plan';
-import { type BlockReport, type Handling, runReplicate } from './replicate';
+import { type BlockReport, type Handling, type ReplicateReport, runReplicate } from './replicate';
 import { type Sampling, samplingOf } from './sampling';
 
 /** From so many draws on there are eight independent runs, below it four. */
@@ -26,6 +26,7 @@ export interface SampledGroup {
   error: number;
   ladderSteps: number;
   refilled: number;
+  counted: ReplicateReport['counted'];
   /** Share of the draws that moved at the end of the ladder, for the variables of each block. */
   moved: (number | undefined)[];
 }
@@ -72,22 +73,28 @@ export async function sampleGroup(
 
   let handling: Handling[] = plan.blocks.map(() => 'weigh');
   let reports = await run(handling);
-  const better = betterHandling(reports, weights, handling);
+  const better = betterHandling(
+    reports.map(({ blocks }) => blocks),
+    weights,
+    handling,
+  );
   if (better) {
     handling = better;
     reports = await run(handling);
   }
-  const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map((report) => report[i])));
+  const all = reports.flatMap(({ blocks }) => blocks);
+  const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
   return {
     draws: { count, columns, replicates, weights: plainWeights(weights) },
     plan,
     logEvidence: evidence.reduce((sum, { log }) => sum + log, 0),
     certain: plan.blocks.flat().every(({ noises, apart }) => !noises && !apart),
     error: Math.sqrt(evidence.reduce((sum, { error }) => sum + error ** 2, 0)),
-    ladderSteps: Math.max(0, ...reports.flat().map((report) => report.ladderSteps)),
-    refilled: reports.flat().reduce((sum, report) => sum + report.refilled, 0),
+    ladderSteps: Math.max(0, ...all.map((report) => report.ladderSteps)),
+    refilled: all.reduce((sum, report) => sum + report.refilled, 0),
+    counted: reports[0].counted,
     moved: plan.blocks.map((_, i) => {
-      const known = reports.flatMap((report) => report[i].moved ?? []);
+      const known = reports.flatMap(({ blocks }) => blocks[i].moved ?? []);
       return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
     }),
   };
@@ -129,7 +136,10 @@ export interface ReplicateInput {
 }
 
 /** One run on any worker; the draws go into the columns given. */
-export async function particleReplicate(input: ReplicateInput, context: TaskContext): Promise<BlockReport[]> {
+export async function particleReplicate(
+  input: ReplicateInput,
+  context: TaskContext,
+): Promise<ReplicateReport> {
   const task = await groupTaskAt(input.address, context.documents);
   const sampling = samplingOf(task);
   const plan = planOf(sampling, keyOf(task), new Set(input.given));

@@ -2,6 +2,7 @@ import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { CalculationGroup, CaseSetting, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import type { CountRouting } from '../expressions/builderColumns';
 import { type ParentColumns, type VariableColumns, variableColumns } from '../expressions/variableColumns';
 import type { RandomKey } from '../numeric/random';
 import type { GroupTask } from '../results/groupAnswer';
@@ -33,6 +34,10 @@ export interface Draws {
   outside: Float64Array;
   /** The draw of earlier groups that each takes. */
   rows: Float64Array;
+  /** Only weights are wanted: a variable that nothing else needs may be left undrawn. */
+  weighing?: boolean;
+  /** How units were counted, by variable. */
+  counted: Map<number, CountRouting>;
   /** For builders, which draw numbers of their own. Without `node` and `purpose`. */
   key: RandomKey;
   stop: Stop;
@@ -103,6 +108,22 @@ export function constantValue({ known }: Sampling, { index }: Variable): number 
 /** Known for certain, down to the number that formulas read: it connects nothing. */
 export function isConstant(sampling: Sampling, variable: Variable): boolean {
   return constantValue(sampling, variable) !== undefined && !readsPlace(sampling.group, variable);
+}
+
+/** It has a finding; do() is none. */
+export function isFound({ set, value, weights, ranges }: Knowledge): boolean {
+  return set === undefined && (value !== undefined || weights !== undefined || ranges !== undefined);
+}
+
+/** Variables that findings say something about: those found and all above them, but for what is `given`. */
+export function aboveFindings({ group, known }: Sampling, given?: ReadonlySet<number>): Set<number> {
+  const above = new Set<number>();
+  for (const { index } of group.variables) if (isFound(known[index]) && !given?.has(index)) above.add(index);
+  for (const index of above) {
+    if (known[index].set !== undefined || given?.has(index)) continue;
+    for (const parent of group.variables[index].parents) above.add(parent);
+  }
+  return above;
 }
 
 /** Room for the draws of a variable; `out`: where its values, or the positions of its states, shall stand. */

@@ -9,9 +9,10 @@ import type {
 import { engineModelOf } from '../calculation/engineModel';
 import { groupTask } from '../calculation/groupTask';
 import { readCase } from '../document/findings';
-import type { GroupAnswer, GroupSolver, GroupTask } from '../results/groupAnswer';
+import type { GroupSolver } from '../results/groupAnswer';
 import { nodeResults } from '../results/nodeResult';
 import { neverStop } from '../work/stop';
+import type { Run } from '../work/taskContext';
 import { solveParticles } from './calculate';
 
 /** One network, small enough that tests know its answers. */
@@ -64,30 +65,16 @@ export function smallCase({ findings = {}, interventions }: SmallModel): Case {
   return { id: 'Case 1', observations, interventions, results: [] };
 }
 
+/** A run that nobody watches. */
+export const quietRun: Run = { stop: neverStop, expect() {}, done() {}, say() {}, report() {} };
+
 /** Solves it in this thread, with its results by node id. */
 export async function solveSmall(small: SmallModel, solve: GroupSolver = solveParticles) {
   const model = engineModelOf(smallDocument(small), true);
   const setting = readCase(model, smallCase(small));
   const { count } = model.settings.particle;
   const task = groupTask(model, { token: '', particle: true, place: 0, setting, count, feeds: new Map() });
-  const run = { stop: neverStop, expect() {}, done() {}, say() {}, report() {} };
-  const answer = await solve(task, { run, stop: neverStop, memoryLimit: 2 ** 32 });
-  return { answer, task, ...figuresOf(task, answer) };
-}
-
-function figuresOf(task: GroupTask, answer: GroupAnswer) {
-  const results = new Map(
-    answer.variables.length ? nodeResults(task, answer).map((result) => [result.node, result]) : [],
-  );
-  const statistics = (node: string) => results.get(node)!.summaryStatistics!;
-  return {
-    results,
-    mean: (node: string) => statistics(node).mean!,
-    deviation: (node: string) => statistics(node).standardDeviation!,
-    share: (node: string, state: string) =>
-      results.get(node)!.resultValues.find(({ label }) => label === state)!.value,
-    /** How many of its own standard errors a mean lies from the truth. */
-    distance: (node: string, truth: number) =>
-      Math.abs(statistics(node).mean! - truth) / statistics(node).particleSamplingError!,
-  };
+  const answer = await solve(task, { run: quietRun, stop: neverStop, memoryLimit: 2 ** 32 });
+  const told = answer.variables.length ? nodeResults(task, answer) : [];
+  return { answer, task, results: new Map(told.map((result) => [result.node, result])) };
 }

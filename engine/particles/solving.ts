@@ -159,6 +159,7 @@ export function solvedStep(sampling: Sampling, solving: Solving): Step {
   return {
     variable: solved,
     noises: 0,
+    reads: [...solving.reads],
     apart: undefined,
     run(draws) {
       const { count, weight, columns } = draws;

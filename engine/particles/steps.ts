@@ -6,6 +6,7 @@ import type { DrawnGroup } from '../expressions/freshDraws';
 import { numbersInside } from '../expressions/stateNumbers';
 import { type ParentColumns, variableColumns } from '../expressions/variableColumns';
 import { fedColumns } from './fedColumns';
+import { type Keeping, keepingOf } from './keeping';
 import type { Knowledge, WeighedRange } from './knowledge';
 import { rangeDraws } from './ranges';
 import { type Draws, readsPlace, type Sampling, valuesOf } from './sampling';
@@ -15,6 +16,12 @@ export interface Step {
   variable: Variable;
   /** How many standard normal numbers each draw spends on it. */
   noises: number;
+  /** What must be drawn before. */
+  reads: readonly number[];
+  /** For a variable of which nothing is known: it can keep its value while others move. */
+  keeping?(): Keeping | undefined;
+  /** Its noise decides how likely the findings are, not only what it reads. */
+  weighsNoise?: boolean;
   /** Part of its chance lies outside these numbers: it draws its own, or takes what an earlier group has drawn. */
   apart: 'built' | 'fed' | undefined;
   run(draws: Draws, noise: readonly Float64Array[]): void;
@@ -45,7 +52,10 @@ export function stepOf(
   return {
     variable,
     noises: own + Number(place),
+    reads: variable.parents,
     apart: fill?.apart,
+    weighsNoise: fill?.weighsNoise,
+    keeping: fill?.free ? once(() => keepingOf(sampling, variable)) : undefined,
     run(draws, noise) {
       const columns = draws.columns[variable.index];
       const out = valuesOf(columns);
@@ -63,9 +73,17 @@ export function stepOf(
   };
 }
 
+function once<T>(make: () => T): () => T {
+  let made: { value: T } | undefined;
+  return () => (made ??= { value: make() }).value;
+}
+
 interface Filling {
   noises: 0 | 1;
   apart?: Step['apart'];
+  weighsNoise?: boolean;
+  /** Nothing is known of the variable, and it has a law. */
+  free?: boolean;
   run: Fill;
 }
 
@@ -108,7 +126,7 @@ function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread
       run: (out, { count, weight }, noise, parents) => within(out, weight, noise, parents, count),
     };
   }
-  return drawn;
+  return { ...drawn, free: !feed && !law.determined };
 }
 
 /** Sums a likelihood over the states and draws one of them by its part, so that no draw is spent on the others. */
@@ -168,6 +186,7 @@ function weighedAfter(drawn: Filling, { node }: Variable, known: Knowledge, widt
           };
   return {
     ...drawn,
+    weighsNoise: true,
     run(out, draws, noise, parents) {
       drawn.run(out, draws, noise, parents);
       weigh(out, draws);
@@ -250,7 +269,8 @@ function builtFilling(sampling: Sampling, variable: Variable): Filling {
           key,
           stop,
         };
-        drawBuilder(out, drawn, variable, expression);
+        const counting = drawBuilder(out, drawn, variable, expression);
+        if (counting) draws.counted.set(variable.index, counting);
       };
     }
     const table: Expressions = { kind: 'expressions', partitions: [], expressions: [expression] };

@@ -1,13 +1,15 @@
-import { type RandomStream, randomStream } from '../numeric/random';
+import { randomStream } from '../numeric/random';
+import { moverOf } from './moves';
+import { fillNoise } from './noise';
 import {
   calculate,
   emptyPopulation,
+  isLoose,
   type Population,
   renewNoise,
   resample,
   type Surroundings,
 } from './population';
-import { heights, shapeOf } from './proposals';
 import type { Draws } from './sampling';
 import type { Step } from './steps';
 
@@ -27,73 +29,90 @@ export interface Tempered {
 const MOST_BATCHES = 20;
 const LEAST_TRIED = 200_000;
 /** The purpose of the random numbers of the ladder, apart from those of the draws. */
-const LADDER = 104;
-const MOST_SWEEPS = 40;
-/** Sweeps go on until the draws have moved so far on average. */
-const FAR_ENOUGH = 1.5;
-/** The same in the last round, whose draws are the answer. */
-const FAR_AT_END = 5;
+const LADDER = -1;
+/** The purpose, as of a batch, of numbers that are drawn when all is done. */
+const LAST = -2;
+/** So many draws find the way for all. */
+const MOST_LEADING = 2000;
 
 /**
  * Leads draws step by step from what a block is without findings to what it is with them: weighs each with a part of
- * its likelihood, copies the likely ones over the others, and moves all of them.
+ * its likelihood, copies the likely ones over the others, and moves all of them. Where many draws are asked for, a
+ * part of them finds the way, and the others set out from there.
  */
 export function temper(steps: Step[], count: number, around: Surroundings): Tempered {
   const random = randomStream({ ...around.key, node: steps[0].variable.index, purpose: LADDER });
-  const { population, tried, agreeing } = firstDraws(steps, count, around);
-  const tempered: Tempered = {
-    population,
-    logEvidence: Math.log(agreeing / tried),
+  const leading = Math.min(count, MOST_LEADING);
+  const { population, tried, agreeing } = firstDraws(steps, leading, around);
+  const nowhere = {
+    population: emptyPopulation(steps, count, around),
+    logEvidence: -Infinity,
     ladderSteps: 0,
     refilled: 0,
-    moved: 1,
+    moved: 0,
   };
-  if (!agreeing) return tempered;
+  if (!agreeing) return nowhere;
   const { draws } = population;
-  const mover = moverOf(steps, population, around, random);
-
-  let reached = 0;
-  while (reached < 1) {
+  const move = moverOf(steps, population, around, random);
+  let logEvidence = Math.log(agreeing / tried);
+  let ladderSteps = 0;
+  let refilled = 0;
+  for (let reached = 0; reached < 1; ladderSteps++) {
     draws.stop.check();
     const likelihoods = softened(draws);
     const step = nextStep(likelihoods, 1 - reached);
-    tempered.logEvidence += logMean(likelihoods, step);
-    tempered.refilled += resample(
-      population,
-      likelihoods.map((each) => Math.exp(step * each)),
-      random.uniform(),
-    );
+    logEvidence += logMean(likelihoods, step);
+    refilled += resample(population, weightsAt(likelihoods, step), random.uniform());
     reached = step === 1 - reached ? 1 : reached + step;
-    tempered.ladderSteps++;
     const temperature = reached;
-    tempered.moved = mover((from) => softenedBy(from, temperature), reached === 1 ? FAR_AT_END : FAR_ENOUGH);
+    if (reached < 1) move((from) => softened(from).map((each) => temperature * each));
   }
   if (draws.outside.some((distance) => distance > 0)) {
     // Ranges were only leant on so far: now nothing outside of them is left.
+    move(softened);
     const inside = draws.outside.map((distance) => Number(distance === 0));
-    tempered.logEvidence += Math.log(inside.reduce((sum, each) => sum + each, 0) / count);
-    if (tempered.logEvidence === -Infinity) return tempered;
-    tempered.refilled += resample(population, inside, random.uniform());
-    tempered.ladderSteps++;
-    tempered.moved = mover((from) => logLikelihoods(from), FAR_AT_END);
+    const share = inside.reduce((sum, each) => sum + each, 0) / leading;
+    if (!share) return nowhere;
+    logEvidence += Math.log(share);
+    refilled += resample(population, inside, random.uniform());
+    ladderSteps++;
   }
-  return tempered;
+  const all = count === leading ? population : repeated(population, steps, count, around);
+  const moveAll = count === leading ? move : moverOf(steps, all, around, random);
+  const moved = moveAll(logLikelihoods, true);
+  // What the moves had no need of is drawn now, for each draw anew.
+  all.draws.weighing = false;
+  steps.forEach((step, i) => {
+    if (!isLoose(steps, i)) return;
+    fillNoise(all.noise[i], step, around.key, LAST);
+    step.run(all.draws, all.noise[i]);
+  });
+  return { population: all, logEvidence, ladderSteps, refilled, moved };
 }
 
+/** More draws, each a copy. */
+function repeated({ cells }: Population, steps: Step[], count: number, around: Surroundings): Population {
+  const more = emptyPopulation(steps, count, around);
+  more.cells.forEach((column, k) => {
+    const from = cells[k];
+    for (let i = 0; i < count; i++) column[i] = from[i % from.length];
+  });
+  return more;
+}
+
+type Likelihoods = Pick<Draws, 'weight' | 'outside'>;
+
 /** The log-likelihood of each draw, ranges taken as they are. */
-export function logLikelihoods({ weight, outside }: Draws): Float64Array {
+export function logLikelihoods({ weight, outside }: Likelihoods): Float64Array {
   return weight.map((each, i) => (outside[i] > 0 || Number.isNaN(each) ? -Infinity : each));
 }
 
-function softened({ weight, outside }: Draws): Float64Array {
+/** The same where ranges are only leant on: what lies outside becomes unlikely by and by. */
+function softened({ weight, outside }: Likelihoods): Float64Array {
   return weight.map((each, i) => {
     const likelihood = each - 0.5 * outside[i];
     return Number.isNaN(likelihood) ? -Infinity : likelihood;
   });
-}
-
-function softenedBy(draws: Draws, temperature: number): Float64Array {
-  return softened(draws).map((each) => temperature * each);
 }
 
 /** Draws that the findings don't rule out; copies fill the rest when they are too few. */
@@ -128,11 +147,9 @@ function firstDraws(steps: Step[], count: number, around: Surroundings) {
 /** The largest step after which the draws are still worth half their number. */
 function nextStep(likelihoods: Float64Array, left: number): number {
   const worth = (step: number) => {
-    const highest = likelihoods.reduce((a, b) => Math.max(a, b), -Infinity);
     let sum = 0;
     let squares = 0;
-    for (const each of likelihoods) {
-      const weight = Math.exp(step * (each - highest));
+    for (const weight of weightsAt(likelihoods, step)) {
       sum += weight;
       squares += weight * weight;
     }
@@ -150,106 +167,18 @@ function nextStep(likelihoods: Float64Array, left: number): number {
   return Math.exp(low);
 }
 
+/** The logarithm of the mean likelihood, of which only this part counts. */
 function logMean(likelihoods: Float64Array, step: number) {
-  const highest = likelihoods.reduce((a, b) => Math.max(a, b), -Infinity);
-  const sum = likelihoods.reduce((total, each) => total + Math.exp(step * (each - highest)), 0);
-  return step * highest + Math.log(sum / likelihoods.length);
+  const sum = weightsAt(likelihoods, step).reduce((total, each) => total + each, 0);
+  return step * highestOf(likelihoods) + Math.log(sum / likelihoods.length);
 }
 
-type Target = (draws: Draws) => Float64Array;
+/** What a part of the likelihoods weighs, the highest being 1. */
+function weightsAt(likelihoods: Float64Array, step: number): Float64Array {
+  const highest = highestOf(likelihoods);
+  return likelihoods.map((each) => Math.exp(step * (each - highest)));
+}
 
-/** Moves all draws about, so that what they follow stays the same; gives the share that left its place. */
-function moverOf(
-  steps: Step[],
-  population: Population,
-  around: Surroundings,
-  random: RandomStream,
-): (target: Target, enough?: number) => number {
-  const { draws, coordinates, cells } = population;
-  const { count } = draws;
-  const size = coordinates.length;
-  const proposed = emptyPopulation(steps, count, around);
-  const chances = new Float64Array(count);
-  const noise = new Float64Array(count);
-  const apart = steps.some((step) => step.apart);
-  const fed = steps.find((step) => step.apart === 'fed');
-  let stride = 0.9;
-  let sweep = 0;
-
-  /** Keeps what was proposed where it is likely enough; `bonus`: what its way there adds to the logarithm. */
-  const decide = (target: Target, current: Float64Array, bonus: (i: number) => number) => {
-    const likelihoods = target(proposed.draws);
-    const accepted = new Uint8Array(count);
-    random.fillUniform(chances);
-    for (let i = 0; i < count; i++) {
-      if (!(Math.log(chances[i]) < likelihoods[i] - current[i] + bonus(i))) continue;
-      accepted[i] = 1;
-      current[i] = likelihoods[i];
-    }
-    cells.forEach((column, k) => {
-      const other = proposed.cells[k];
-      for (let i = 0; i < count; i++) if (accepted[i]) column[i] = other[i];
-    });
-    return accepted;
-  };
-  const propose = () => {
-    // Builders draw numbers of their own, other ones each time.
-    proposed.draws.key = { ...around.key, replicate: (around.key.replicate ?? 0) + 1000 * ++sweep };
-    calculate(proposed, steps);
-  };
-
-  return (target, enough = FAR_ENOUGH) => {
-    const current = target(draws);
-    const moved = new Uint8Array(count);
-    const note = (accepted: Uint8Array) => {
-      let sum = 0;
-      for (let i = 0; i < count; i++) {
-        moved[i] |= accepted[i];
-        sum += accepted[i];
-      }
-      return sum / count;
-    };
-    const shape = size ? shapeOf(coordinates) : undefined;
-    let far = 0;
-    for (let i = 0; i < MOST_SWEEPS && far < enough; i++) {
-      draws.stop.check();
-      if (shape) {
-        const { whitened } = shape;
-        const [kept, added] = [Math.sqrt(1 - stride * stride), stride];
-        const next = whitened.map((column) => {
-          random.fillNormal(noise);
-          return column.map((each, draw) => kept * each + added * noise[draw]);
-        });
-        shape.unwhiten(next, proposed.coordinates);
-        proposed.draws.rows.set(draws.rows);
-        propose();
-        const [before, after] = [heights(coordinates, whitened), heights(proposed.coordinates, next)];
-        const accepted = decide(target, current, (draw) => after[draw] - before[draw]);
-        whitened.forEach((column, k) => {
-          for (let draw = 0; draw < count; draw++) if (accepted[draw]) column[draw] = next[k][draw];
-        });
-        const rate = note(accepted);
-        far += stride * stride * rate;
-        stride = Math.min(1, Math.max(0.02, stride * Math.exp((rate - 0.3) / 2)));
-      }
-      if (apart) {
-        proposed.coordinates.forEach((column, k) => {
-          column.set(coordinates[k]);
-        });
-        proposed.draws.rows.set(draws.rows);
-        if (fed) {
-          // Any draw of the earlier groups is as likely as another.
-          random.fillUniform(noise);
-          const among = around.sampling.feeds.get(fed.variable.index)!.draws!.length;
-          for (let draw = 0; draw < count; draw++)
-            proposed.draws.rows[draw] = Math.floor(noise[draw] * among);
-        }
-        propose();
-        const rate = note(decide(target, current, () => 0));
-        if (!shape) far += rate;
-      }
-      if (!shape && !apart) break;
-    }
-    return moved.reduce((sum, each) => sum + each, 0) / count;
-  };
+function highestOf(likelihoods: Float64Array) {
+  return likelihoods.reduce((a, b) => Math.max(a, b), -Infinity);
 }

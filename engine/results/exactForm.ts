@@ -108,7 +108,7 @@ function inverted(cdf: (x: number) => number, density: Density, share: number, l
     const step = missing / (density?.(x) || Number.NaN);
     const next = x + step;
     const halved = high - low <= width / 2;
-    if (Math.abs(step) <= 1e-14 * (1 + Math.abs(x)) && halved) return next;
+    if (Math.abs(step) <= 1e-14 * (1 + Math.abs(x)) && Math.abs(missing) < 1e-9) return next;
     if (high - low <= 2e-16 * (Math.abs(low) + Math.abs(high))) break;
     x = next > low && next < high && (halved || i % 3 > 0) ? next : low + (high - low) / 2;
   }
@@ -120,9 +120,9 @@ interface Shape {
   entropy: number;
 }
 
-/** Components whose own places are looked at, and how many places in each. */
+/** Components whose own places are looked at, and how many places in all. */
 const DETAILED = 24;
-const PLACES = 24;
+const PLACES = 192;
 
 /** The highest place and the entropy, from places that lie densely where the components do. */
 function shapeOf(parts: Part[], cdf: (x: number) => number, density: Density): Shape {
@@ -131,17 +131,22 @@ function shapeOf(parts: Part[], cdf: (x: number) => number, density: Density): S
     const entropy = parts.reduce((sum, { share }) => sum - share * Math.log(share), 0);
     return { mode: weighty[0].mean, entropy };
   }
-  const count = PLACES * (parts.length > 1 ? 1 : 8);
+  const count = Math.ceil(PLACES / weighty.length);
   const shares = Array.from({ length: count }, (_, i) => (i + 0.5) / count);
   const places = weighty.flatMap(({ quantile }) => shares.map(quantile)).filter(Number.isFinite);
   const sorted = [...new Set(places)].sort((a, b) => a - b);
   let entropy = 0;
   let best = 0;
+  let highest = 0;
+  let below = 0;
   sorted.forEach((x, i) => {
-    if (density(x) > density(sorted[best])) best = i;
+    const height = density(x);
+    if (height > highest) [highest, best] = [height, i];
+    const upTo = cdf(x);
     const width = x - sorted[i - 1];
-    const share = i ? cdf(x) - cdf(sorted[i - 1]) : 0;
+    const share = i ? upTo - below : 0;
     if (share > 0 && width > 0) entropy -= share * Math.log(share / width);
+    below = upTo;
   });
   const [from, to] = [sorted[Math.max(0, best - 1)], sorted[Math.min(sorted.length - 1, best + 1)]];
   // Near its highest place a density is flat: further digits would be noise.

@@ -29,8 +29,9 @@ const FIGURES: Record<string, Figure | undefined> = {
   condValueAtRisk: ({ distribution }, level) => distribution?.tailMean(Number(level)) ?? Number.NaN,
   pgt: ({ distribution }, x) => (distribution ? 1 - distribution.cdf(Number(x)) : Number.NaN),
   plt: ({ distribution }, x) => below(distribution, Number(x)),
+  // Neither end belongs to it.
   pbetween: ({ distribution }, from, to) =>
-    distribution ? distribution.cdf(Number(to)) - below(distribution, Number(from)) : Number.NaN,
+    distribution ? Math.max(0, below(distribution, Number(to)) - distribution.cdf(Number(from))) : Number.NaN,
   nps: ({ distribution }) => (distribution ? 1 - below(distribution, 9) - distribution.cdf(6) : Number.NaN),
   pstate: ({ node, shares }, state) => {
     const labels = node.states?.labels ?? [];

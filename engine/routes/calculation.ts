@@ -7,6 +7,7 @@ import { calculateOn } from '../calculation/calculateCase';
 import { engineModelOf } from '../calculation/engineModel';
 import { type CaseRequest, planOf, workOf } from '../calculation/solvePlaces';
 import { BYTES_PER_CELL, discretisedModel, treeSizes } from '../discretise/inspect';
+import { records } from '../document/foreignRecords';
 import { heldRun } from '../held/populations';
 import { Refusal } from '../work/refusal';
 import { spread } from '../work/spread';
@@ -38,12 +39,19 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<C
     logPeOnly: body.logPeOnly,
     particlePrior: body.particlePrior,
   };
-  const cases = body.dataSets ?? [];
-  if (!Array.isArray(cases)) throw new Refusal('The request names no cases: "dataSets" must be a list.');
+  if (!Array.isArray(body.dataSets ?? []))
+    throw new Refusal('The request names no cases: "dataSets" must be a list.');
+  const cases = records(body.dataSets);
   const engineModel = engineModelOf(model, particle);
+  const calculated = new Set<string>();
   for (const data of cases) {
-    context.run.expect(workOf(engineModel, planOf({ model: engineModel, request, data }).places));
+    const { places, told } = planOf({ model: engineModel, request, data });
+    context.run.expect(workOf(engineModel, places));
+    for (const network of told) calculated.add(network);
   }
+  const warnings = engineModel.networks.flatMap((network) =>
+    calculated.has(network.id) ? network.warnings : [],
+  );
   const answers = await calculateCases(model, request, cases, context);
   const sizes = answers.flatMap(({ diagnostics = {} }) =>
     Object.values(diagnostics).map(({ ess }) => ess ?? Infinity),
@@ -54,6 +62,7 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<C
     engine: particle ? 'particle' : 'dd',
     ...(sizes.length && { ess: Math.min(...sizes) }),
     modelToken: token,
+    ...(warnings.length && { warnings }),
   };
 }
 

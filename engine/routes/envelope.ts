@@ -1,3 +1,4 @@
+import { errorSentence } from '../../common/files/systemErrors';
 import { MAX_MESSAGE_BYTES } from '../../common/protocol/framing';
 import type { EngineReply } from '../../common/routes/calculationTypes';
 import { Refusal } from '../work/refusal';
@@ -17,6 +18,12 @@ export function failure(messages: string | string[], members: object = {}): Engi
 
 export function cancelledAnswer(): EngineReply {
   return failure('The calculation was cancelled.', { reason: 'cancelled' });
+}
+
+/** The answer as the last event of a request whose progress is told: its `type` says how the request ended. */
+export function lastEvent(answer: EngineReply): EngineReply {
+  if (answer.status === 'success') return { type: 'result', ...answer };
+  return { type: 'error', message: answer.messages?.join(' '), ...answer };
 }
 
 /** The token's document has been dropped, or was held by a service that has ended: clients send the model again. */
@@ -43,7 +50,7 @@ export function failureOf(error: Error): EngineReply | undefined {
   if (error.name === 'CancelledError') return cancelledAnswer();
   const limit = LIMITS.find(([pattern]) => error.name === 'RangeError' && pattern.test(error.message));
   if (limit) return failure(limit[1]);
-  return FAULTS.includes(error.name) ? undefined : failure(error.message);
+  return FAULTS.includes(error.name) ? undefined : failure(errorSentence(error));
 }
 
 /** The answer as UTF-8 JSON. One that no client could read is replaced by a sentence that says so. */
@@ -62,5 +69,5 @@ export function answerText(answer: EngineReply): Uint8Array<ArrayBuffer> {
 function tooLarge(size: string, { type }: EngineReply): EngineReply {
   const limit = `${MAX_MESSAGE_BYTES / MB} MB`;
   const sentence = `The answer is larger than the app can read: ${size} (at most ${limit}). Ask for less: fewer rows or nodes.`;
-  return failure(sentence, type ? { type: 'error' } : {});
+  return type ? lastEvent(failure(sentence)) : failure(sentence);
 }

@@ -72,8 +72,10 @@ async function drawnNode(
 /** Every distinct value of a node with its probability, before any grouping. */
 export async function nodeMarginal(body: NodeOfCase, context: RouteContext) {
   const { result } = await placeOf(body, context);
-  if (!result.compacted) return { results: result.resultValues };
+  const { exact, percentiles } = result.summaryStatistics ?? {};
+  if (exact || !percentiles) return { results: result.resultValues };
   const { draws, drawn } = await drawnNode(body, context);
+  if (drawn.states) return { results: result.resultValues };
   const { values, shares } = distinctValues(sortDraws(drawn.column, draws.weights))!;
   return { results: values.map((value, i): ResultValue => ({ label: String(value), value: shares[i] })) };
 }

@@ -51,7 +51,9 @@ export function takeLock(home: string): boolean {
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
-    throw error;
+    // On a full disk the file was made, but names nobody.
+    rmSync(lockFile(home), { force: true });
+    throw Object.assign(error as Error, { path: home });
   }
 }
 

@@ -83,10 +83,13 @@ export function createPeer(socket: Socket, handlers: PeerHandlers): Peer {
   /** Answers a call once: whatever comes later, after a cancel for example, is dropped. */
   const settle = (call: Call, outcome: Parameters<typeof frameReply>[1]) => {
     if (calls.get(call.id) !== call) return;
+    // Made first: an answer that cannot be written becomes a failure, not silence.
+    const reply =
+      'result' in outcome && outcome.result instanceof Uint8Array
+        ? replyParts(call.id, outcome.result)
+        : [frameReply(call.id, outcome)];
     calls.delete(call.id);
-    if ('result' in outcome && outcome.result instanceof Uint8Array)
-      write(...replyParts(call.id, outcome.result));
-    else write(frameReply(call.id, outcome));
+    write(...reply);
   };
 
   const refuseMessage = (id: RequestId | null, code: number, message: string) =>

@@ -40,7 +40,12 @@ test('while every worker calculates, state is read and requests are cancelled at
     requested: true,
     stopped: true,
   });
-  expect(await ends[1]).toMatchObject({ type: 'error', status: 'failure', reason: 'cancelled' });
+  expect(await ends[1]).toMatchObject({
+    type: 'error',
+    status: 'failure',
+    reason: 'cancelled',
+    message: 'The calculation was cancelled.',
+  });
   expect(await engine.ask('calculate/cancel', { calcId: 'long 2' })).toMatchObject({
     requested: true,
     stopped: true,

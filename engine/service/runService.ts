@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { EngineMachine } from '../../common/document/resultTypes';
+import { errorSentence } from '../../common/files/systemErrors';
 import { ENGINE_REPLACED, type SidecarError } from '../../common/protocol/errorCodes';
 import { createHeldStore } from '../held/documents';
 import type { RouteTable } from '../routes/routeTable';
@@ -46,7 +47,7 @@ export async function runService(program: ServiceProgram, args = process.argv.sl
   } catch (error) {
     // Yet another service is taking over from the running one: that one will serve.
     if ((error as SidecarError).code === ENGINE_REPLACED) return say({ _sidecar: 'running' });
-    say({ _sidecar: 'refused', reason: `The engine could not start: ${(error as Error).message}` });
+    say({ _sidecar: 'refused', reason: `The engine could not start: ${errorSentence(error)}` });
   }
 }
 
@@ -101,13 +102,20 @@ async function start(
   });
   if (slots) server.slots.takeOver(slots);
 
-  server.listener.on('error', (error) => {
-    removeTraces(home);
-    say({ _sidecar: 'refused', reason: `The engine cannot be reached: ${error.message}` });
-    process.exit(1);
-  });
+  const refuse = (error: unknown) => {
+    say({ _sidecar: 'refused', reason: `The engine cannot be reached: ${errorSentence(error)}` });
+    end();
+  };
+  server.listener.once('error', refuse);
   server.listener.listen(pipe.path, () => {
-    writeDescriptor(home, { pipe: pipe.path, started: new Date().toISOString(), pid: process.pid });
+    try {
+      writeDescriptor(home, { pipe: pipe.path, started: new Date().toISOString(), pid: process.pid });
+    } catch (error) {
+      return refuse(error);
+    }
+    // From here on it is one client that could not be let in.
+    server.listener.off('error', refuse);
+    server.listener.on('error', (error) => log(`a client could not connect: ${error.message}`));
     say({ _sidecar: 'ready', pipe: pipe.path });
     setImmediate(pool.warmUp);
   });

@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:net';
 import { ENGINE_REPLACED, SidecarError } from '../../common/protocol/errorCodes';
 import type { EngineReply } from '../../common/routes/calculationTypes';
-import { cancelledAnswer, failureOf, success } from '../routes/envelope';
+import { cancelledAnswer, failureOf, lastEvent, success } from '../routes/envelope';
 import type { RouteTable, StateRoute, WorkerRoute } from '../routes/routeTable';
 import type { MessageHead } from '../work/readHead';
 import { shareDone } from '../work/runBlock';
@@ -163,18 +163,19 @@ function calculate(
   call: Call,
 ) {
   const run = service.runs.start();
+  const ending = route.progress ? lastEvent : (answer: EngineReply) => answer;
   const stopProgress = route.progress ? sendProgress(run, call) : () => {};
   call.onCancel = () => service.runs.cancelRun(run);
 
   // A cancel by name answers at once, whatever the workers are doing.
   const cancelled = new Promise<EngineReply>((resolve) => {
-    run.onStop.push(() => resolve({ ...(route.progress && { type: 'error' }), ...cancelledAnswer() }));
+    run.onStop.push(() => resolve(ending(cancelledAnswer())));
   });
   // A long message gets its names from the worker that parses it.
   for (const alias of runNames(params)) service.runs.name(run, alias);
   const answered = service.pool.route(run, name, message).catch((error: Error) => {
     const failed = failureOf(error);
-    if (failed) return { ...(route.progress && { type: 'error' }), ...failed };
+    if (failed) return ending(failed);
     throw error;
   });
   return Promise.race([answered, cancelled]).finally(() => {

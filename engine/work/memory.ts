@@ -1,15 +1,14 @@
 import { arch, availableParallelism, cpus, release, totalmem, type } from 'node:os';
 import type { EngineMachine } from '../../common/document/resultTypes';
+import { defaultHeapGiB } from '../../common/protocol/engineMemory';
 import { Refusal } from './refusal';
 
 const GIB = 2 ** 30;
 const MB = 2 ** 20;
 
-/** Bytes that the service may use: as told, else three quarters of the machine, but 8 GiB (or half) left to others. */
-export function memoryLimitOf(toldGiB: number | undefined, machineBytes = totalmem()): number {
-  if (toldGiB) return toldGiB * GIB;
-  const total = machineBytes / GIB;
-  return Math.max(1, Math.floor(Math.min(0.75 * total, Math.max(total - 8, 0.5 * total)))) * GIB;
+/** Bytes that the service may use: as told, else the automatic share of the machine. */
+export function memoryLimitOf(toldGiB = defaultHeapGiB(totalmem())): number {
+  return toldGiB * GIB;
 }
 
 /** Refuses work that would not fit, before anything is allocated. `subject`: "The junction-tree size of Risk". */

@@ -5,7 +5,7 @@ import type { HeldStore } from '../held/documents';
 import { errorOf, type FromWorker, failureRecord, type ToWorker, type WorkerData } from './messages';
 import { Refusal } from './refusal';
 import type { RunRecord, Runs } from './runs';
-import type { Packet } from './sharedColumns';
+import { type Packet, pack } from './sharedColumns';
 import { CancelledError } from './stop';
 
 /** A worker that still calculates this long after its run was stopped is ended and replaced. */
@@ -15,6 +15,10 @@ const WORKER_HEAP_SHARE = 0.5;
 const LEAST_HEAP_MB = 1024;
 const MB = 2 ** 20;
 const MAX_THREADS = 256;
+/** The pool has had nothing to do for so long before a worker warms up. */
+const WARM_AFTER_MS = 200;
+/** Workers started ahead of any work: each takes some 30 MB. */
+const WARM_WORKERS = 4;
 
 export interface Pool {
   /** Answers a request in a worker: the answer's UTF-8 JSON. */
@@ -63,6 +67,8 @@ interface PoolWorker {
   thread: Worker;
   /** Usually one; a request that waits for its tasks lends its worker to them. */
   jobs: Map<number, Job>;
+  /** Its loops have been compiled, or are about to be. */
+  warm: boolean;
 }
 
 export function createPool(options: PoolOptions): Pool {
@@ -76,6 +82,7 @@ export function createPool(options: PoolOptions): Pool {
   const requests: Job[] = [];
   let threads = options.threads;
   let lastId = 0;
+  let quiet: NodeJS.Timeout | undefined;
 
   const startWorker = (): PoolWorker => {
     const thread = new Worker(options.workerFile, {
@@ -84,7 +91,7 @@ export function createPool(options: PoolOptions): Pool {
         maxOldGenerationSizeMb: Math.max(LEAST_HEAP_MB, (WORKER_HEAP_SHARE * memoryLimit) / MB),
       },
     });
-    const worker: PoolWorker = { thread, jobs: new Map() };
+    const worker: PoolWorker = { thread, jobs: new Map(), warm: false };
     let fault: (Error & { code?: string }) | undefined;
     thread.on('message', (message: FromWorker) => receive(worker, message));
     thread.on('error', (error) => {
@@ -123,6 +130,21 @@ export function createPool(options: PoolOptions): Pool {
       const worker = startWorker();
       give(worker, jobFor(worker)!);
     }
+    clearTimeout(quiet);
+    quiet = setTimeout(warmOne, WARM_AFTER_MS).unref();
+  };
+
+  /** Starts one worker after another and has it compile its loops. A request that comes meanwhile gets another. */
+  const warmOne = () => {
+    if ([...workers].some(({ jobs }) => jobs.size > 0)) return;
+    const cold = [...workers].find(({ warm }) => !warm);
+    if (!cold && workers.size >= Math.min(threads, WARM_WORKERS)) return;
+    const worker = cold ?? startWorker();
+    worker.warm = true;
+    const run = runs.start();
+    const id = ++lastId;
+    const message: JobMessage = { kind: 'task', task: 'warmUp', input: pack({}), job: id, run: run.block };
+    give(worker, { id, run, message, open: 0, resolve() {}, reject() {} });
   };
 
   const retire = (worker: PoolWorker) => {
@@ -253,7 +275,9 @@ export function createPool(options: PoolOptions): Pool {
       next();
     },
     warmUp() {
-      if (workers.size === 0) startWorker();
+      if (workers.size > 0) return;
+      startWorker();
+      next();
     },
   };
 }

@@ -3,7 +3,8 @@ import { type MessagePort, parentPort, workerData } from 'node:worker_threads';
 import type { Model } from '../../common/document/documentTypes';
 import type { RunResources } from '../../common/document/resultTypes';
 import type { EngineReply } from '../../common/routes/calculationTypes';
-import { answerText, failureOf, modelNotCached, success } from '../routes/envelope';
+import { completeModel } from '../document/completeModel';
+import { answerText, failureOf, lastEvent, modelNotCached, success } from '../routes/envelope';
 import type { RouteContext } from '../routes/routeContext';
 import type { RouteTable } from '../routes/routeTable';
 import {
@@ -68,17 +69,17 @@ export function serveWorker(routes: RouteTable, tasks: TaskTable): void {
       threads: job.threads,
       start: async (task, input) => unpack(await ask('start', task, pack(input))),
     };
+    const ending = route.progress ? lastEvent : (answer: EngineReply) => answer;
     let answer: EngineReply;
     try {
       const body = bodyOf(job.body);
       send({ kind: 'names', job: job.job, names: runNames(body) });
       const handler = await route.worker();
-      answer = success(await handler(body as never, routeContext));
-      if (route.progress) answer = { type: answer.status === 'success' ? 'result' : 'error', ...answer };
+      answer = ending(success(await handler(body as never, routeContext)));
     } catch (error) {
       const failed = failureOf(error as Error);
       if (!failed) throw error;
-      return answerText(route.progress ? { type: 'error', ...failed } : failed);
+      return answerText(ending(failed));
     }
     const run: RunResources = {
       ...usage(),
@@ -163,7 +164,7 @@ function documentsOf(ask: Ask, parsed: Map<string, HeldDocument>): Documents {
     const stored = await ask('document', token);
     if (!stored) throw modelNotCached();
     const text = () => Buffer.from(stored.text.buffer).toString('utf8');
-    return remember(parsed.get(token) ?? { token, model: JSON.parse(text()) as Model });
+    return remember(parsed.get(token) ?? { token, model: completeModel(JSON.parse(text())) });
   };
 
   const keep = async (model: Model) => {
@@ -172,7 +173,7 @@ function documentsOf(ask: Ask, parsed: Map<string, HeldDocument>): Documents {
     const shared = new Uint8Array(new SharedArrayBuffer(text.length));
     shared.set(text);
     await ask('keepDocument', { token, modelId: String(model.id ?? ''), text: shared });
-    return remember(parsed.get(token) ?? { token, model });
+    return remember(parsed.get(token) ?? { token, model: completeModel(model) });
   };
 
   return {

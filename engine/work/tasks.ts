@@ -12,6 +12,11 @@ export const TASKS = {
   calculateCase: async () => (await import('../calculation/calculateCase')).calculateCase,
   particleReplicate: async () => (await import('../particles/replicates')).particleReplicate,
   variableFigures: async () => (await import('../results/nodeResult')).variableFigures,
+  /** Loads all that a calculation needs, then has the runtime compile its innermost loops. */
+  warmUp: async () => {
+    await Promise.all([import('../routes/calculation'), import('../calculation/calculateCase')]);
+    return (await import('../exact/warmUp')).warmUp;
+  },
   readHead: async () => (await import('./readHead')).readHead,
 } satisfies TaskTable;
 

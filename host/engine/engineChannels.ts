@@ -11,17 +11,13 @@ import {
   type EngineProgress,
   type EngineRestartResult,
 } from '../../common/bridge/bridgeTypes';
+import { errorSentence } from '../../common/files/systemErrors';
+import { defaultHeapGiB } from '../../common/protocol/engineMemory';
 import { METHOD_NOT_FOUND, REQUEST_CANCELLED, SidecarError } from '../../common/protocol/errorCodes';
 import type { EngineCall, EngineService } from '../engineSidecar';
 import type { PageLoad, Platform } from '../platform/index';
 import type { SidecarStart } from '../sidecarStart';
-import {
-  changeEngineConfig,
-  chosen,
-  defaultHeapGiB,
-  type EngineConfig,
-  readEngineConfig,
-} from './engineConfig';
+import { changeEngineConfig, chosen, type EngineConfig, readEngineConfig } from './engineConfig';
 import type { EngineRun } from './engineTypes';
 import type { HostEngine } from './hostEngine';
 
@@ -114,7 +110,7 @@ async function answerRequest(
     return { answer };
   } catch (error) {
     const code = error instanceof SidecarError ? (error.code ?? null) : null;
-    const { message } = error as Error;
+    const message = errorSentence(error);
     return {
       error: { code, message, cancelled: code === REQUEST_CANCELLED, missing: code === METHOD_NOT_FOUND },
     };
@@ -128,7 +124,7 @@ async function memoryInfo(run: EngineRun): Promise<EngineMemoryInfo> {
   const { memoryGiB } = await readEngineConfig(run);
   return {
     totalGiB,
-    autoGiB: defaultHeapGiB(),
+    autoGiB: defaultHeapGiB(totalmem()),
     maxGiB: Math.max(1, totalGiB - 1),
     currentGiB: chosen(memoryGiB),
   };

@@ -1,6 +1,7 @@
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { join } from 'node:path';
+import { defaultHeapGiB } from '../../common/protocol/engineMemory';
 import { writeFileWhole } from '../files/writeFileWhole';
 import {
   parseEngineOptions,
@@ -9,8 +10,6 @@ import {
   type SidecarStart,
 } from '../sidecarStart';
 import type { EngineRun } from './engineTypes';
-
-const GIB = 2 ** 30;
 
 /** The engine settings as the user left them; 0 stands for automatic. */
 export interface EngineConfig {
@@ -36,6 +35,7 @@ export async function readEngineConfig({ userData }: EngineRun): Promise<EngineC
 /** Lays the patch over the stored settings, so that one setting never loses another. */
 export async function writeEngineConfig(run: EngineRun, patch: EngineConfig): Promise<void> {
   const config = { ...(await readEngineConfig(run)), ...patch };
+  await mkdir(run.userData, { recursive: true });
   await writeFileWhole(configFile(run.userData), JSON.stringify(config));
 }
 
@@ -86,16 +86,7 @@ export async function sidecarStartFromSettings(run: EngineRun): Promise<SidecarS
 /** The memory that the settings give: the user's figure, the environment's ("6g"), else the automatic one. */
 export function settingsHeapGiB(memoryGiB: unknown): number {
   const asked = /^(\d+)g$/i.exec(process.env.ZORVIK_ENGINE_MEMORY ?? '')?.[1];
-  return chosen(memoryGiB) ?? chosen(Number(asked)) ?? defaultHeapGiB();
-}
-
-/**
- * The automatic memory: three quarters of the machine's, but 8 GiB left to the app and the system,
- * and never less than half. A plain share of three quarters outgrew the physical memory under load.
- */
-export function defaultHeapGiB(totalBytes = totalmem()): number {
-  const total = totalBytes / GIB;
-  return Math.max(1, Math.floor(Math.min(0.75 * total, Math.max(total - 8, 0.5 * total))));
+  return chosen(memoryGiB) ?? chosen(Number(asked)) ?? defaultHeapGiB(totalmem());
 }
 
 /** A setting that the user chose: a whole number above 0. Anything else means automatic. */

@@ -44,7 +44,7 @@ it('tells a missing file from one that cannot be read', async () => {
   expect(await read(unreadable, join(folder, 'a.csv'))).toEqual({
     ok: false,
     path: unreadable,
-    message: expect.stringContaining('EISDIR'),
+    message: `“${unreadable}” is a folder, not a file.`,
   });
   host.chosen.push(unreadable);
   expect(await host.invoke('file:pickDataFile')).toMatchObject({ ok: false, path: unreadable });

@@ -4,6 +4,7 @@ import { open } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { DataFileFailure, DataFileInfo, DataFilePayload } from '../../common/bridge/bridgeTypes';
 import { dataFileFormatOf } from '../../common/files/dataFileFormats';
+import { errorSentence } from '../../common/files/systemErrors';
 import type { FileFilter, PageLoad, Platform } from '../platform/index';
 import { ALL_FILES, chooseSavePath, rememberDir, saveDefaultPath } from './saveDialogs';
 import { writeFileWhole } from './writeFileWhole';
@@ -70,7 +71,7 @@ async function readFirst(candidates: string[]): Promise<DataFileInfo | DataFileF
 }
 
 function failureAt(path: string) {
-  return (error: Error): DataFileFailure => ({ ok: false, path, message: error.message });
+  return (error: Error): DataFileFailure => ({ ok: false, path, message: errorSentence(error, path) });
 }
 
 async function saveChosen(

@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { yourLibraryDir } from '../myLibrary';
 import { folderContains } from './folderContains';
 
@@ -18,10 +18,15 @@ export function isLibraryPath(path: string): boolean {
   try {
     const file = resolve(path);
     if (contains(yourLibraryDir(), file)) return false;
-    return liesInLibrary(file) || (existsSync(file) && liesInLibrary(realpathSync(file)));
+    return liesInLibrary(file) || liesInLibrary(realPath(file));
   } catch {
     return false;
   }
+}
+
+/** Where symbolic links lead to, also for a file that is yet to be written. */
+function realPath(file: string): string {
+  return existsSync(file) ? realpathSync(file) : join(realpathSync(dirname(file)), basename(file));
 }
 
 function liesInLibrary(file: string): boolean {

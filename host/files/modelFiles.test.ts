@@ -8,7 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { registerModelFiles } from './modelFiles';
@@ -48,7 +48,8 @@ describe('saving to a known path', () => {
   it('refuses a library file also in capitals and behind a link', async () => {
     const path = file('Installed Library/dam.cmpx');
     symlinkSync(path, join(folder, 'link.cmpx'));
-    for (const other of [path.toUpperCase(), join(folder, 'link.cmpx')])
+    symlinkSync(dirname(path), join(folder, 'linked'));
+    for (const other of [path.toUpperCase(), join(folder, 'link.cmpx'), join(folder, 'linked', 'new.cmpx')])
       expect(await host.invoke('file:isLibraryPath', { path: other })).toBe(true);
     expect(await host.invoke('file:saveModelToPath', { path: join(folder, 'link.cmpx'), contents: '' })).toBe(
       false,

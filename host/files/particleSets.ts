@@ -59,7 +59,7 @@ async function writeUnderFreeName(dir: string, stem: string, bytes: Uint8Array):
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
       await rm(path, { force: true }).catch(() => {});
-      throw error;
+      throw Object.assign(error as Error, { path });
     }
   }
 }

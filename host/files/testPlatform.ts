@@ -1,6 +1,7 @@
-import { mkdtempSync, realpathSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { afterAll } from 'vitest';
 import type { MessageBoxOptions, OpenDialogOptions, Platform } from '../platform/index';
 
 type Handler = (payload: unknown, page: unknown) => unknown;
@@ -34,9 +35,15 @@ export function testPlatform(...register: ((platform: Platform) => void)[]) {
   };
 }
 
+const folders: string[] = [];
+afterAll(() => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true });
+});
+
 /** A new folder that the host takes for the user's; tests write nowhere else. */
 export function testUserFolder(): string {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'modeller-host-')));
+  folders.push(folder);
   process.env.ZORVIK_USER_DATA = folder;
   return folder;
 }

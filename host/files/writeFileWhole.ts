@@ -25,9 +25,17 @@ export async function writeFileWhole(
   writing.set(key, write);
   try {
     await write;
+  } catch (error) {
+    // The system names the temporary file, or none.
+    throw Object.assign(error as Error, { path: file });
   } finally {
     if (writing.get(key) === write) writing.delete(key);
   }
+}
+
+/** Settles when every write under way has ended, well or badly. */
+export async function allWritten(): Promise<void> {
+  await Promise.allSettled(writing.values());
 }
 
 async function replace(file: string, data: string | Uint8Array, mode?: number): Promise<void> {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 
 export interface AppPaths {
   /** This application's own settings and stores. */
@@ -22,7 +22,8 @@ export function appPaths(): AppPaths {
   return known.paths;
 }
 
-function movedPaths(folder: string): AppPaths {
+function movedPaths(asked: string): AppPaths {
+  const folder = resolve(asked);
   const paths = {
     userData: folder,
     home: folder,

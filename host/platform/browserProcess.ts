@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -22,6 +22,7 @@ export class WindowFailure extends Error {}
 const HANDOVER_TRIES = 20;
 const HANDOVER_WAIT = 250;
 const LAST_WORDS = 600;
+const OWNER_WRITE_TIME = 1000;
 
 const ARGUMENTS = [
   '--remote-debugging-pipe',
@@ -96,20 +97,40 @@ function takeBrowserFolder(): string {
   for (let count = 1; ; count++) {
     const folder = join(appPaths().userData, count === 1 ? 'window' : `window-${count}`);
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    if (ownerLives(ownerFile(folder))) continue;
-    rmSync(ownerFile(folder), { force: true });
+    const file = ownerFile(folder);
+    if (ownerLives(file)) continue;
+    removeDeadOwner(file);
     try {
-      writeFileSync(ownerFile(folder), String(process.pid), { flag: 'wx' });
+      writeFileSync(file, String(process.pid), { flag: 'wx' });
       return folder;
-    } catch {
-      // Another copy took it at the same moment.
+    } catch (error) {
+      // Another copy took it at the same moment. A full disk would refuse every further folder too.
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
+      rmSync(file, { force: true });
+      throw Object.assign(error as Error, { path: folder });
     }
   }
 }
 
+/** Of several copies that start at once one alone can move the old file away. */
+function removeDeadOwner(file: string) {
+  const old = `${file}.${process.pid}`;
+  try {
+    renameSync(file, old);
+  } catch {
+    return;
+  }
+  // It was the new file of a copy that was faster.
+  if (ownerLives(old)) renameSync(old, file);
+  else rmSync(old, { force: true });
+}
+
 function ownerLives(file: string) {
   try {
-    const owner = Number(readFileSync(file, 'utf8'));
+    const text = readFileSync(file, 'utf8');
+    // Just made: its owner is about to write into it.
+    if (!text) return Date.now() - statSync(file).mtimeMs < OWNER_WRITE_TIME;
+    const owner = Number(text);
     if (!owner || owner === process.pid) return false;
     process.kill(owner, 0);
     return true;

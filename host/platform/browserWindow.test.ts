@@ -153,6 +153,8 @@ test('a reload answers an open dialog as cancelled and ends what ran for the old
   await page.evaluate(() => void setTimeout(() => location.reload()));
   expect(await Promise.all([path, button])).toEqual([null, 0]);
   load = await next;
+  // Playwright hears of the new page a moment later, and waits for it here alone.
+  await page.waitForFunction(() => document.readyState === 'complete');
   expect([before.gone.aborted, load.gone.aborted]).toEqual([true, false]);
 });
 
@@ -175,6 +177,16 @@ test('the page stays at its address, opens only admitted windows, and guarded ke
   expect((await child).closed).toBe(false);
   expect(asked).toEqual(['http://modeller.localhost/elsewhere']);
   expect(await page.evaluate(() => [location.pathname, document.title])).toEqual(['/', 'Harbour']);
+
+  // What the layer guards in the page it can guard there too.
+  const drawn = await page.evaluate(async () => {
+    const about = open('', 'about')!;
+    host.guardKeys(about);
+    await new Promise((settle) => setTimeout(settle, 300));
+    const press = new KeyboardEvent('keydown', { key: 'F5', cancelable: true });
+    return about.dispatchEvent(press);
+  });
+  expect(drawn).toBe(false);
 
   await page.bringToFront();
   for (const key of ['Control++', 'F5', 'x']) await page.keyboard.press(key);

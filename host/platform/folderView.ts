@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { errorSentence } from '../../common/files/systemErrors';
 import { appPaths } from './appPaths';
 import type { FolderEntry, FolderListing, FoundPath, Place } from './dialogTypes';
 
@@ -12,9 +13,7 @@ const REFUSED_ON_WINDOWS = /[<>:"|?*]/;
 
 /** What a file dialog shows of a folder: no hidden files, folders first. */
 export async function listFolder(path: string): Promise<FolderListing> {
-  const found = await readdir(path, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
-    throw new Error(sentenceFor(error, path));
-  });
+  const found = await readdir(path, { withFileTypes: true });
   const visible = found.filter(({ name }) => !name.startsWith('.') && !SYSTEM_FILES.test(name));
   const entries = await Promise.all(
     visible.map(async ({ name }): Promise<FolderEntry | undefined> => {
@@ -56,7 +55,7 @@ export async function makeFolder(folder: string, name: string) {
   checkName(name);
   const path = join(folder, name);
   await mkdir(path).catch((error: NodeJS.ErrnoException) => {
-    throw new Error(error.code === 'EEXIST' ? `"${name}" exists already.` : sentenceFor(error, folder));
+    throw new Error(error.code === 'EEXIST' ? `"${name}" exists already.` : errorSentence(error));
   });
   return path;
 }
@@ -88,10 +87,4 @@ function checkName(name: string) {
   if (process.platform === 'win32' && REFUSED_ON_WINDOWS.test(name)) {
     throw new Error('A name cannot hold any of these characters: < > : " | ? *');
   }
-}
-
-function sentenceFor({ code, message }: NodeJS.ErrnoException, path: string) {
-  if (code === 'EACCES' || code === 'EPERM') return `You have no permission for ${path}`;
-  if (code === 'ENOENT') return `${path} does not exist any more.`;
-  return message;
 }

@@ -66,6 +66,8 @@ export interface Platform {
 
   /** Asks the window to close (through its guard) and ends the platform once it has; at once when no window is open. */
   quit(): void;
+  /** Ends the platform without asking the page. */
+  end(): void;
   /** Settles when the last window has closed or its process has ended: the host then exits. */
   readonly ended: Promise<void>;
 }
@@ -174,6 +176,8 @@ export interface HostChannels {
   subscribe<Payload = unknown>(channel: string, callback: (payload: Payload) => void): () => void;
   /** The path of a file dropped on the window or chosen in a field, or null. */
   pathForFile(file: File): Promise<string | null>;
+  /** Takes the guarded key presses in a window that the page opened, as in the page itself. */
+  guardKeys(child: Window): void;
   /** Zooms the whole page. */
   setZoomFactor(factor: number): void;
   /** The host's operating system: "win32", "darwin" or "linux". */

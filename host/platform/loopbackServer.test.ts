@@ -1,5 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request as openRequest } from 'node:http';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -52,7 +53,7 @@ function get(path: string, headers: Record<string, string> = {}) {
 }
 
 test('whoever does not know the secret gets nothing', async () => {
-  for (const path of ['/', '/a.js', '/platform/bridge.js', '/?key=guessed']) {
+  for (const path of ['/', '/a.js', '/platform/bridge.js', '/?key=guessed', '//', 'http://[', '/%']) {
     expect((await get(path)).status, path).toBe(403);
     expect((await get(path, { cookie: `${server.cookie.name}=guessed` })).status, path).toBe(403);
     expect((await get(path, { cookie, host: 'foreign.example' })).status, path).toBe(403);
@@ -90,6 +91,34 @@ test('only files of the page are served, with the bridge first and never from an
   expect((await get('/a.js', tag)).status).toBe(304);
   writeFileSync(join(folder, 'page', 'a.js'), 'two, longer');
   expect((await get('/a.js', tag)).text).toBe('two, longer');
+});
+
+test('no request, however odd, ends the server', async () => {
+  const own = `Host: 127.0.0.1:${server.port}\r\nOrigin: http://127.0.0.1:${server.port}\r\nCookie: ${cookie}\r\n`;
+  const upgrade = 'Connection: Upgrade\r\nUpgrade: websocket\r\n';
+  for (const start of [
+    'GET //',
+    'GET http://[',
+    'OPTIONS *',
+    'CONNECT x:1',
+    `GET ${CHANNEL_PATH}`,
+    'nonsense',
+  ]) {
+    for (const headers of [
+      '',
+      own,
+      own + upgrade,
+      `${own}${upgrade}Sec-WebSocket-Key: x\r\n`,
+      'Host: [\r\n',
+    ]) {
+      await new Promise((settle) => {
+        const socket = connect(server.port, '127.0.0.1').on('error', settle).on('close', settle);
+        socket.on('data', () => socket.destroy()).setTimeout(500, () => socket.destroy());
+        socket.write(`${start} HTTP/1.1\r\n${headers}\r\n`);
+      });
+    }
+  }
+  expect((await get('/', { cookie })).status).toBe(200);
 });
 
 /** What a socket gets in answer to a hello and a request: the answer, or "refused". */

@@ -49,10 +49,10 @@ export async function startLoopbackServer(options: ServerOptions): Promise<Loopb
     response.setHeader('x-content-type-options', 'nosniff');
     response.setHeader('referrer-policy', 'no-referrer');
     response.setHeader('content-security-policy', "frame-ancestors 'none'");
-    const address = new URL(request.url ?? '/', 'http://page');
+    const [path, query] = (request.url ?? '/').split('?') as [string, string?];
     if (!isOwnHost(request)) return refuse(response);
-    if (address.pathname === START_PATH) return html(response, 200, startPage(options));
-    const key = address.searchParams.get('key');
+    if (path === START_PATH) return html(response, 200, startPage(options));
+    const key = new URLSearchParams(query).get('key');
     if (key && key === entryKey) {
       entryKey = undefined;
       response.setHeader('set-cookie', `${cookie.name}=${cookie.value}; Path=/; HttpOnly; SameSite=Strict`);
@@ -60,10 +60,10 @@ export async function startLoopbackServer(options: ServerOptions): Promise<Loopb
     }
     if (!known(request)) return refuse(response);
     if (key) return html(response, 200, ENTER);
-    if (address.pathname === SCRIPT_PATH && options.script !== undefined) {
+    if (path === SCRIPT_PATH && options.script !== undefined) {
       return sendScript(request, response, options.script);
     }
-    source.answer(request, response, address.pathname);
+    source.answer(request, response, path);
   });
 
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {

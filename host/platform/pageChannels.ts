@@ -1,4 +1,5 @@
 import type { RawData, WebSocket } from 'ws';
+import { errorSentence } from '../../common/files/systemErrors';
 import type { PageLoad, Platform } from './index';
 import { decodeMessage, encodeMessage } from './messageFormat';
 
@@ -103,7 +104,7 @@ export function pageChannels(log: (line: string) => void): PageChannels {
       try {
         await messages.get(message.channel)?.(message.payload, page);
       } catch (error) {
-        log(`[${message.channel}] failed: ${messageOf(error)}`);
+        log(`[${message.channel}] failed: ${errorSentence(error)}`);
       }
     }
     if (message.kind === 'invoke') {
@@ -113,7 +114,7 @@ export function pageChannels(log: (line: string) => void): PageChannels {
         if (!handler) throw new Error(`The host does not know the request "${channel}".`);
         send({ kind: 'answer', id, value: await handler(message.payload, page) });
       } catch (error) {
-        send({ kind: 'failure', id, message: messageOf(error) });
+        send({ kind: 'failure', id, message: errorSentence(error) });
       }
     }
   }
@@ -128,5 +129,3 @@ function read(data: RawData, binary: boolean): PageMessage | undefined {
     return undefined;
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

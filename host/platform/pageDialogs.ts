@@ -25,14 +25,14 @@ export function pageDialogs(channels: PageChannels): Dialogs {
   );
 
   async function askForPath(kind: FileQuestion['kind'], options: OpenDialogOptions, page?: PageLoad) {
-    const { folder, name } = await startOf(options.defaultPath);
+    const { start, name } = await startOf(options.defaultPath);
     const question: FileQuestion = {
       kind,
       title: options.title || TEXTS[kind].title,
       buttonLabel: options.buttonLabel || TEXTS[kind].buttonLabel,
       filters: options.filters ?? [],
       places: dialogPlaces(),
-      start: await listFolder(folder),
+      start,
       name: kind === 'save' ? name : '',
     };
     const path = await channels.ask<string | null>('platform:fileDialog', question, page);
@@ -60,17 +60,20 @@ export function pageDialogs(channels: PageChannels): Dialogs {
   };
 }
 
-/** The folder to start in, the nearest that exists, and the name offered. */
+/** The folder to start in, the first that can be looked into, and the name offered. */
 async function startOf(defaultPath: string | undefined) {
   const { documents, home } = appPaths();
   let name = '';
   const wanted = [readPlatformState().folder, documents, home];
   if (defaultPath) {
     const path = resolve(defaultPath);
-    if (await isFolder(path)) return { folder: path, name };
-    name = basename(path);
-    wanted.unshift(dirname(path));
+    const folder = await isFolder(path);
+    name = folder ? '' : basename(path);
+    wanted.unshift(folder ? path : dirname(path));
   }
-  for (const folder of wanted) if (folder && (await isFolder(folder))) return { folder, name };
-  return { folder: resolve('/'), name };
+  for (const folder of wanted) {
+    const start = folder && (await listFolder(folder).catch(() => undefined));
+    if (start) return { start, name };
+  }
+  return { start: await listFolder(resolve('/')), name };
 }

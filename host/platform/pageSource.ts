@@ -96,7 +96,9 @@ function developmentServer(address: string, withScript: (html: string) => string
   const forward = (request: IncomingMessage) => {
     const { 'accept-encoding': _, cookie: __, ...headers } = request.headers;
     const origin = request.headers.origin ? { origin: target.origin } : {};
-    return openRequest(new URL(request.url ?? '/', target), {
+    return openRequest(target, {
+      // As it came: a path such as "//other" would lead to another server.
+      path: request.url,
       method: request.method,
       headers: { ...headers, ...origin, host: target.host },
     });

@@ -27,6 +27,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
   let window: DrivenWindow | ServedWindow | undefined;
   let theme: 'light' | 'dark' | undefined;
   let endPlatform = () => {};
+  let closeBrowser: (() => void) | undefined;
   const ended = new Promise<void>((settle) => {
     endPlatform = settle;
   });
@@ -78,7 +79,8 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
     const command = (method: string, parameters?: object) => pipe.send(method, parameters, session);
     const storage = await sharePageStorage(pipe, session, PAGE_ADDRESS.slice(0, -1));
 
-    driven.onClosed(() => pipe.send('Browser.close').catch(() => {}));
+    closeBrowser = () => pipe.send('Browser.close').catch(() => {});
+    driven.onClosed(closeBrowser);
     browserEnded.then(async () => {
       await storage.finish();
       server.close();
@@ -173,6 +175,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
       if (window && !window.closed) window.close();
       else endPlatform();
     },
+    end: () => (closeBrowser ?? endPlatform)(),
     ended,
   };
 }

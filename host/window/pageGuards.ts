@@ -4,11 +4,25 @@ const TEXT_KEYS = 'acvxyz';
 const SYSTEM_KEYS = 'hmq';
 
 /** Keeps what belongs to a browser out of the window: its menu, its zoom by the wheel and its shortcuts. */
-export function guardPage() {
+export function guardPage(target: Window = window) {
   // The browser's menu with spelling, Cut, Copy and Paste is right for a field; the page has its own elsewhere.
-  guard('contextmenu', (event) => !isField(event.composedPath()[0]));
-  guard('wheel', (event) => event.ctrlKey);
-  guard('keydown', isBrowserShortcut);
+  guard(target, 'contextmenu', (event) => !isField(event.composedPath()[0]));
+  guard(target, 'wheel', (event) => event.ctrlKey);
+  guard(target, 'keydown', isBrowserShortcut);
+}
+
+/** Tells of each window that the page opens, before the page draws in it. */
+export function onWindowOpened(tell: (child: Window) => void) {
+  const open = window.open;
+  const known = new WeakSet<Window>();
+  window.open = (...given) => {
+    const child = open.apply(window, given);
+    if (child && !known.has(child)) {
+      known.add(child);
+      tell(child);
+    }
+    return child;
+  };
 }
 
 /**
@@ -16,6 +30,7 @@ export function guardPage() {
  * The page sees it as if nobody had touched it.
  */
 function guard<Type extends 'contextmenu' | 'wheel' | 'keydown'>(
+  target: Window,
   type: Type,
   isBrowsers: (event: WindowEventMap[Type]) => boolean,
 ) {
@@ -28,13 +43,14 @@ function guard<Type extends 'contextmenu' | 'wheel' | 'keydown'>(
       preventDefault: { value: () => (prevented = true) },
     });
   };
-  window.addEventListener(type, take, { capture: true, passive: false });
+  target.addEventListener(type, take, { capture: true, passive: false });
 }
 
+/** By its name: elements of another window are of other classes. */
 function isField(target: EventTarget | undefined): boolean {
-  if (target instanceof HTMLInputElement)
-    return !['button', 'checkbox', 'radio', 'range'].includes(target.type);
-  return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
+  const { localName, type = '', isContentEditable } = (target ?? {}) as Partial<HTMLInputElement>;
+  if (localName === 'input') return !['button', 'checkbox', 'radio', 'range'].includes(type);
+  return localName === 'textarea' || isContentEditable === true;
 }
 
 /** Such as a new window (Ctrl+N), the history (Ctrl+H) or the page before (Alt+Left); those of developers stay. */

@@ -64,6 +64,7 @@ export function hostChannels(): HostChannels {
       return () => void subscribers.get(channel)?.delete(own);
     },
     pathForFile: (file) => (kind === 'window' ? pathForFile(file, channels) : Promise.resolve(null)),
+    guardKeys: (child) => guardKeys(child, keyRules, deliver),
     setZoomFactor(factor) {
       if (!(factor > 0)) return;
       if (kind === 'window') channels.send('platform:zoom', factor);
@@ -71,7 +72,7 @@ export function hostChannels(): HostChannels {
     },
   };
 
-  guardKeys(keyRules, deliver);
+  guardKeys(window, keyRules, deliver);
   answerQuestions(channels);
   tellWindowState(channels);
   if (kind === 'browser') followBrowser(channels);
@@ -128,8 +129,8 @@ async function pathForFile(file: File, { invoke }: HostChannels) {
   }
 }
 
-function guardKeys(rules: KeyRule[], deliver: (channel: string, payload: unknown) => void) {
-  window.addEventListener(
+function guardKeys(target: Window, rules: KeyRule[], deliver: (channel: string, payload: unknown) => void) {
+  target.addEventListener(
     'keydown',
     (event) => {
       const modifier = event.ctrlKey || event.metaKey;

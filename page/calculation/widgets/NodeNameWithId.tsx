@@ -13,7 +13,7 @@ const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'baseline', gap: '6px', minWidth: 0 },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   id: { fontFamily: 'var(--fontFamilyMonospace)', color: 'var(--colorNeutralForeground3)' },
-  mark: { display: 'inline-flex', alignSelf: 'center' },
+  mark: { display: 'inline-flex', alignSelf: 'center', ':empty': { display: 'none' } },
 });
 
 interface NodeNameWithIdProps {

@@ -33,10 +33,12 @@ export interface NetworkClipboard {
   model?: string;
   networks: Network[];
   links: NetworkLink[];
-  /** By case id, as are the next three. */
+  /** By case id, as are the interventions, results and diagnostics. */
   data?: Record<string, Observation[]>;
   interventions?: Record<string, Intervention[]>;
   results?: Record<string, NodeResult[]>;
+  /** The engine and settings that the results were calculated with. */
+  calculation?: string;
   diagnostics?: Record<string, NonNullable<Case['diagnostics']>>;
   nodeGroups?: NodeGroup[];
   constructs?: LearningConstruct[];

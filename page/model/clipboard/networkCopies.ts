@@ -10,6 +10,7 @@ import type {
 } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { nextNodeGroupId } from '../networks/groups';
+import { wayOfCalculation } from '../store/engineModes';
 import type { NetworkClipboard } from './clipboardTypes';
 import { tablesReadBy } from './copiedTables';
 
@@ -54,6 +55,7 @@ export function networkClipboardPayload(
     networks,
     links,
     ...extras,
+    calculation: wayOfCalculation(model),
     ...(dataTables.length && { dataTables }),
   });
 }

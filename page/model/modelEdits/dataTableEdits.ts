@@ -1,6 +1,8 @@
-import type { DataTable } from '../../../common/document/documentTypes';
+import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { ConstructDataBinding } from '../../../common/document/learningTypes';
-import { tableReaders } from '../dataTables/tableReaders';
+import { tableReaders, tablesNamedBy } from '../dataTables/tableReaders';
+import { tableFingerprint } from '../store/fingerprints';
+import { clearDownstreamResults } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 
 export interface DataTableActions {
@@ -32,7 +34,13 @@ export function dataTableActions({ get, guardedUpdate }: StoreTools): DataTableA
       const dataTables = tables.some(({ id }) => id === table.id)
         ? tables.map((each) => (each.id === table.id ? table : each))
         : [...tables, table];
-      guardedUpdate({ model: { ...model, dataTables }, dirty: true });
+      const changed = { ...model, dataTables };
+      const replaced = tables.find(({ id }) => id === table.id);
+      const isSame = replaced?.name === table.name && tableFingerprint(replaced) === tableFingerprint(table);
+      guardedUpdate({
+        model: isSame ? changed : withoutResultsOf(changed, [table.name, replaced?.name]),
+        dirty: true,
+      });
     },
     removeDataTable(tableId) {
       const { model } = get();
@@ -41,8 +49,10 @@ export function dataTableActions({ get, guardedUpdate }: StoreTools): DataTableA
       const readers = tableReaders(model, tableId);
       if (readers.length)
         return `“${table.name}” is read by ${readers.join(', ')}. Point ${readers.length > 1 ? 'them' : 'it'} at another data set first.`;
-      guardedUpdate({ model: { ...model, dataTables: model.dataTables!.filter((each) => each !== table) } });
-      return null;
+      const dataTables = model.dataTables!.filter((each) => each !== table);
+      return guardedUpdate({ model: { ...model, dataTables } })
+        ? null
+        : 'A calculation is running. Wait for it to end, or cancel it, then try again.';
     },
     removeUnusedDataTables() {
       const { model } = get();
@@ -52,4 +62,11 @@ export function dataTableActions({ get, guardedUpdate }: StoreTools): DataTableA
       return guardedUpdate({ model: { ...model, dataTables } }) ? unused.map(({ name }) => name) : [];
     },
   };
+}
+
+/** Without what was calculated from the tables of these names: expressions may read them. */
+function withoutResultsOf(model: Model, names: (string | undefined)[]): Model {
+  return model.networks
+    .filter(({ nodes }) => nodes.some((node) => tablesNamedBy(node).some((name) => names.includes(name))))
+    .reduce((changed, { id }) => clearDownstreamResults(changed, id), model);
 }

@@ -8,6 +8,7 @@ import { withoutSubgraph } from '../dynamic/dbnResult';
 import { lagOf } from '../dynamic/lagRules';
 import { unrolledViewsOf } from '../dynamic/writeOutNetworks';
 import { withMembers } from '../networkEdits/editedNodes';
+import { withoutCauses } from '../networkEdits/findings';
 import { clearDownstreamResults } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
@@ -62,7 +63,9 @@ export function dynamicNetworkActions({ get, guardedUpdate }: StoreTools): Dynam
   return {
     setDbnResult(networkId, result, key = '', { keepReaders } = {}) {
       const { model, dbnResults } = get();
-      if (!networkById(model, networkId)) return false;
+      const network = networkById(model, networkId);
+      if (!network) return false;
+      if (!result && !network.dbnResult && !network.dbnCaseResults && !dbnResults[networkId]) return true;
       const at = Date.now();
       const { [networkId]: _before, ...others } = dbnResults;
       const answered = withNetwork(model, networkId, ({ dbnResult, dbnCaseResults, ...network }) =>
@@ -156,14 +159,14 @@ export function dynamicNetworkActions({ get, guardedUpdate }: StoreTools): Dynam
       const network = networkById(model, networkId);
       if (!network || (network.kind ?? 'standard') === kind) return;
       if (isDynamicNetwork(network) && network.links.some((link) => lagOf(link) > 0)) return;
-      if (network.kind === 'causal' && kind === 'standard') {
-        get().setNetworkCausal(networkId, false);
-        return;
-      }
-      const changed = withNetwork(model, networkId, ({ kind: _before, ...rest }) =>
+      const before = network.kind === 'causal' ? withoutCauses(model, networkId) : model;
+      const changed = withNetwork(before, networkId, ({ kind: _before, ...rest }) =>
         kind === 'standard' ? rest : { ...rest, kind },
       );
-      guardedUpdate({ model: kind === 'dynamic' ? ensureTimeTable(changed, networkId) : changed });
+      // A dynamic network is calculated in another way, and so is what it feeds.
+      const dynamic = kind === 'dynamic' ? ensureTimeTable(changed, networkId) : changed;
+      const otherwise = kind === 'dynamic' || isDynamicNetwork(network);
+      guardedUpdate({ model: otherwise ? clearDownstreamResults(dynamic, networkId) : dynamic });
     },
     openExportFitted(exportFittedFor) {
       guardedUpdate({ exportFittedFor });

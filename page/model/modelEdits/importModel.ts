@@ -11,6 +11,7 @@ import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
 import { timeTableOf } from '../document/timeTable';
 import { layoutUnplacedNetworks } from '../layout/nodePositions';
 import { renameNetworkId } from '../networks/idRenames';
+import { wayOfCalculation } from '../store/engineModes';
 import type { StoreTools } from '../store/storeActions';
 import { withoutNetworkSeeds } from '../store/storeModelHelpers';
 import { booleanStateOrder } from '../tables/stateReorders';
@@ -42,6 +43,7 @@ export function importActions({ guardedUpdate, get }: StoreTools): ImportActions
 function joined(model: Model, incoming: Model, activeCaseId: string): Model {
   const { networks, dataTables } = withTimeTables(model, incoming);
   const groups = newGroups(model, incoming);
+  const sameWay = wayOfCalculation(model) === wayOfCalculation(incoming);
   return {
     ...model,
     networks: [...model.networks, ...networks],
@@ -52,7 +54,10 @@ function joined(model: Model, incoming: Model, activeCaseId: string): Model {
       const match =
         incoming.dataSets.find(({ id }) => id === each.id) ??
         (each.id === activeCaseId ? incoming.dataSets[0] : undefined);
-      return match ? withCaseData(each, match, incoming.networks) : each;
+      if (!match) return each;
+      // The do() settings of the other model stay behind, and with them what was calculated under them.
+      const holds = sameWay && !match.interventions?.length;
+      return withCaseData(each, holds ? match : { ...match, results: [] }, incoming.networks);
     }),
   };
 }

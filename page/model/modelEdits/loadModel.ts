@@ -44,7 +44,7 @@ export function loadActions({ get, guardedUpdate }: StoreTools): LoadActions {
     setModel(incoming, opened) {
       const state = get();
       if (state.calculating) return false;
-      const repaired = repairedModel(incoming);
+      const repaired = withPendingRuns(repairedModel(incoming), state);
       return guardedUpdate(
         !opened && isSameModel(state.model, repaired) ? reloaded(state, repaired) : replaced(repaired),
       );
@@ -93,10 +93,7 @@ function isSameModel(open: Model, model: Model) {
 }
 
 function reloaded(state: StoreState, incoming: Model): Partial<StoreState> {
-  const placed = ensureNodePositions(
-    withPendingRuns(incoming, state),
-    state.activeNetworkId || userNetworks(incoming)[0]?.id,
-  );
+  const placed = ensureNodePositions(incoming, state.activeNetworkId || userNetworks(incoming)[0]?.id);
   const { model, cache } = takeOutEngineResults(placed, state.engineResultCache);
   return { model, engineResultCache: cache, dirty: state.dirty, showWelcome: false, pendingRuns: [] };
 }

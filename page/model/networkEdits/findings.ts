@@ -6,9 +6,10 @@ import type {
   Observation,
   ObservationEntry,
 } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isSummaryNode } from '../../../common/document/nodePredicates';
 import { findFindingEntry } from '../cases/observationIndex';
-import { clearCaseDownstreamResults, clearDownstreamResults } from '../store/invalidation';
+import { clearCaseDownstreamResults } from '../store/invalidation';
 import { appendModLog, type LogLine, modLogLinesFor } from '../store/modificationLog';
 import { restoreRememberedResults } from '../store/rememberedResults';
 import type { StoreTools } from '../store/storeActions';
@@ -161,10 +162,7 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
         state.model,
       );
       findingsUpdate({
-        model: onePerNetworkAndCase(places).reduce(
-          (model, place) => withFittingResults(state, model, place, true),
-          cleared,
-        ),
+        model: places.reduce((model, place) => withFittingResults(state, model, place, true), cleared),
         modLog: appendModLog(
           state.modLog,
           places.flatMap((place) => linesFor(cleared, place, clearedText)),
@@ -234,16 +232,20 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
         const own = byCase.get(each.id);
         return own ? { ...each, ...withEdits(each, own) } : each;
       });
-      const byNetwork = [...groupedBy(applied, ({ networkId }) => networkId)];
+      const cleared = model.dataSets.reduce(
+        (changed, each) =>
+          networksReached(model, each, byCase.get(each.id) ?? []).reduce(
+            (without, id) => clearCaseDownstreamResults(without, id, each.id),
+            changed,
+          ),
+        { ...model, dataSets },
+      );
+      const named = new Set(applied.map(({ networkId }) => networkId));
       findingsUpdate({
-        model: byNetwork.reduce(
-          (changed, [id, own]) =>
-            clearDownstreamResults(changed, id, new Set(own.map(({ dataSetId }) => dataSetId))),
-          { ...model, dataSets },
-        ),
+        model: cleared,
         modLog: appendModLog(
           modLog,
-          byNetwork.map(([id]): LogLine => [id, 'Data pasted']),
+          [...named].map((id): LogLine => [id, 'Data pasted']),
         ),
       });
     },
@@ -252,13 +254,17 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
     },
     setNetworkCausal(networkId, causal) {
       const { model } = get();
-      const changed = withNetwork(model, networkId, (network) => {
-        if (causal) return network.kind === 'causal' ? network : { ...network, kind: 'causal' };
-        const { kind, confounders, ...ordinary } = network;
-        return kind || confounders ? ordinary : network;
-      });
-      const updated = causal ? changed : withoutDoSettings(changed, networkId);
-      if (updated !== model) guardedUpdate({ model: updated });
+      // What it may become depends on its links.
+      if (isDynamicNetwork(networkById(model, networkId))) {
+        if (causal) get().setNetworkKind(networkId, 'causal');
+        return;
+      }
+      const changed = causal
+        ? withNetwork(model, networkId, (network) =>
+            network.kind === 'causal' ? network : { ...network, kind: 'causal' },
+          )
+        : withoutCauses(model, networkId);
+      if (changed !== model) guardedUpdate({ model: changed });
     },
   };
 }
@@ -315,21 +321,32 @@ function withCase(model: Model, caseId: string, change: (each: Case) => Partial<
 }
 
 /** The results that a change of findings leaves, or brings back. */
-function withFittingResults(
-  state: StoreState,
-  model: Model,
-  { networkId, caseId }: Place,
-  restores: boolean,
-): Model {
-  const cleared = clearCaseDownstreamResults(model, networkId, caseId);
+function withFittingResults(state: StoreState, model: Model, place: Place, restores: boolean): Model {
+  const { caseId } = place;
+  const before = caseById(state.model, caseId)!;
+  const cleared = networksReached(state.model, before, [place]).reduce(
+    (changed, id) => clearCaseDownstreamResults(changed, id, caseId),
+    model,
+  );
   return restores ? restoreRememberedResults(cleared, caseId, state) : cleared;
 }
 
-function onePerNetworkAndCase(places: Place[]): Place[] {
-  return places.filter(
-    ({ networkId, caseId }, i) =>
-      places.findIndex((each) => each.networkId === networkId && each.caseId === caseId) === i,
+/** The networks whose findings change: those named and, where a record without a network goes, all that have its node. */
+function networksReached(
+  { networks }: Model,
+  { observations, interventions = [] }: Case,
+  places: Pick<Place, 'networkId' | 'nodeId'>[],
+): string[] {
+  const edited = new Set(places.map(({ nodeId }) => nodeId));
+  const everywhere = new Set(
+    [...observations, ...interventions].flatMap(({ network, node }) =>
+      !network && edited.has(node) ? [node] : [],
+    ),
   );
+  const holders = everywhere.size
+    ? networks.filter(({ nodes }) => nodes.some(({ id }) => everywhere.has(id))).map(({ id }) => id)
+    : [];
+  return [...new Set([...places.map(({ networkId }) => networkId), ...holders])];
 }
 
 /** The case after its edits: what they name goes, and what they set comes at the end, in their order. */
@@ -372,14 +389,23 @@ function groupedBy<T>(items: T[], keyOf: (item: T) => string): Map<string, T[]> 
   return groups;
 }
 
-function withoutDoSettings(model: Model, networkId: string): Model {
+/** The network as an ordinary one, and the cases without its do() settings. */
+export function withoutCauses(model: Model, networkId: string): Model {
+  const ordinary = withNetwork(model, networkId, (network) => {
+    const { kind, confounders, ...rest } = network;
+    return kind || confounders ? rest : network;
+  });
   const concerns = ({ network }: Intervention) => !network || network === networkId;
-  return model.dataSets
-    .filter(({ interventions }) => interventions?.some(concerns))
-    .reduce((changed, { id }) => {
-      const without = withCase(changed, id, ({ interventions = [] }) => ({
-        interventions: interventions.filter((each) => !concerns(each)),
-      }));
-      return clearCaseDownstreamResults(without, networkId, id);
-    }, model);
+  return model.dataSets.reduce((changed, each) => {
+    const removed = each.interventions?.filter(concerns) ?? [];
+    if (!removed.length) return changed;
+    const without = withCase(changed, each.id, ({ interventions = [] }) => ({
+      interventions: interventions.filter((other) => !concerns(other)),
+    }));
+    const places = removed.map(({ node }) => ({ networkId, nodeId: node }));
+    return networksReached(model, { ...each, observations: [] }, places).reduce(
+      (cleared, id) => clearCaseDownstreamResults(cleared, id, each.id),
+      without,
+    );
+  }, ordinary);
 }

@@ -18,6 +18,7 @@ import { validateNetworkLink } from '../links/networkLinkRules';
 import { releaseOrphanGeneratedNetworks } from '../networks/generatedMigrations';
 import { nextNetworkGroupId } from '../networks/groups';
 import { readStoredNetworkClipboard, storeNetworkClipboard } from '../storage/keyValueStore';
+import { wayOfCalculation } from '../store/engineModes';
 import { clearDownstreamResults } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { movedBy } from './movedItems';
@@ -165,7 +166,10 @@ function withPastedNetworks(
     ...(dataTables.length && { dataTables: [...(model.dataTables ?? []), ...dataTables] }),
   };
   const linked = withFittingLinks(placed, links, new Set(newIds));
-  const complete = releaseOrphanGeneratedNetworks(addNetworkExtras(linked, clipboard, idMap)).model;
+  const { calculation = wayOfCalculation(model), results, diagnostics, ...extras } = clipboard;
+  const calculated = calculation === wayOfCalculation(model) ? { results, diagnostics } : {};
+  const extended = addNetworkExtras(linked, { ...extras, ...calculated }, idMap);
+  const complete = releaseOrphanGeneratedNetworks(extended).model;
   const groups = withCopiedGroups(complete, clipboard, idMap);
   const settled = newIds.reduce(ensureNodePositions, groups.length ? { ...complete, groups } : complete);
   return { model: withoutOutdatedResults(settled, clipboard, idMap), newIds };

@@ -215,7 +215,7 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
       const { input = false, output = false } = withFlags(node.configuration, flags);
       const isSame = input === !!node.configuration.input && output === !!node.configuration.output;
       const marked = withNode(model, networkId, nodeId, () =>
-        isSame ? node : withConfiguration(node, { input, output }),
+        isSame ? node : withConfiguration(node, { input: input || undefined, output: output || undefined }),
       );
       const removed = (model.links ?? []).filter(
         (link) =>

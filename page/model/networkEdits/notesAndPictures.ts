@@ -41,7 +41,7 @@ export function noteActions({ get, guardedUpdate }: StoreTools): NoteActions {
   const editNetwork = (networkId: string, change: (network: Network) => Network) =>
     editModel((model) => withNetwork(model, networkId, change));
   const editNetworks = (change: (network: Network) => Network) =>
-    editModel((model) => ({ ...model, networks: model.networks.map(change) }));
+    editModel((model) => model.networks.reduce((changed, { id }) => withNetwork(changed, id, change), model));
 
   const updateAnnotation: NoteActions['updateAnnotation'] = (networkId, noteId, changes) =>
     editNetwork(networkId, (network) => withNote(network, noteId, (note) => ({ ...note, ...changes })));
@@ -77,9 +77,10 @@ export function noteActions({ get, guardedUpdate }: StoreTools): NoteActions {
     },
     clearEntryBounds(networkId) {
       editNetwork(networkId, (network) => {
-        const nodes = network.nodes.map(({ entryBounds, ...node }) => node);
         const none = { calibratedAt: undefined, basis: undefined, signature: undefined };
-        const cleared = { ...network, nodes };
+        const bounded = network.nodes.some(({ entryBounds }) => entryBounds);
+        const nodes = network.nodes.map(({ entryBounds, ...node }) => node);
+        const cleared = bounded ? { ...network, nodes } : network;
         return network.entryValidation ? withEntryChecks(cleared, none) : cleared;
       });
     },
@@ -139,5 +140,9 @@ function withoutNote<T extends WithNotes>(owner: T, noteId: string): T {
 }
 
 function withEntryChecks(network: Network, changes: Partial<EntryValidation>): Network {
-  return { ...network, entryValidation: withMembers(network.entryValidation ?? {}, changes) };
+  const { entryValidation = {} } = network;
+  const isSame = (Object.keys(changes) as (keyof EntryValidation)[]).every(
+    (key) => changes[key] === entryValidation[key],
+  );
+  return isSame ? network : { ...network, entryValidation: withMembers(entryValidation, changes) };
 }

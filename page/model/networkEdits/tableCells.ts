@@ -11,8 +11,8 @@ import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './edi
 export interface TableCellActions {
   /** Quick edits of one node are one undo step. */
   setNptProbability(nodeId: string, row: number, column: number, value: number, networkId?: string): void;
-  /** Makes the column add up to 1, unless it is all zeros. */
-  normalizeNptColumn(nodeId: string, column: number, networkId?: string): void;
+  /** Makes the column, or each of several, add up to 1, unless it is all zeros. */
+  normalizeNptColumn(nodeId: string, column: number | number[], networkId?: string): void;
   /** Writes the rows of numbers from a cell on; what lies outside the grid is ignored. */
   pasteNpt(
     nodeId: string,
@@ -51,7 +51,7 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     if (!network || !node || isRankedWithParents(network, node)) return;
     const model = withNode(state.model, network.id, nodeId, () => withEditedCells(node, change));
     const patch = invalidateNetwork(state.modLog, model, network.id, `${what}: ${node.name || nodeId}`);
-    if (merges) mergingUpdate(`npt:${nodeId}`, patch);
+    if (merges) mergingUpdate(`npt:${network.id}:${nodeId}`, patch);
     else guardedUpdate(patch);
   }
 
@@ -61,8 +61,10 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     },
     normalizeNptColumn(nodeId, column, networkId) {
       edit(nodeId, networkId, 'NPT normalized', ({ rows }) => {
-        const total = rows.reduce((sum, row) => sum + (row[column] ?? 0), 0);
-        if (total > 0) for (const row of rows) row[column] = (row[column] ?? 0) / total;
+        for (const each of [column].flat()) {
+          const total = rows.reduce((sum, row) => sum + (row[each] ?? 0), 0);
+          if (total > 0) for (const row of rows) row[each] = (row[each] ?? 0) / total;
+        }
       });
     },
     pasteNpt(nodeId, firstRow, firstColumn, block, networkId) {

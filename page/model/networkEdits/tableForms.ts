@@ -16,7 +16,7 @@ import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { buildAsymmetricTable } from '../tables/asymmetricTables';
 import { booleanFunctionExpression, buildBooleanTable } from '../tables/booleanFunctions';
-import { clearCompiledTable } from '../tables/compiledTables';
+import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { type CompiledRules, compileDecisionRules } from '../tables/decisionRules';
 import { expressionsOverPartitions } from '../tables/partitionedExpressions';
 import { isRankedWithParents } from '../tables/rankedTables';
@@ -103,7 +103,9 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
     const table = node.configuration.table ?? {};
     const changes = change({ table, node, network });
     if (!changes) return;
-    const model = settled(state.model, network, withTable(node, withMembers(table, changes)), settle);
+    // A table that is written anew is no longer the grid of an expression.
+    const written = { ...(changes.type && { exprGenerated: undefined }), ...changes };
+    const model = settled(state.model, network, withTable(node, withMembers(table, written)), settle);
     const text = `${what}: ${node.name || nodeId}`;
     if (clears === 'never') guardedUpdate({ model });
     else if (clears === 'always') guardedUpdate(invalidateNetwork(state.modLog, model, network.id, text));
@@ -121,6 +123,7 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
       ({ table }) => ({
         type: 'Partitioned',
         expressions: expressions.map(wrapArithmetic),
+        manualStash: manualStashOf(table),
         mode: 'partitioned',
         authored: withAuthored(table, 'partitioned'),
       }),
@@ -223,16 +226,22 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
       );
     },
     setAsymmetricNpt(nodeId, spec, options = {}, networkId) {
-      edit(nodeId, networkId, 'NPT edited', ({ table, node, network }) => {
-        if (!spec) return PLAIN_GRID;
-        if (isRankedWithParents(network, node)) return undefined;
-        return {
-          ...writtenGrid(asymmetricGrid(network, node, spec)),
-          manualStash: manualStashOf(table),
-          asymmetric: spec,
-          ...ownForm(table, 'asymmetric', options),
-        };
-      });
+      edit(
+        nodeId,
+        networkId,
+        'NPT edited',
+        ({ table, node, network }) => {
+          if (!spec) return PLAIN_GRID;
+          if (isRankedWithParents(network, node)) return undefined;
+          return {
+            ...writtenGrid(asymmetricGrid(network, node, spec)),
+            manualStash: manualStashOf(table),
+            asymmetric: spec,
+            ...ownForm(table, 'asymmetric', options),
+          };
+        },
+        { settle: conformTable },
+      );
     },
     setDecisionRules(nodeId, spec, { keepExpression = false, ...options } = {}, networkId) {
       edit(
@@ -259,23 +268,34 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
       );
     },
     setBooleanNpt(nodeId, spec, { keepExpression = false, ...options } = {}, networkId) {
-      edit(nodeId, networkId, 'NPT edited', ({ table, node, network }) => {
-        if (!spec) return PLAIN_GRID;
-        const expression =
-          (keepExpression ? table.expressions?.[0] : undefined) ?? booleanFunctionExpression(node, spec);
-        const written: Partial<NodeTable> =
-          expression === undefined
-            ? writtenGrid(booleanGrid(network, node, spec))
-            : { type: 'Expression', expressions: [expression] };
-        return {
-          ...written,
-          partitions: undefined,
-          partitionStash: partitionStashOf(table),
-          manualStash: manualStashOf(table),
-          boolean: spec,
-          ...ownForm(table, 'boolean', options),
-        };
-      });
+      edit(
+        nodeId,
+        networkId,
+        'NPT edited',
+        ({ table, node, network }) => {
+          if (!spec) {
+            // The function's grid stands in for its expression.
+            const { boolean } = table;
+            const grid = isExpressionTable(node) && boolean && booleanGrid(network, node, boolean);
+            return { ...PLAIN_GRID, ...(grid && { probabilities: grid }) };
+          }
+          const expression =
+            (keepExpression ? table.expressions?.[0] : undefined) ?? booleanFunctionExpression(node, spec);
+          const written: Partial<NodeTable> =
+            expression === undefined
+              ? writtenGrid(booleanGrid(network, node, spec))
+              : { type: 'Expression', expressions: [expression] };
+          return {
+            ...written,
+            partitions: undefined,
+            partitionStash: partitionStashOf(table),
+            manualStash: manualStashOf(table),
+            boolean: spec,
+            ...ownForm(table, 'boolean', options),
+          };
+        },
+        { settle: conformTable },
+      );
     },
     setTableType(nodeId, type, networkId) {
       if (type === 'Expression') {

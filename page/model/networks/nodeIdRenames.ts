@@ -58,8 +58,11 @@ const CASE_RECORDS = ['observations', 'interventions', 'results'].map((list) => 
 export function renameNodeId(model: Model, networkId: string, from: string, to: string): Model {
   const renamed = (id: unknown) => (id === from ? to : id);
   const inMap = (map: unknown) => renameKey(map, from, to);
-  const inRecord = (record: unknown, network: unknown) =>
-    isRecord(record) && network === networkId ? changePlaces(record, ['node'], renamed) : record;
+  /** `elsewhere` is the network of a record that names none. */
+  const inRecord = (record: unknown, elsewhere?: string) =>
+    isRecord(record) && record.node === from && (record.network || elsewhere) === networkId
+      ? { ...record, node: to }
+      : record;
   const groupIds = model.nodeGroups?.filter(({ network }) => network === networkId).map(({ id }) => id);
 
   const inNetwork = (network: Network) =>
@@ -93,8 +96,8 @@ export function renameNodeId(model: Model, networkId: string, from: string, to: 
     [['links.*'], (link) => inLink(link as NetworkLink)],
     [['nodeGroups.*'], (group) => inGroup(group as NodeGroup)],
     [['constructs.*'], (construct) => inConstruct(construct as LearningConstruct)],
-    [CASE_RECORDS, (record) => inRecord(record, (isRecord(record) && record.network) || networkId)],
-    [NODE_RECORDS, (record) => inRecord(record, isRecord(record) && record.network)],
+    [CASE_RECORDS, (record) => inRecord(record, networkId)],
+    [NODE_RECORDS, (record) => inRecord(record)],
     [
       ['dataSets.*.diagnostics', 'dataSets.*.arcStrengths'],
       (byNetwork) => mapEntries(byNetwork, (run, id) => (id === networkId ? inRun(run) : run)),

@@ -1,10 +1,15 @@
 import type { Analysis, AnalysisProvenance, AnalysisScope } from '../../../common/document/analysisTypes';
-import type { Case, DataTable, Model, Network } from '../../../common/document/documentTypes';
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { timeTableOf } from '../document/timeTable';
-import { shortHash } from '../storage/textHash';
-import { calculationContext, onlyInterventionsDiffer } from './calculationContext';
-import { calculationInputs, observationFingerprint, sameNetworks, sameObservations } from './fingerprints';
+import { calculationContext, onlyFindingsDiffer } from './calculationContext';
+import {
+  calculationInputs,
+  observationFingerprint,
+  sameNetworks,
+  sameObservations,
+  tableFingerprint,
+} from './fingerprints';
 import { caseById, networkById } from './storeModelHelpers';
 
 /** What an analysis rests on in a model. `caseIds` are the cases it reads, when it reads more than its own. */
@@ -52,10 +57,10 @@ export function analysisStaleReasons(model: Model, analysis: Analysis): ('networ
     const each = caseOfKey(model, key);
     if (!each) return { sameFindings: false, sameModel: true };
     const now = calculationContext(model, each.id);
-    const otherInterventions = onlyInterventionsDiffer(context, now);
+    const otherFindings = onlyFindingsDiffer(context, now);
     return {
-      sameFindings: sameObservations(model, each.id, obs) && !otherInterventions,
-      sameModel: context === now || otherInterventions,
+      sameFindings: sameObservations(model, each.id, obs) && !otherFindings,
+      sameModel: context === now || otherFindings,
     };
   });
   const sameModel =
@@ -75,20 +80,8 @@ function caseOfKey(model: Model, key: string): Case | undefined {
 function dynamicText(model: Model, network: Network | undefined) {
   if (!network) return '';
   const roles = network.nodes.map(({ timeRole = 'dynamic' }) => timeRole);
-  return JSON.stringify({ dbn: network.dbn, roles, table: tableText(timeTableOf(model, network)) });
-}
-
-const ofTables = new WeakMap<DataTable, string>();
-
-/** Tells tables apart without a copy of their rows. */
-function tableText(table: DataTable | undefined) {
-  if (!table) return '';
-  let text = ofTables.get(table);
-  if (text === undefined) {
-    const content = JSON.stringify([table.columns, table.rows]);
-    ofTables.set(table, (text = `${content.length} ${shortHash(content)}`));
-  }
-  return text;
+  const table = timeTableOf(model, network);
+  return JSON.stringify({ dbn: network.dbn, roles, table: table ? tableFingerprint(table) : '' });
 }
 
 export function analysisCaseId({ settings, scope }: Analysis): string | undefined {

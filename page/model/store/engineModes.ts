@@ -1,7 +1,7 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
-import { isCombineAll } from '../../../common/document/engineChoice';
+import { isCombineAll, modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
-import { calculationContext } from './calculationContext';
+import { calculationContext, calculationSettingsText } from './calculationContext';
 import {
   calculationInputs,
   type FingerprintsByNetwork,
@@ -36,6 +36,12 @@ export function parkingKey(caseId: string, mode: EngineMode): string {
 export function engineModeOf(model: Model, particle: boolean): EngineMode {
   if (!particle) return 'dd';
   return isCombineAll(model) ? 'tpx+' : 'tpx';
+}
+
+/** Results may only be brought into a model that is calculated in the same way. */
+export function wayOfCalculation(model: Model): string {
+  const mode = engineModeOf(model, modelDefaultEngine(model) === 'particle');
+  return `${mode} ${calculationSettingsText(model)}`;
 }
 
 /** The mode of the results that a case shows. */

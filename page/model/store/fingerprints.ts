@@ -1,4 +1,11 @@
-import type { Model, Network, NodeConfiguration, Observation } from '../../../common/document/documentTypes';
+import type {
+  DataTable,
+  Model,
+  Network,
+  NodeConfiguration,
+  Observation,
+} from '../../../common/document/documentTypes';
+import { shortHash } from '../storage/textHash';
 import { caseById, networkById } from './storeModelHelpers';
 
 const ofNetworks = new WeakMap<Network, string>();
@@ -56,6 +63,18 @@ function observationsText(observations: Observation[], network: Network) {
   }));
   const key = ({ n, c }: (typeof rows)[number]) => `${n}\0${c}`;
   return JSON.stringify(rows.sort((a, b) => key(a).localeCompare(key(b))));
+}
+
+const ofTables = new WeakMap<DataTable, string>();
+
+/** Tells data tables apart without a copy of their rows. */
+export function tableFingerprint(table: DataTable): string {
+  let text = ofTables.get(table);
+  if (text === undefined) {
+    const content = JSON.stringify([table.columns, table.rows]);
+    ofTables.set(table, (text = `${content.length} ${shortHash(content)}`));
+  }
+  return text;
 }
 
 export type FingerprintsByNetwork = Record<string, string>;

@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { generatedEditNotice, guardGeneratedNetworks } from '../networks/generatedNetworks';
 import { type LearningDataConflict, mergeLearningData } from '../networks/learningData';
 import { notify } from '../notices/notifications';
+import { answersAfter } from './shownAnswers';
 import type { ModelStore } from './storeActions';
 import { UNDO_LIMIT } from './storeModelHelpers';
 import type { StoreState } from './storeState';
@@ -53,16 +54,19 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
       if (!guarded) return false;
       model = guarded;
     }
+    const { activeDataSetId = state.activeDataSetId } = result;
+    const dbnResults = result.dbnResults ?? answersAfter(state, { model, activeDataSetId });
+    const change = { ...result, model, dbnResults };
     if (silent || model === state.model) {
       last = { at: 0 };
-      store.setState({ ...result, model });
+      store.setState(change);
       return true;
     }
     const at = Date.now();
     const merges = mergeKey !== undefined && mergeKey === last.key && at - last.at < UNDO_MERGE_WINDOW_MS;
     last = { key: mergeKey, at };
     const past = merges ? state.past : [...state.past, state.model].slice(-UNDO_LIMIT);
-    store.setState({ ...result, model, dirty: true, past, future: [] });
+    store.setState({ ...change, dirty: true, past, future: [] });
     return true;
   }
 

@@ -149,12 +149,24 @@ export interface AccuracyRun {
   sharpen?: SharpenRequest;
 }
 
-/** What a calculation is asked for. */
+/** What a calculation is asked for; without anything it calculates what has no results yet. */
 export interface RunRequest {
-  refine?: { startCount?: number; target?: number; [key: string]: unknown };
+  /** Every network in every case, also those with results. */
+  force?: boolean;
+  /** Run the whole model to a precision, starting with so many particles. */
+  refine?: { startCount?: number; target?: number };
+  /** Run one figure to a precision. */
   sharpen?: SharpenRequest;
   maxParticles?: number;
-  [key: string]: unknown;
+  /** Take every exact route that the engine has offered, or those with these keys. */
+  takeOffered?: boolean;
+  takeOffers?: string[];
+  /** Nobody asked: it follows a change of the model. */
+  auto?: boolean;
+  /** Exactly these networks in these cases. */
+  stage?: { networkIds: string[]; caseIds: string[] };
+  /** No other networks. */
+  only?: string[];
 }
 
 /** How reading a data table's linked file went. */

@@ -40,6 +40,7 @@ const ANSWER_FINGERPRINTS = ['elicitation.lastFit.answers', 'elicitation.signOff
 
 /** The table with another node's new id in its expressions and in the records of all its forms. */
 export function renameNodeInTable(table: NodeTable, from: string, to: string): NodeTable {
+  if (!mayName(table, from)) return table;
   const inExpression = (text: unknown) =>
     typeof text === 'string' ? renameIdentifiers(text, new Map([[from, to]])) : text;
   return changeInSteps(table, [
@@ -49,6 +50,11 @@ export function renameNodeInTable(table: NodeTable, from: string, to: string): N
     [ANSWER_FINGERPRINTS, (text) => renameInAnswers(text, from, to)],
     [['elicitation.compiled'], (mark) => renameInCompiledMark(mark, from, to, inExpression)],
   ]);
+}
+
+/** Few tables of a large network name the node; a look at their texts is much quicker than a look at every place. */
+function mayName({ probabilities, initialProbabilities, manualStash, ...texts }: NodeTable, nodeId: string) {
+  return JSON.stringify(texts).includes(JSON.stringify(nodeId).slice(1, -1));
 }
 
 /** The mark of the table last written from the answers: a grid, a partitioned table as JSON, or an expression. */

@@ -19,6 +19,7 @@ export function engineModeActions({ get, guardedUpdate }: StoreTools): EngineMod
     switchEngineMode(mode) {
       const { model, particle, engineResultCache } = get();
       const left = engineModeOf(model, particle);
+      if (mode === left && model.settings?.engine) return;
       const cache = { ...engineResultCache };
       for (const each of model.dataSets)
         if (each.results?.length) cache[parkingKey(each.id, left)] = parkedResults(model, each);

@@ -55,6 +55,7 @@ export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionA
       });
     },
     focusNetwork(id) {
+      if (!networkById(get().model, id)) return;
       const nonce = nextNonce(get().focusNetworkRequest);
       guardedUpdate({ activeNetworkId: id, focusNetworkRequest: { id, nonce } });
     },

@@ -1,30 +1,50 @@
-import type { NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
+import type { Model, Network } from '../../../common/document/documentTypes';
+import { dynamicLinkNames } from '../../../common/document/linkedValueNames';
+import type { FunctionsMeta } from '../../../common/routes/functionTypes';
+import { checkObservations } from './caseProblems';
+import { indexEngineFunctions } from './engineFunctionIndex';
+import { checkNetworkLinks, checkOwnLinks } from './linkProblems';
+import { nodeProblems } from './nodeProblems';
+import type { ModelProblem, NetworkProblem } from './problemTypes';
+import { checkEvidenceBackFlow, checkObservedReaders } from './readerChecks';
 
-/** Something in the model that would stop or silently spoil a calculation. */
-export interface ModelProblem {
-  /** An area and a name: "npt.no-expression". */
-  code: string;
-  /** Only errors block a calculation. */
-  severity: 'error' | 'warning';
-  /** For the user. */
-  message: string;
-  networkId: string;
-  networkName: string;
-  nodeId?: string;
-  nodeName?: string;
-  /** Where the node's editor shows it; `index` is the position of an expression. */
-  target?: { kind: 'link' | 'config' | 'npt' | 'expression' | 'partition'; index?: number };
-  fix?: ProblemFix;
+export type { ModelProblem, ProblemFix } from './problemTypes';
+
+/** What would stop or silently spoil a calculation of the model. `meta` is the engine's function catalogue. */
+export function findModelProblems(model: Model, meta?: FunctionsMeta | null): ModelProblem[] {
+  const functions = indexEngineFunctions(meta);
+  const linkedNames = dynamicNamesByTarget(model);
+  const ofNetwork = (network: Network): NetworkProblem[] => {
+    const dd = (network.settings?.engine ?? model.settings?.engine) === 'dd';
+    const context = { model, network, functions, dd, linkedNames: linkedNames.get(network.id) };
+    const ofNodes = network.nodes.map((node) => nodeProblems(context, node));
+    return [
+      ...checkEvidenceBackFlow(model, network),
+      ...checkObservedReaders(model, network),
+      ...ofNodes.flatMap(({ numericReads }) => numericReads),
+      ...checkOwnLinks(model, network),
+      ...ofNodes.flatMap(({ table }) => table),
+    ];
+  };
+  return [
+    ...model.networks.flatMap((network) => {
+      const place = { networkId: network.id, networkName: network.name || network.id };
+      return ofNetwork(network).map((problem) => ({ ...problem, ...place }));
+    }),
+    ...checkNetworkLinks(model),
+    ...checkObservations(model),
+  ];
 }
 
-type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'sourceNode' | 'targetNetwork' | 'targetNode'>;
-
-/** A change that settles the problem, offered as a button with the label. */
-export type ProblemFix = { label: string } & (
-  | { kind: 'add-link' | 'remove-link'; networkId: string; parent: string; child: string }
-  | { kind: 'remove-cross-link'; link: LinkEnds }
-  | { kind: 'unify-cross-links'; type: NetworkLinkType; links: LinkEnds[] }
-  | { kind: 'rebuild-partitions'; networkId: string; nodeId: string; partitions: string[] }
-  | { kind: 'to-expression' | 'use-dynamic-name'; networkId: string; nodeId: string }
-  | { kind: 'clear-observation'; dataSetId: string; node: string; network?: string }
-);
+/** Network id → node id → the names under which the node's expressions may read what links pass to it. */
+export function dynamicNamesByTarget(model: Model): Map<string, Map<string, Set<string>>> {
+  const names = new Map<string, Map<string, Set<string>>>();
+  for (const link of model.links ?? []) {
+    const ofNetwork = names.get(link.targetNetwork) ?? new Map<string, Set<string>>();
+    names.set(link.targetNetwork, ofNetwork);
+    const ofNode = ofNetwork.get(link.targetNode) ?? new Set();
+    ofNetwork.set(link.targetNode, ofNode);
+    for (const name of dynamicLinkNames(model, link)) ofNode.add(name);
+  }
+  return names;
+}

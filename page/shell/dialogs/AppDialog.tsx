@@ -16,26 +16,9 @@ import type { AppDialogRequest } from '../../model/views/appDialogs';
 import { fadeMotion } from '../display/fadeMotion';
 import { useInk } from '../display/useInk';
 import { MultilineText } from '../notices/MultilineText';
+import { useDialogStyles } from './useDialogStyles';
 
 const useStyles = makeStyles({
-  surface: { maxWidth: '460px', padding: '16px', borderRadius: '8px', boxShadow: 'var(--shadow28)' },
-  body: { rowGap: '6px' },
-  title: { fontSize: '15px', lineHeight: '20px', fontWeight: 600 },
-  content: {
-    display: 'flex',
-    flexDirection: 'column',
-    gap: '10px',
-    fontSize: '13px',
-    lineHeight: '18px',
-    color: 'var(--colorNeutralForeground2)',
-  },
-  actions: {
-    gridColumn: '1 / -1',
-    display: 'flex',
-    justifyContent: 'flex-end',
-    gap: '8px',
-    paddingTop: '8px',
-  },
   danger: {
     background: 'var(--colorStatusDangerBackground3)',
     ':hover': { background: 'var(--colorStatusDangerBackground3Hover)' },
@@ -64,6 +47,7 @@ function requestKey(request: AppDialogRequest) {
 
 function RequestDialog({ request }: { request: AppDialogRequest }) {
   const { kind, title, message, label, check, choices = [], confirmLabel, cancelLabel, danger } = request;
+  const dialog = useDialogStyles();
   const styles = useStyles();
   const ink = useInk();
   const close = useModelStore((state) => state.closeAppDialog);
@@ -93,10 +77,10 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
         else if (data.type === 'escapeKeyDown') event.preventDefault();
       }}
     >
-      <DialogSurface className={styles.surface} onKeyDown={onKeyDown}>
-        <DialogBody className={styles.body}>
-          <DialogTitle className={styles.title}>{title}</DialogTitle>
-          <DialogContent className={styles.content}>
+      <DialogSurface className={dialog.surface} onKeyDown={onKeyDown}>
+        <DialogBody className={dialog.body}>
+          <DialogTitle className={dialog.title}>{title}</DialogTitle>
+          <DialogContent className={dialog.content}>
             {!isPrompt && message && <MultilineText text={message} />}
             {isPrompt && (
               <Field label={label}>
@@ -120,7 +104,7 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
               />
             )}
           </DialogContent>
-          <div className={styles.actions}>
+          <div className={dialog.actions}>
             {kind !== 'notice' && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
             {kind !== 'choice' && (
               <Button appearance="primary" className={danger ? styles.danger : undefined} onClick={confirm}>

@@ -23,3 +23,29 @@ function cellText(cell: Cell) {
 function onOneLine(text: string) {
   return text.replace(/[\t\r\n]+/g, ' ');
 }
+
+/** Puts a text on the clipboard. A refusal is only logged; the answer says whether the text is there. */
+export async function copyToClipboard(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text);
+    return true;
+  } catch (error) {
+    const copied = copyBySelection(text);
+    if (!copied) console.warn('[copy] the clipboard refused the text', error);
+    return copied;
+  }
+}
+
+/** The browser's own copy command, which takes what is selected. */
+function copyBySelection(text: string) {
+  const area = document.createElement('textarea');
+  const focused = document.activeElement as HTMLElement | null;
+  area.value = text;
+  area.style.cssText = 'position: fixed; opacity: 0';
+  document.body.append(area);
+  area.select();
+  const copied = document.execCommand('copy');
+  area.remove();
+  focused?.focus();
+  return copied;
+}

@@ -1,4 +1,9 @@
 import { createRoot } from 'react-dom/client';
-import { GroundPage } from './GroundPage';
+import { setEngineRunRecorder } from '../../engine/client/runResources';
+import { recordCalcRun } from '../../engine/records/runRecords';
+import { AppRoot } from './AppRoot';
+import { supplyPageFonts } from './pageFonts';
 
-createRoot(document.getElementById('root')!).render(<GroundPage />);
+setEngineRunRecorder(recordCalcRun);
+await supplyPageFonts();
+createRoot(document.getElementById('root')!).render(<AppRoot />);

@@ -17,6 +17,8 @@ import { startEngine } from '../../../../engine/testing/bundledEngine';
 export interface RealEngine {
   /** What the page has asked, the newest last. */
   requests: { route: string; params: Record<string, unknown> }[];
+  /** Ends the service at once, as a crash does. */
+  kill(): void;
   stop(): Promise<void>;
 }
 
@@ -54,6 +56,7 @@ export async function realEngine(): Promise<RealEngine> {
   vi.stubGlobal('window', { desktop: { engine: bridge } });
   return {
     requests,
+    kill: () => void engine.process.kill('SIGKILL'),
     async stop() {
       vi.unstubAllGlobals();
       rmSync(files, { recursive: true, force: true });

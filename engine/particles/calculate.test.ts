@@ -1,0 +1,395 @@
+import { describe, expect, test } from 'vitest';
+import type { Case, Model } from '../../common/document/documentTypes';
+import { calculateOn } from '../calculation/calculateCase';
+import type { RouteContext } from '../routes/routeContext';
+import { neverStop } from '../work/stop';
+import type { TaskContext } from '../work/taskContext';
+import { TASKS, type TaskName } from '../work/tasks';
+import { quietRun, type SmallModel, smallCase, smallDocument, solveSmall } from './smallModels';
+
+const yesNo = { type: 'Boolean' as const, states: ['No', 'Yes'] };
+const whole = (expression: string) => ({ type: 'IntegerInterval' as const, expression });
+const density = (x: number, variance = 1) =>
+  Math.exp((-x * x) / 2 / variance) / Math.sqrt(2 * Math.PI * variance);
+
+/** A model with what is true of it: means by node, or the probability of a state by "node:state". */
+interface Known {
+  model: SmallModel;
+  truth: Record<string, number>;
+  logEvidence?: number;
+}
+
+/** Sums over a fine grid: the weight of everything, and the mean of each figure. */
+function onGrid(
+  [from, to, step]: number[],
+  [low, high, rise]: number[],
+  weightOf: (a: number, b: number) => number,
+  figures: Record<string, (a: number, b: number) => number>,
+): Pick<Known, 'truth' | 'logEvidence'> {
+  let total = 0;
+  const sums = Object.fromEntries(Object.keys(figures).map((name) => [name, 0]));
+  for (let a = from + step / 2; a < to; a += step) {
+    for (let b = low + rise / 2; b < high; b += rise) {
+      const weight = weightOf(a, b) * step * rise;
+      total += weight;
+      for (const name in figures) sums[name] += weight * figures[name](a, b);
+    }
+  }
+  const truth = Object.fromEntries(Object.entries(sums).map(([name, sum]) => [name, sum / total]));
+  return { truth, logEvidence: Math.log(total) };
+}
+
+const GROUPS = [
+  { found: 28, spread: 15 },
+  { found: 8, spread: 10 },
+  { found: -3, spread: 16 },
+  { found: 7, spread: 11 },
+];
+const DOSES = Array.from({ length: 20 }, (_, i) => ({ dose: (i - 10) / 4, answer: (i * 7) % 20 < i }));
+
+const KNOWN: Record<string, () => Known> = {
+  'findings far out in the prior': () => ({
+    model: {
+      nodes: {
+        m: 'Normal(0, 100)',
+        x: 'Normal(m, 1)',
+        y: 'Normal(m, 1)',
+        // These tell nothing, but make the likelihood smaller than any number.
+        ...Object.fromEntries(['u', 'v', 'w'].map((id) => [id, 'Uniform(m - 1e200, m + 1e200)'])),
+      },
+      links: 'm x, m y, m u, m v, m w',
+      findings: { x: 30, y: 31, u: 0, v: 0, w: 0 },
+    },
+    truth: { m: 61 / 2.01 },
+  }),
+  'a count and its probability': () => ({
+    model: { nodes: { p: 'Beta(2, 3)', x: whole('Binomial(50, p)') }, links: 'p x', findings: { x: 40 } },
+    truth: { p: 42 / 55 },
+  }),
+  'groups with a common mean and spread': () => {
+    const nodes: SmallModel['nodes'] = { mean: 'Normal(0, 25)', spread: 'Uniform(0, 20)' };
+    GROUPS.forEach(({ spread }, i) => {
+      nodes[`t${i}`] = 'Normal(mean, spread^2)';
+      nodes[`y${i}`] = `Normal(t${i}, ${spread ** 2})`;
+    });
+    const weightOf = (mean: number, spread: number) =>
+      GROUPS.reduce(
+        (product, each) => product * density(each.found - mean, each.spread ** 2 + spread ** 2),
+        density(mean, 25) / 20,
+      );
+    return {
+      model: {
+        nodes,
+        links: GROUPS.map((_, i) => `mean t${i} spread t${i} t${i} y${i}`).join(' '),
+        findings: Object.fromEntries(GROUPS.map(({ found }, i) => [`y${i}`, found])),
+      },
+      ...onGrid([-25, 25, 0.2], [0, 20, 0.2], weightOf, {
+        mean: (mean) => mean,
+        spread: (_, spread) => spread,
+      }),
+    };
+  },
+  'answers that depend on a dose': () => ({
+    model: {
+      nodes: {
+        a: 'Normal(0, 4)',
+        b: 'Normal(0, 4)',
+        ...Object.fromEntries(
+          DOSES.map(({ dose }, i) => [
+            `y${i}`,
+            { ...yesNo, expression: `MultinomialLogit(a + b * ${dose})` },
+          ]),
+        ),
+      },
+      links: DOSES.map((_, i) => `a y${i} b y${i}`).join(' '),
+      findings: Object.fromEntries(DOSES.map(({ answer }, i) => [`y${i}`, answer ? 'Yes' : 'No'])),
+    },
+    ...onGrid(
+      [-9, 9, 0.05],
+      [-9, 9, 0.05],
+      (a, b) =>
+        DOSES.reduce(
+          (product, { dose, answer }) => product / (1 + Math.exp((answer ? -1 : 1) * (a + b * dose))),
+          density(a, 4) * density(b, 4),
+        ),
+      { a: (a) => a, b: (_, b) => b },
+    ),
+  }),
+  'a sum whose value is known': () => ({
+    model: {
+      nodes: { a: 'Normal(1, 4)', b: 'Normal(2, 9)', c: 'Arithmetic(a + b)', d: 'Arithmetic(c / 2)' },
+      links: 'a c, b c, c d',
+      findings: { d: 5 },
+    },
+    truth: { a: 1 + 28 / 13, b: 2 + 63 / 13 },
+    logEvidence: Math.log(2 * density(7, 13)),
+  }),
+  'a sum of counts': () => ({
+    model: {
+      nodes: { a: whole('Poisson(4)'), b: whole('Poisson(12)'), c: whole('Arithmetic(a + b)') },
+      links: 'a c, b c',
+      findings: { c: 8 },
+    },
+    truth: { a: 2 },
+    logEvidence: 8 * Math.log(16) - 16 - Math.log(40320),
+  }),
+  'a value that cannot be solved for': () => ({
+    model: {
+      nodes: { a: 'Normal(0, 1)', b: 'Normal(0, 1)', c: 'Arithmetic(exp(a) + b^2)' },
+      links: 'a c, b c',
+      findings: { c: 3 },
+    },
+    ...onGrid(
+      [-Math.sqrt(3), Math.sqrt(3), 1e-5],
+      [0, 1, 1],
+      (b) => (density(b) * density(Math.log(3 - b * b))) / (3 - b * b),
+      {
+        a: (b) => Math.log(3 - b * b),
+      },
+    ),
+  }),
+  'a range that few draws reach': () => ({
+    model: {
+      nodes: { a: 'Normal(0, 1)', b: 'Normal(0, 1)', c: 'Arithmetic(a + b)' },
+      links: 'a c, b c',
+      findings: { c: '4 - Infinity' },
+    },
+    truth: { c: (Math.SQRT2 * density(4 / Math.SQRT2)) / 0.0023388674905 },
+    logEvidence: Math.log(0.0023388674905),
+  }),
+  'a range far out, below a state': () => {
+    const [low, high] = [0.9 * 0.00134989803, 0.1 * 0.84134474607];
+    return {
+      model: {
+        nodes: { s: { ...yesNo, grid: [[0.9], [0.1]] }, x: { each: ['Normal(0, 1)', 'Normal(4, 1)'] } },
+        links: 's x',
+        findings: { x: '3 - Infinity' },
+      },
+      truth: { 's:Yes': high / (low + high) },
+      logEvidence: Math.log(low + high),
+    };
+  },
+  'likelihoods of states': () => {
+    const above = 0.9 * 0.02275013195 + 0.1 * 0.97724986805;
+    const chance = 0.9 * above + 0.2 * (1 - above);
+    return {
+      model: {
+        nodes: {
+          s: { ...yesNo, grid: [[0.9], [0.1]] },
+          x: { each: ['Normal(0, 1)', 'Normal(4, 1)'] },
+          high: { ...yesNo, expression: 'Comparative(if(x > 2, "Yes", "No"))' },
+        },
+        links: 's x, x high',
+        findings: { high: { Yes: 0.9, No: 0.2 } },
+      },
+      truth: {
+        'high:Yes': (0.9 * above) / chance,
+        's:Yes': (0.1 * (0.9 * 0.97724986805 + 0.2 * 0.02275013195)) / chance,
+      },
+      logEvidence: Math.log(chance),
+    };
+  },
+};
+
+const SEEDS = 16;
+/** Figures from four runs lie within so many standard errors in 90 of 100 cases. */
+const INTERVAL = 2.353;
+
+describe('sampled figures', () => {
+  let figures = 0;
+  let inside = 0;
+
+  test.each(Object.keys(KNOWN))('are right for %s', async (name) => {
+    const { model, truth, logEvidence } = KNOWN[name]();
+    const misses = new Map<string, { distance: number; error: number }[]>();
+    const note = (figure: string, value: number, right: number, error: number) =>
+      misses.set(figure, [...(misses.get(figure) ?? []), { distance: value - right, error }]);
+    for (let seed = 1; seed <= SEEDS; seed++) {
+      const { answer, results } = await solveSmall({
+        ...model,
+        settings: { seed, calculationMode: 'sampled' },
+      });
+      for (const [figure, right] of Object.entries(truth)) {
+        const [node, state] = figure.split(':');
+        const { summaryStatistics, resultValues } = results.get(node)!;
+        const position = resultValues.findIndex(({ label }) => label === state);
+        if (state)
+          note(
+            figure,
+            resultValues[position].value,
+            right,
+            summaryStatistics!.stateSamplingErrors![position],
+          );
+        else note(figure, summaryStatistics!.mean!, right, summaryStatistics!.particleSamplingError!);
+      }
+      if (logEvidence !== undefined)
+        note('evidence', answer.logEvidence, logEvidence, answer.diagnostics!.evidence!.se!);
+    }
+    for (const [figure, runs] of misses) {
+      const bias = runs.reduce((sum, { distance }) => sum + distance, 0) / SEEDS;
+      const error = Math.sqrt(runs.reduce((sum, each) => sum + each.error ** 2, 0) / SEEDS);
+      expect(Math.abs(bias), `${figure} on average`).toBeLessThan(1.2 * error + 1e-9);
+      figures += SEEDS;
+      inside += runs.filter((each) => Math.abs(each.distance) <= INTERVAL * each.error + 1e-9).length;
+    }
+  });
+
+  test('lie within their own errors as often as these promise', () => {
+    expect(figures).toBeGreaterThan(300);
+    expect(inside / figures).toBeGreaterThan(0.85);
+    expect(inside / figures).toBeLessThan(0.96);
+  });
+});
+
+const MIXED: SmallModel = {
+  nodes: {
+    w: { ...yesNo, grid: [[0.7], [0.3]] },
+    s: {
+      ...yesNo,
+      grid: [
+        [0.9, 0.4],
+        [0.1, 0.6],
+      ],
+    },
+    x: { each: ['Normal(0, 1)', 'Normal(4, 2)'] },
+    y: 'Normal(2 * x + if(w == "Yes", 3, 0), 1)',
+    z: 'Arithmetic(x + y)',
+    g: 'Gamma(2, 3)',
+    k: { type: 'IntegerInterval', each: ['Poisson(3)', 'Poisson(10)'] },
+    q: 'Arithmetic(g * x)',
+  },
+  links: 'w s, s x, x y, w y, x z, y z, s k, g q, x q',
+};
+
+describe('parts that are solved exactly', () => {
+  test.each<[string, Partial<SmallModel>]>([
+    ['no finding', {}],
+    ['a normal variable', { findings: { y: 5 } }],
+    ['a sum and a likelihood', { findings: { z: 5, s: { Yes: 1, No: 3 } } }],
+    ['a count', { findings: { k: 7, y: 1 } }],
+    [
+      'do() and a finding',
+      { findings: { y: 1 }, interventions: [{ network: 'net', node: 's', state: 'Yes' }] },
+    ],
+    ['all but one', { findings: { z: 4, k: 5, g: 2 } }],
+  ])('agree with sampling given %s', async (_, given) => {
+    const settings = { count: 20_000, seed: 5 };
+    const exact = await solveSmall({ ...MIXED, ...given, settings });
+    const sampled = await solveSmall({
+      ...MIXED,
+      ...given,
+      settings: { ...settings, calculationMode: 'sampled' },
+    });
+    expect(exact.answer.exactEvidence).toBe(true);
+    expect(Math.abs(exact.answer.logEvidence - sampled.answer.logEvidence)).toBeLessThan(0.1);
+    const draws = exact.answer.draws ?? exact.answer.drawJointly!(20_000);
+    for (const { node, index } of exact.task.group.variables) {
+      const [right, other] = [exact, sampled].map(({ results }) => results.get(node.id)!);
+      if (node.id !== 'q') expect(right.summaryStatistics, node.id).toMatchObject({ exact: true });
+      const drawn = draws.columns[index].reduce((sum, each) => sum + each, 0) / draws.count;
+      if (node.states) {
+        expect(Math.abs(right.resultValues[1].value - other.resultValues[1].value), node.id).toBeLessThan(
+          0.015,
+        );
+        expect(Math.abs(right.resultValues[1].value - drawn), node.id).toBeLessThan(0.015);
+        continue;
+      }
+      const { mean, standardDeviation } = right.summaryStatistics!;
+      const scale = standardDeviation! + 1e-9;
+      expect(Math.abs(mean! - other.summaryStatistics!.mean!) / scale, node.id).toBeLessThan(0.06);
+      expect(Math.abs(mean! - drawn) / scale, node.id).toBeLessThan(0.06);
+      expect(
+        Math.abs(standardDeviation! - other.summaryStatistics!.standardDeviation!) / scale,
+        node.id,
+      ).toBeLessThan(0.06);
+    }
+  });
+});
+
+test('findings that cannot be true together have no draws', async () => {
+  const cases: SmallModel[] = [
+    { nodes: { a: 'Uniform(0, 1)', b: 'Arithmetic(a)' }, links: 'a b', findings: { b: 3 } },
+    { nodes: { a: 'Uniform(0, 1)', b: 'Arithmetic(a^2)' }, links: 'a b', findings: { b: '2 - 3' } },
+    {
+      nodes: { a: 'Gamma(2, 1)', b: { ...yesNo, expression: 'Comparative(if(a < 0, "Yes", "No"))' } },
+      links: 'a b',
+      findings: { b: 'Yes' },
+    },
+    {
+      nodes: { a: 'Normal(0, 1)', b: 'Arithmetic(2 * a)', c: 'Arithmetic(3 * a)' },
+      links: 'a b, a c',
+      findings: { b: 2, c: 4 },
+    },
+  ];
+  for (const model of cases) {
+    expect((await solveSmall(model)).answer).toMatchObject({ logEvidence: -Infinity, variables: [] });
+  }
+});
+
+/** Runs tasks as workers would: on copies of their input, all but what lies in shared memory. */
+function workersFor(context: TaskContext): RouteContext {
+  const start = async (task: string, input: unknown) => {
+    const work = (await TASKS[task as TaskName]()) as (input: unknown, context: TaskContext) => unknown;
+    return work(structuredClone(input), context);
+  };
+  return { ...context, threads: 4, start };
+}
+
+function contextFor(model: Model): TaskContext {
+  const document = async () => ({ token: 'small', model });
+  const held = {
+    get: async () => undefined,
+    put: async () => {},
+    remove: async () => {},
+    keys: async () => [],
+  };
+  return {
+    run: quietRun,
+    stop: neverStop,
+    documents: { of: document, read: document },
+    held,
+    memoryLimit: 2 ** 33,
+  };
+}
+
+test('figures do not depend on who draws', async () => {
+  const small = { ...MIXED, findings: { q: 20, k: 7 }, settings: { count: 64_000 } };
+  const model = smallDocument(small);
+  const context = contextFor(model);
+  const request = { token: 'small', particle: true, data: smallCase(small) };
+  const alone = await calculateOn(model, request, context);
+  const shared = await calculateOn(model, request, { ...context, workers: workersFor(context) });
+  expect(alone.diagnostics!.net).toMatchObject({ replicates: 8 });
+  expect(shared.results).toEqual(alone.results);
+});
+
+test('draws of other networks stay paired, whatever findings do to them', async () => {
+  const source = smallDocument({
+    nodes: { a: 'Gamma(2, 1)', b: 'LogNormal(a / 5, 0.3)', c: 'Arithmetic(a * b)' },
+    links: 'a b, a c, b c',
+  });
+  const reader = smallDocument({
+    nodes: { rest: 'Arithmetic(dynamic_c - dynamic_a * dynamic_b)', size: 'Normal(dynamic_c, 0.01)' },
+    findings: {},
+  });
+  const [first] = source.networks;
+  const second = { ...reader.networks[0], id: 'reader' };
+  const links = ['a', 'b', 'c'].flatMap((node) =>
+    ['rest', 'size'].map((target) => ({
+      type: 'MarginalForward' as const,
+      sourceNetwork: 'net',
+      sourceNode: node,
+      targetNetwork: 'reader',
+      targetNode: target,
+    })),
+  );
+  const model = { ...source, networks: [first, second], links } as Model;
+  const data: Case = {
+    id: 'Case 1',
+    observations: [{ network: 'reader', node: 'size', entries: [{ value: 6, weight: 1 }] }],
+    results: [],
+  };
+  const { results } = await calculateOn(model, { token: 'small', particle: true, data }, contextFor(model));
+  const rest = results.find(({ node }) => node === 'rest')!.summaryStatistics!;
+  expect(Math.abs(rest.mean!) + rest.standardDeviation!).toBeLessThan(1e-9);
+});

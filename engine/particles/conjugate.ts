@@ -1,0 +1,228 @@
+import type { Formula } from '../../common/expressions/formula';
+import { LAWS } from '../../common/laws/lawTable';
+import { logBeta, logChoose, logFactorial, logGamma } from '../../common/laws/specialFunctions';
+import type { Variable } from '../document/networkModel';
+import { lawColumns } from '../expressions/lawColumns';
+import type { ParentColumns } from '../expressions/variableColumns';
+import { formulaDegree } from './affine';
+import { type RowLaws, rowLaws } from './rowLaws';
+import { type Sampling, valuesOf } from './sampling';
+import type { Step } from './steps';
+
+/**
+ * A variable of which findings speak directly, in laws that go with its own: a mean and normal values around it, a
+ * probability and counts. What is known is then summed over all its values, and it is drawn from what that leaves, so no
+ * draw is lost and none has to look for the likely places.
+ */
+export interface Conjugate {
+  variable: Variable;
+  found: Variable[];
+  reads: number[];
+}
+
+/** `relevant`: variables that findings say something about; `taken`: findings that are weighed elsewhere. */
+export function conjugateOf(
+  sampling: Sampling,
+  variable: Variable,
+  relevant: ReadonlySet<number>,
+  taken: ReadonlySet<number>,
+): Conjugate | undefined {
+  const { variables } = sampling.group;
+  const { node, index, parents } = variable;
+  const { value, set, ranges } = sampling.known[index];
+  if (value !== undefined || set !== undefined || ranges || node.type !== 'ContinuousInterval')
+    return undefined;
+  const family = FAMILIES[lawName(sampling, variable) ?? ''];
+  const found = variable.children.filter((child) => relevant.has(child)).map((child) => variables[child]);
+  const fits = (child: Variable) =>
+    !taken.has(child.index) &&
+    sampling.known[child.index].value !== undefined &&
+    speaksOf(sampling, child, variable);
+  if (!family || !found.length || !found.every(fits)) return undefined;
+  const others = found.flatMap((child) => child.parents).filter((parent) => parent !== index);
+  return { variable, found, reads: [...new Set([...parents, ...others])] };
+}
+
+/** The one law of all its expressions, without a window. */
+function lawName({ feeds }: Sampling, { node, copies, index }: Variable): string | undefined {
+  const { table } = node;
+  if (copies || node.states || feeds.has(index) || table.kind !== 'expressions') return undefined;
+  const names = table.expressions.map((each) => (each.kind === 'law' && !each.window ? each.law.name : ''));
+  return names.every((name) => name === names[0]) ? names[0] : undefined;
+}
+
+/** Whether the child's law goes with that of its parent, and reads it in the right place. */
+function speaksOf(sampling: Sampling, child: Variable, parent: Variable): boolean {
+  const reader = FAMILIES[lawName(sampling, parent)!]?.[lawName(sampling, child) ?? ''];
+  const { table } = child.node;
+  if (!reader || table.kind !== 'expressions') return false;
+  const position = child.parents.indexOf(parent.index);
+  const degree = (formula: Formula) =>
+    formulaDegree(formula, (name) => (child.names.get(name) === position ? 1 : 0), 1);
+  return table.expressions.every((expression) => {
+    if (expression.kind !== 'law') return false;
+    return expression.parameters.every((formula, i) => {
+      if (i !== reader.place) return degree(formula) === 0;
+      return reader.reads === 'sum'
+        ? degree(formula) < 2
+        : isMultiple(formula, degree, reader.reads === 'itself');
+    });
+  });
+}
+
+/** The variable itself, or times something else. */
+function isMultiple(formula: Formula, degree: (part: Formula) => number, itself: boolean): boolean {
+  if (formula.kind === 'name') return degree(formula) === 1;
+  if (itself || formula.kind !== 'binary') return false;
+  const { operator, left, right } = formula;
+  if (operator === '*' && degree(left) === 0) return isMultiple(right, degree, false);
+  return (operator === '*' || operator === '/') && degree(right) === 0 && isMultiple(left, degree, false);
+}
+
+interface Reader {
+  /** Which of the law's parameters is the variable, and in what form. */
+  place: number;
+  reads: 'itself' | 'multiple' | 'sum';
+  /**
+   * Changes the two parameters of the variable's law to what they are given the value x, and gives the logarithm of its
+   * probability or density. `at0` and `slope`: the parameter read, as a line over the variable; `other`: the other one.
+   */
+  learn(own: Float64Array, x: number, at0: number, slope: number, other: number): number;
+}
+
+/** By the variable's law, then by that of what is known. */
+const FAMILIES: Record<string, Record<string, Reader | undefined> | undefined> = {
+  Normal: {
+    Normal: {
+      place: 0,
+      reads: 'sum',
+      learn(own, x, at0, slope, variance) {
+        const [mean, spread] = own;
+        const total = slope * slope * spread + variance;
+        const missed = x - at0 - slope * mean;
+        own[0] = mean + (spread * slope * missed) / total;
+        own[1] = (spread * variance) / total;
+        return -0.5 * (Math.log(2 * Math.PI * total) + (missed * missed) / total);
+      },
+    },
+  },
+  Beta: {
+    Binomial: {
+      place: 1,
+      reads: 'itself',
+      learn(own, x, _at0, _slope, trials) {
+        const [a, b] = own;
+        if (!(x >= 0 && x <= trials) || !Number.isInteger(x)) return -Infinity;
+        own[0] = a + x;
+        own[1] = b + trials - x;
+        return logChoose(trials, x) + logBeta(own[0], own[1]) - logBeta(a, b);
+      },
+    },
+  },
+  Gamma: {
+    Poisson: {
+      place: 0,
+      reads: 'multiple',
+      learn(own, x, _at0, slope) {
+        if (!(x >= 0 && slope > 0) || !Number.isInteger(x)) return -Infinity;
+        return x * Math.log(slope) - logFactorial(x) + learnRate(own, x, slope);
+      },
+    },
+    Exponential: {
+      place: 0,
+      reads: 'multiple',
+      learn: (own, x, _at0, slope) =>
+        x >= 0 && slope > 0 ? Math.log(slope) + learnRate(own, 1, slope * x) : -Infinity,
+    },
+  },
+};
+
+/** So many events in so much time: the law's second parameter is a scale. */
+function learnRate(own: Float64Array, events: number, time: number) {
+  const [shape, scale] = own;
+  own[0] = shape + events;
+  own[1] = scale / (1 + scale * time);
+  return logGamma(own[0]) - logGamma(shape) + own[0] * Math.log(own[1]) - shape * Math.log(scale);
+}
+
+/** What the general way does, on whole columns; false where there is more than one law. */
+function learnNormals(
+  [means, variances]: Float64Array[],
+  weight: Float64Array,
+  prior: RowLaws,
+  readers: { value: number; rows: RowLaws[] }[],
+): boolean {
+  const own = prior.columns();
+  const read = readers.map(({ rows }) => rows.map((each) => each.columns()));
+  if (!own || read.some(([low, high]) => !low || !high)) return false;
+  for (let i = 0; i < weight.length; i++) {
+    means[i] = own[0][i];
+    variances[i] = own[1][i] > 0 ? own[1][i] : Number.NaN;
+  }
+  readers.forEach(({ value }, k) => {
+    const [[low, noise], [high]] = read[k] as Float64Array[][];
+    for (let i = 0; i < weight.length; i++) {
+      const slope = (high[i] - low[i]) / (PROBES[1] - PROBES[0]);
+      const spread = variances[i];
+      const total = noise[i] > 0 ? slope * slope * spread + noise[i] : Number.NaN;
+      const missed = value - low[i] - slope * (means[i] - PROBES[0]);
+      means[i] += (spread * slope * missed) / total;
+      variances[i] = (spread * noise[i]) / total;
+      weight[i] -= 0.5 * (Math.log(2 * Math.PI * total) + (missed * missed) / total);
+    }
+  });
+  return true;
+}
+
+/** Two values that every one of these laws allows: what is read of them lies on a line. */
+const PROBES = [0.25, 0.75];
+
+/** In place of the steps of the variable and of what is known below it. */
+export function conjugateStep(sampling: Sampling, { variable, found, reads }: Conjugate): Step {
+  const law = LAWS[lawName(sampling, variable)!];
+  const prior = rowLaws(sampling, variable)!;
+  const readers = found.map((child) => ({
+    child,
+    value: sampling.known[child.index].value!,
+    reader: FAMILIES[law.name]![lawName(sampling, child)!]!,
+    rows: PROBES.map(() => rowLaws(sampling, child)!),
+  }));
+  return {
+    variable,
+    noises: 1,
+    reads,
+    apart: undefined,
+    run({ columns, count, weight, weighing }, [noise]) {
+      const parameters = Array.from({ length: 4 }, () => new Float64Array(count));
+      if (law.name === 'Beta') parameters[3].fill(1);
+      const own = new Float64Array(2);
+      const parentsOf = ({ parents }: Variable, from: readonly ParentColumns[]) =>
+        parents.map((parent) => from[parent]);
+      prior.calculate(parentsOf(variable, columns), count);
+      for (const { child, rows } of readers) {
+        PROBES.forEach((probe, k) => {
+          const probed = columns.slice();
+          probed[variable.index] = { numbers: new Float64Array(count).fill(probe) };
+          rows[k].calculate(parentsOf(child, probed), count);
+        });
+      }
+      const quick = law.name === 'Normal' && learnNormals(parameters, weight, prior, readers);
+      for (let i = 0; i < count && !quick; i++) {
+        let usable = prior.load(i) >= 0;
+        own[0] = prior.values[0];
+        own[1] = prior.values[1];
+        for (const { reader, value, rows } of readers) {
+          const [low, high] = rows;
+          usable &&= low.load(i) >= 0 && high.load(i) >= 0;
+          const slope = (high.values[reader.place] - low.values[reader.place]) / (PROBES[1] - PROBES[0]);
+          const at0 = low.values[reader.place] - PROBES[0] * slope;
+          weight[i] += reader.learn(own, value, at0, slope, low.values[1 - reader.place]);
+        }
+        if (!usable) weight[i] = Number.NaN;
+        parameters[0][i] = own[0];
+        parameters[1][i] = own[1];
+      }
+      if (!weighing) lawColumns(law, parameters).fromNormal(valuesOf(columns[variable.index]), noise, count);
+    },
+  };
+}

@@ -1,0 +1,124 @@
+import type { RandomStream } from '../numeric/random';
+import { calculate, emptyPopulation, type Population, type Surroundings } from './population';
+import { heights, shapeOf } from './proposals';
+import type { Draws } from './sampling';
+import { siteMoves } from './siteMoves';
+import type { Step } from './steps';
+
+/** The log-likelihood that draws shall follow. */
+export type Target = (draws: Pick<Draws, 'weight' | 'outside'>) => Float64Array;
+
+/** Moves all draws about until they have forgotten where they were; gives the share that left its place. */
+export type Mover = (target: Target, atEnd?: boolean) => number;
+
+const MOST_SWEEPS = 40;
+/** How much of where they were draws may remember, as a correlation: on the way, and in the end. */
+const REMEMBERED = { onTheWay: 0.3, atEnd: 0.15 };
+
+/**
+ * Each sweep moves all variables at once, then one after another. The first leads through long narrow valleys, the
+ * second also where many values hang on one: those below then keep their places.
+ */
+export function moverOf(
+  steps: Step[],
+  population: Population,
+  around: Surroundings,
+  random: RandomStream,
+): Mover {
+  const { draws, coordinates, cells } = population;
+  const { count } = draws;
+  const proposed = emptyPopulation(steps, count, around);
+  draws.weighing = proposed.draws.weighing = true;
+  const moveSites = siteMoves(steps, population, proposed, random);
+  const chances = new Float64Array(count);
+  const noise = new Float64Array(count);
+  const apart = steps.some((step) => step.apart);
+  const fed = steps.find((step) => step.apart === 'fed');
+  let stride = 0.9;
+  let sweep = 0;
+
+  /** Calculates what was proposed and keeps it where it is likely enough; gives the share kept. */
+  const decide = (target: Target, moved: Uint8Array, bonus?: Float64Array) => {
+    // Builders draw numbers of their own, other ones each time.
+    proposed.draws.key = { ...around.key, replicate: (around.key.replicate ?? 0) + 1000 * ++sweep };
+    calculate(proposed, steps);
+    const [before, after] = [target(draws), target(proposed.draws)];
+    const accepted = new Uint8Array(count);
+    let kept = 0;
+    random.fillUniform(chances);
+    for (let i = 0; i < count; i++) {
+      if (!(Math.log(chances[i]) < after[i] - before[i] + (bonus ? bonus[i] : 0))) continue;
+      accepted[i] = moved[i] = 1;
+      kept++;
+    }
+    cells.forEach((column, k) => {
+      const other = proposed.cells[k];
+      for (let i = 0; i < count; i++) if (accepted[i]) column[i] = other[i];
+    });
+    return kept / count;
+  };
+
+  return (target, atEnd = false) => {
+    const moved = new Uint8Array(count);
+    const start = coordinates.map((column) => column.slice());
+    const shape = coordinates.length ? shapeOf(coordinates, draws.stop) : undefined;
+    for (let i = 0; i < MOST_SWEEPS; i++) {
+      draws.stop.check();
+      if (shape) {
+        const whitened = shape.whiten(coordinates);
+        const kept = Math.sqrt(1 - stride * stride);
+        const next = whitened.map((column) => {
+          random.fillNormal(noise);
+          return column.map((each, draw) => kept * each + stride * noise[draw]);
+        });
+        shape.unwhiten(next, proposed.coordinates);
+        proposed.draws.rows.set(draws.rows);
+        const before = heights(coordinates, whitened);
+        const bonus = heights(proposed.coordinates, next).map((after, draw) => after - before[draw]);
+        const rate = decide(target, moved, bonus);
+        stride = Math.min(1, Math.max(0.02, stride * Math.exp((rate - 0.3) / 2)));
+        moveSites(target, moved);
+      }
+      if (apart) {
+        proposed.coordinates.forEach((column, k) => {
+          column.set(coordinates[k]);
+        });
+        proposed.draws.rows.set(draws.rows);
+        if (fed) {
+          // Any draw of the earlier groups is as likely as another.
+          const among = around.sampling.feeds.get(fed.variable.index)!.draws!.length;
+          random.fillUniform(noise);
+          for (let draw = 0; draw < count; draw++)
+            proposed.draws.rows[draw] = Math.floor(noise[draw] * among);
+        }
+        decide(target, moved);
+      }
+      if (
+        remembered(start, coordinates) < (atEnd ? REMEMBERED.atEnd : REMEMBERED.onTheWay) &&
+        (!apart || i > 4)
+      )
+        break;
+    }
+    return moved.reduce((sum, each) => sum + each, 0) / count;
+  };
+}
+
+/** The highest correlation of a coordinate with what it was, beyond what chance makes of none. */
+function remembered(before: Float64Array[], now: Float64Array[]): number {
+  const count = now[0]?.length ?? 0;
+  let highest = 0;
+  now.forEach((column, k) => {
+    let [a, b, aa, bb, ab] = [0, 0, 0, 0, 0];
+    for (let i = 0; i < count; i++) {
+      const [x, y] = [before[k][i], column[i]];
+      a += x;
+      b += y;
+      aa += x * x;
+      bb += y * y;
+      ab += x * y;
+    }
+    const spread = Math.sqrt((aa - (a * a) / count) * (bb - (b * b) / count));
+    highest = Math.max(highest, (ab - (a * b) / count) / spread || 0);
+  });
+  return highest - 2 / Math.sqrt(count);
+}

@@ -1,0 +1,125 @@
+import type { CrossNetworkMode } from '../../../common/document/documentTypes';
+import { LINK_MECHANISM_LABELS, type LinkMechanism } from '../../rules/links/linkMechanism';
+import type { CalcArchitecture, CommonSource, NetworkSeries, ParticleMismatch } from './architectureTypes';
+
+const MODE_WORDS: Record<CrossNetworkMode, string> = {
+  automatic: 'As linked',
+  combineAll: 'Combine everything',
+  passResults: 'Nothing combined',
+};
+
+/** The most of each kind that the sentences name. */
+const NAMED = { blocks: 4, hubs: 6, mismatches: 4, networks: 12 };
+
+const grouped = (count: number) => count.toLocaleString('en-GB');
+const counted = (count: number, word: string) => `${grouped(count)} ${word}${count === 1 ? '' : 's'}`;
+
+type Facts = Omit<CalcArchitecture, 'sentences'>;
+
+export function architectureSentences(facts: Facts): string[] {
+  return [
+    ...(facts.particle
+      ? particleSentences(facts)
+      : [
+          "Dynamic discretisation: nothing combined. Every network is calculated on its own and each link passes the source's whole marginal, or a statistic, with no shared draw. No correlation is carried between networks beyond what a passed marginal holds, and no observation flows back across a link.",
+        ]),
+    ...facts.hubs.slice(0, NAMED.hubs).map(hubSentence),
+    ...seriesSentences(facts.chains),
+    ...facts.mismatches.slice(0, NAMED.mismatches).map(mismatchSentence),
+  ];
+}
+
+function particleSentences({ mode, plan, counts, statisticTypes }: Facts): string[] {
+  const blocks = plan.groups.filter(({ joined }) => joined);
+  const sizes = blocks
+    .slice(0, NAMED.blocks)
+    .map(
+      ({ networkIds, nodeCount }) => `${grouped(networkIds.length)} networks, ${grouped(nodeCount)} nodes`,
+    );
+  if (blocks.length > NAMED.blocks) sizes.push('…');
+  const alone = counted(plan.groups.length - blocks.length, 'network');
+  const types = [...statisticTypes].map(([type, count]) => `${type} ${grouped(count)}`).join(', ');
+  const { join, feed, statistic } = counts;
+  return [
+    `Particle engine, ${MODE_WORDS[mode]}: ${counted(plan.groups.length, 'calculation')} - ${counted(blocks.length, 'combined block')} (${sizes.join('; ')}) and ${alone} calculated alone.`,
+    join &&
+      `${counted(join, 'Combined link')}: one calculation - an observation anywhere informs everything in the block, and every correlation is carried.`,
+    feed &&
+      `${counted(feed, 'One-way link')}: the source is calculated first and its particles are passed forward, each target updates its own copy of what it reads, networks fed from one source keep their shared value, matched draw by draw, and nothing flows back into the source.`,
+    statistic &&
+      `${counted(statistic, 'Statistic link')} (${types}): a single value enters the target, so no distribution and no correlation crosses that link.`,
+  ].filter((sentence) => typeof sentence === 'string');
+}
+
+function hubSentence({ networkName, mechanism, targets }: CommonSource): string {
+  const count = grouped(targets.length);
+  return mechanism === 'feed'
+    ? `${networkName} feeds ${count} networks One-way, their common source: those networks are correlated with each other through it, and their observations do not reach it.`
+    : `${networkName} feeds ${count} networks a Statistic, their common source: each receives a constant, so they are not correlated with each other through it.`;
+}
+
+const SERIES_ENDS: Record<LinkMechanism, (linkType: string) => string> = {
+  join: () =>
+    ' are combined: the whole series is one calculation, every stage carries the full distribution of the one before it, and an observation anywhere in it reaches every stage.',
+  feed: () =>
+    ' are one-way at each step: every stage carries the full distribution of the one before it, and no observation flows back to an earlier stage.',
+  statistic: (linkType) =>
+    ` pass a ${linkType.toLowerCase()} at each step: every stage starts from a single value, so uncertainty in earlier stages is not carried forward along the series.`,
+};
+
+function seriesSentences(chains: NetworkSeries[]): string[] {
+  if (!chains.length) return [];
+  const mechanisms = [...new Set(chains.map(({ mechanism }) => mechanism))];
+  const sentences = mechanisms.map((mechanism) => {
+    const own = chains.filter((each) => each.mechanism === mechanism);
+    const lengths = own.map(({ networkNames }) => networkNames.length);
+    const [shortest, longest] = [Math.min(...lengths), Math.max(...lengths)].map(grouped);
+    const length = shortest === longest ? shortest : `${shortest} to ${longest}`;
+    const [{ networkNames, carried, linkType }] = own;
+    return `${counted(own.length, 'serial connection')} of ${length} networks (e.g. ${networkNames[0]} → … → ${networkNames.at(-1)}, carrying ${carried})${SERIES_ENDS[mechanism](linkType)}`;
+  });
+  return [
+    ...sentences,
+    'Which of these is appropriate depends on what the series represents; the tool reports the mechanism, not the meaning.',
+  ];
+}
+
+function mismatchSentence(mismatch: ParticleMismatch): string {
+  const { sourceName, targetName, sourceParticles, targetParticles } = mismatch;
+  return `In the last run ${targetName} ran at ${grouped(targetParticles)} particles but its one-way source ${sourceName} at ${grouped(sourceParticles)}: across that difference the source's particles are bootstrapped, so ${targetName}'s correlation with other networks fed from ${sourceName} was not carried.`;
+}
+
+export function calcArchitectureMarkdown(architecture: CalcArchitecture, title?: string): string {
+  const { sentences, plan, hubs, chains } = architecture;
+  const section = (heading: string, lines: string[]) =>
+    lines.length ? [`## ${heading}`, '', ...lines.map((line) => `- ${line}`), ''] : [];
+  const blocks = plan.groups.filter(({ joined }) => joined);
+  return [
+    `# Calculation architecture${title ? ` - ${title}` : ''}`,
+    '',
+    ...sentences.map((sentence) => `- ${sentence}`),
+    '',
+    ...section(
+      'Combined blocks',
+      blocks.map(({ networkNames, nodeCount }) => {
+        const names = networkNames.slice(0, NAMED.networks).join(', ');
+        const more = networkNames.length > NAMED.networks ? ', …' : '';
+        return `${grouped(networkNames.length)} networks, ${grouped(nodeCount)} nodes: ${names}${more}`;
+      }),
+    ),
+    ...section(
+      'Common sources',
+      hubs.map(
+        ({ networkName, mechanism, targets, linkCount }) =>
+          `${networkName}: the common source of ${grouped(targets.length)} networks, ${LINK_MECHANISM_LABELS[mechanism]} (${grouped(linkCount)} links)`,
+      ),
+    ),
+    ...section(
+      'Networks in series',
+      chains.map(
+        ({ networkNames, linkType, mechanism, carried }) =>
+          `${networkNames.join(' → ')}: ${linkType}, ${LINK_MECHANISM_LABELS[mechanism]} (carrying ${carried})`,
+      ),
+    ),
+  ].join('\n');
+}

@@ -1,0 +1,41 @@
+import {
+  crossNetworkModeOf,
+  isStatisticLink,
+  statisticLinkPairs,
+} from '../../../common/document/crossNetworkPlan';
+import type { CrossNetworkMode, Model, NetworkLink } from '../../../common/document/documentTypes';
+import { linkMechanism } from '../../rules/links/linkMechanism';
+import { linkTypeLabel } from '../../rules/links/linkWords';
+
+/** How the model treats its links between networks, by its mode. */
+export const LINK_HANDLING_LABELS: Record<CrossNetworkMode, string> = {
+  automatic: 'As linked: each link does what its type says',
+  combineAll: 'Combine everything: every link is treated as Combined',
+  passResults: 'Nothing combined: every Combined link is treated as One-way',
+};
+
+export const COMBINED_LABEL = 'Combined: one calculation';
+export const COMBINED_EXPLAINED = 'One calculation: an observation anywhere informs everything.';
+export const ONE_WAY_LABEL = 'One-way: forward only';
+export const ONE_WAY_EXPLAINED =
+  "One-way: forward only - this network's data do not change the source. The source is calculated first and passed forward; nothing flows back.";
+export const ONE_WAY_EXAMPLES =
+  'For example learned parameters, a large model kept in parts, or a what-if source.';
+
+/** What a link does in this model, in one sentence. */
+export function linkMechanismSentence(link: NetworkLink, model: Model, particle: boolean): string {
+  const [source, target] = [link.sourceNetwork, link.targetNetwork].map(
+    (id) => model.networks.find((network) => network.id === id)?.name || id,
+  );
+  const passed = linkTypeLabel(link).toLowerCase();
+  if (!particle) {
+    const what = isStatisticLink(link) ? passed : 'whole marginal';
+    return `Under dynamic discretisation nothing combined: ${target} receives the ${what} of the source after ${source} has calculated, with no shared draw.`;
+  }
+  const mechanism = linkMechanism(link, crossNetworkModeOf(model), statisticLinkPairs(model));
+  if (mechanism === 'join')
+    return `Combined: one calculation - an observation anywhere informs everything. ${source} and ${target} share one particle population and every correlation between them is carried.`;
+  if (mechanism === 'feed')
+    return `One-way: forward only. ${source} is calculated first and its answer is passed into ${target}; ${target} updates its own copy of what it reads, and nothing flows back into ${source}. Networks fed from ${source} keep its shared value, matched draw by draw (each particle with the ${source} particle it comes from).`;
+  return `Statistic: the ${passed} of ${source}'s node enters ${target} as a constant. A single value, no distribution, no correlation, nothing flows back.`;
+}

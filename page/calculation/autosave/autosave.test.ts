@@ -1,0 +1,151 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { listRecoverySnapshots } from '../../model/storage/recoverySnapshots';
+import { useModelStore } from '../../model/store/modelStore';
+import { linkedModel } from '../../model/store/testing/storeFixture';
+import { startAutosave } from './autosave';
+import { offerRecovery, snapshotAgeText } from './recoveryOffer';
+
+const stored = new Map<string, string>();
+const settings: Record<string, unknown> = {};
+const saveModelToPath = vi.fn(async () => true);
+const leaving = new EventTarget();
+let stop = () => {};
+
+const store = () => useModelStore.getState();
+const rename = (name: string) => store().renameNetwork('road', name);
+const snapshots = async () =>
+  (await listRecoverySnapshots()).map(({ contents }) => JSON.parse(contents).model);
+const writes = () => storeSet.mock.calls.length;
+const storeSet = vi.fn(async (key: string, text: string) => !!stored.set(key, text));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  stored.clear();
+  for (const key of Object.keys(settings)) delete settings[key];
+  vi.clearAllMocks();
+  vi.stubGlobal('localStorage', { getItem: () => JSON.stringify(settings), setItem: () => {} });
+  vi.stubGlobal('window', {
+    addEventListener: leaving.addEventListener.bind(leaving),
+    removeEventListener: leaving.removeEventListener.bind(leaving),
+    desktop: {
+      saveModelToPath,
+      storeSet,
+      storeGet: async (key: string) => stored.get(key) ?? null,
+      storeDel: async (key: string) => stored.delete(key) || true,
+      storeList: async (prefix: string) => [...stored.keys()].filter((key) => key.startsWith(prefix)),
+    },
+  });
+  store().setModel(linkedModel(), {});
+  stop = startAutosave();
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('a change is kept after a pause, without results, until the model is saved', async () => {
+  rename('Street');
+  await vi.advanceTimersByTimeAsync(2900);
+  expect(await snapshots()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(200);
+  const [kept] = await snapshots();
+  expect(kept.networks[1].name).toBe('Street');
+  expect(kept.dataSets[0].results ?? []).toEqual([]);
+  store().markSaved(store().model);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await snapshots()).toEqual([]);
+});
+
+test('who never pauses loses half a minute at most', async () => {
+  for (let i = 0; i < 35; i++) {
+    rename(`Street ${i}`);
+    await vi.advanceTimersByTimeAsync(2000);
+  }
+  expect(writes()).toBe(2);
+});
+
+test('a calculation is not disturbed', async () => {
+  rename('Street');
+  store().setCalculating(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(writes()).toBe(0);
+  store().setCalculating(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(writes()).toBe(1);
+});
+
+test('the file is written when the user wants that, and later changes stay unsaved', async () => {
+  settings.autosaveFile = true;
+  store().setSaveTarget({ kind: 'desktop', path: '/m.cmpx' });
+  rename('Street');
+  saveModelToPath.mockImplementationOnce(async () => {
+    rename('Lane');
+    return true;
+  });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(saveModelToPath).toHaveBeenCalledOnce();
+  expect(store().dirty).toBe(true);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(saveModelToPath).toHaveBeenCalledTimes(2);
+  expect(store().dirty).toBe(false);
+  expect(await snapshots()).toEqual([]);
+
+  saveModelToPath.mockResolvedValueOnce(false);
+  rename('Alley');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await snapshots()).toHaveLength(1);
+});
+
+test('what closes with the window is kept, but never written to the file', async () => {
+  settings.autosaveFile = true;
+  store().setSaveTarget({ kind: 'desktop', path: '/m.cmpx' });
+  rename('Street');
+  leaving.dispatchEvent(new Event('pagehide'));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(saveModelToPath).not.toHaveBeenCalled();
+  expect(await snapshots()).toHaveLength(1);
+});
+
+test('opening another model leaves both snapshots alone', async () => {
+  rename('Street');
+  await vi.advanceTimersByTimeAsync(3000);
+  store().setModel(linkedModel({ id: 'other' }), {});
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await snapshots()).toHaveLength(1);
+});
+
+test('the next start gives the work back, or forgets it', async () => {
+  store().setFileName('Harbour.cmpx');
+  rename('Street');
+  await vi.advanceTimersByTimeAsync(3000);
+  store().newModel();
+  await vi.advanceTimersByTimeAsync(90_000);
+
+  let offered = offerRecovery();
+  await vi.waitFor(() => expect(store().appDialog?.message).toContain('“Harbour.cmpx” from 2 minutes ago'));
+  expect(store().appDialog!.message).toContain('(2 networks, 4 nodes, 2 cases)');
+  store().closeAppDialog(true);
+  await offered;
+  const { model, fileName, dirty, showWelcome } = store();
+  expect({ name: model.networks[1].name, fileName, dirty, showWelcome }).toEqual({
+    name: 'Street',
+    fileName: 'Harbour.cmpx',
+    dirty: true,
+    showWelcome: false,
+  });
+  expect(await snapshots()).toHaveLength(1);
+
+  offered = offerRecovery();
+  await vi.waitFor(() => expect(store().appDialog).toBeTruthy());
+  store().closeAppDialog(false);
+  await offered;
+  expect(await snapshots()).toEqual([]);
+});
+
+test.each([
+  [59, 'just now'],
+  [90, '2 minutes ago'],
+  [3600, '1 hour ago'],
+  [25 * 3600, '1 day ago'],
+])('%i seconds', (seconds, text) => expect(snapshotAgeText(Date.now() - 1000 * seconds)).toBe(text));

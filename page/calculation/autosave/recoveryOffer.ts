@@ -1,0 +1,58 @@
+import { parseModelText } from '../../model/document/readModelText';
+import { appDialogClosed } from '../../model/files/dialogTurns';
+import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
+import {
+  deleteRecoverySnapshot,
+  listRecoverySnapshots,
+  type RecoverySnapshot,
+} from '../../model/storage/recoverySnapshots';
+import { useModelStore } from '../../model/store/modelStore';
+
+/** Offers the newest unsaved work of an earlier session. */
+export async function offerRecovery(): Promise<void> {
+  const [snapshot] = await listRecoverySnapshots().catch(() => []);
+  if (!snapshot) return;
+  await appDialogClosed();
+  const { askConfirm, notify } = useModelStore.getState();
+  const wanted = await askConfirm('Recover unsaved work?', {
+    message: offerText(snapshot),
+    confirmLabel: 'Restore',
+  });
+  if (!wanted) {
+    await deleteRecoverySnapshot(snapshot.modelKey).catch(() => {});
+    return;
+  }
+  try {
+    await restore(snapshot);
+  } catch (error) {
+    notify('Could not restore the unsaved work', (error as Error).message);
+  }
+}
+
+function offerText({ fileName, at, counts: { networks, nodes, cases } }: RecoverySnapshot) {
+  const count = (n: number, word: string) => `${n} ${word}${n === 1 ? '' : 's'}`;
+  const size = [count(networks, 'network'), count(nodes, 'node'), count(cases, 'case')].join(', ');
+  const file = fileName ?? 'an untitled model';
+  return `Unsaved changes to “${file}” from ${snapshotAgeText(at)} were found (${size}).\nRestore them? The last saved file is left untouched until you save.`;
+}
+
+/** The snapshot stays until the model is saved. */
+async function restore({ contents, fileName }: RecoverySnapshot) {
+  const model = parseModelText(contents);
+  const store = useModelStore.getState();
+  if (!(await readyToReplaceModel()) || !store.setModel(model, {})) return;
+  store.setFileName(fileName);
+  store.setShowWelcome(false);
+  useModelStore.setState({ dirty: true });
+}
+
+/** "2 minutes ago" */
+export function snapshotAgeText(at: number): string {
+  const seconds = Math.max(0, Math.round((Date.now() - at) / 1000));
+  if (seconds < 60) return 'just now';
+  const ago = (n: number, unit: string) => `${n} ${unit}${n === 1 ? '' : 's'} ago`;
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 60) return ago(minutes, 'minute');
+  const hours = Math.round(minutes / 60);
+  return hours < 24 ? ago(hours, 'hour') : ago(Math.round(hours / 24), 'day');
+}

@@ -1,0 +1,37 @@
+import { useMemo } from 'react';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { type DbnView, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
+import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
+import { useModelStore } from '../../model/store/modelStore';
+
+/** The step at which a dynamic network's nodes are shown. */
+export interface DbnStepShown {
+  dynamic: boolean;
+  /** "Step 3", or the time; null without a result. */
+  label: string | null;
+  resultFor(nodeId: string): NodeResult | null;
+}
+
+const nothing = () => null;
+
+/** The step that the user picked of a dynamic network; its results stand in place of the case's. */
+export function useDbnStepLabel(networkId: string): DbnStepShown {
+  const model = useModelStore((state) => state.model);
+  const stored = useModelStore((state) => state.dbnResults[networkId]);
+  const step = useModelStore((state) => state.dbnStepIndex[networkId]) ?? 0;
+  const view = useModelStore((state) => state.dbnView[networkId]) ?? 'smoothed';
+  return useMemo(() => {
+    const network = model.networks.find(({ id }) => id === networkId);
+    const dynamic = !!network && isDynamicNetwork(network) && !network.unrolledFrom;
+    if (!dynamic || !stored) return { dynamic, label: null, resultFor: nothing };
+    const { result } = stored;
+    const time = network.dbn?.timeColumn?.trim();
+    const at = stepLabels(model, network, dbnStepCount(result))[step] ?? String(step + 1);
+    return {
+      dynamic,
+      label: `${time || 'Step'} ${at}`,
+      resultFor: (nodeId) => nodeResultAtStep(result, nodeId, step, view as DbnView),
+    };
+  }, [model, networkId, stored, step, view]);
+}

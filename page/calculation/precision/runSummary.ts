@@ -1,0 +1,144 @@
+import type { Case, Model } from '../../../common/document/documentTypes';
+import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSettings';
+import type { NetworkDiagnostics } from '../../../common/document/resultTypes';
+import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
+import type { AccuracyRun } from '../../model/store/storeRecords';
+import { NETWORK_PRECISION_WORDS } from './precisionAnalysis';
+import { countOf, grouped, percentWords, preciseDuration } from './precisionWords';
+
+/** A run to describe. The page may know it from the model's run history alone. */
+export interface DescribedRun extends AccuracyRun {
+  fromHistory?: boolean;
+  /** An ordinary calculation, without a precision to reach. */
+  plain?: boolean;
+}
+
+export interface RunFailure {
+  at: number;
+  /** "was cancelled", "failed: …". */
+  reason: string;
+}
+
+const MET_TOLERANCE = 1e-12;
+
+/** The run that the precision views tell of: the last one seen, else what the model's history says of it. */
+export function lastAccuracyRun(model: Model, stored: AccuracyRun | null): DescribedRun | null {
+  if (stored) return stored;
+  const record = model.runHistory?.at(-1);
+  const calculated = model.dataSets.find(({ results }) => results.length);
+  if (!record || record.engine === 'dd' || !calculated) return null;
+  const { at, ms, particles, precision } = record;
+  const run = { at: Date.parse(at), dataSetId: calculated.id, elapsedMs: ms, fromHistory: true };
+  if (precision) {
+    const { target, max, reached } = precision;
+    return { ...run, target, max, startCount: particles ?? reached };
+  }
+  const count = particles ?? model.settings?.particle?.count ?? DEFAULT_PARTICLE_COUNT;
+  return { ...run, target: 0, max: count, startCount: count, plain: true };
+}
+
+/** Results of a helper network that a dynamic network's end leaves behind. */
+const isDynamicEnd = (network?: string) => !!network?.endsWith('__dbnEnd');
+
+export function exactFigureCounts({ results }: Pick<Case, 'results'>): { exact: number; total: number } {
+  const shown = results.filter(({ network }) => !isDynamicEnd(network));
+  return {
+    exact: shown.filter(({ summaryStatistics }) => summaryStatistics?.exact).length,
+    total: shown.length,
+  };
+}
+
+/** What was run, on what, how long it took and how it climbed. */
+export function runSummaryLine({ dataSets }: Model, run: DescribedRun): string {
+  const exactness = dataSets
+    .map((dataSet) => ({ id: dataSet.id, ...exactFigureCounts(dataSet) }))
+    .filter(({ total }) => total > 0);
+  const allExact = exactness.length > 0 && exactness.every(({ exact, total }) => exact === total);
+  const networks = dataSets.flatMap(({ diagnostics }) => Object.values(diagnostics ?? {}));
+  const particles = Math.max(0, ...networks.map((network) => network.particles ?? 0)) || run.max;
+  return [
+    runKindWords(run),
+    countOf(dataSets.length, 'case'),
+    ...(allExact ? ['every figure exact, no sampling error'] : [`${grouped(particles)} particles`]),
+    ...(allExact ? [] : exactWords(exactness)),
+    preciseDuration(run.elapsedMs ?? 0),
+    ...(run.plain ? [] : climbWords(dataSets, run)),
+  ].join(' · ');
+}
+
+function runKindWords({ plain, sharpen, target }: DescribedRun) {
+  if (plain) return 'Calculate';
+  if (sharpen) return 'Run to precision, one figure';
+  return target > 0 ? `Run to precision ${percentWords(target)}` : 'Run to the maximum';
+}
+
+function exactWords(exactness: { id: string; exact: number; total: number }[]): string[] {
+  if (!exactness.some(({ exact }) => exact > 0)) return [];
+  const [only] = exactness;
+  if (exactness.length === 1) return [`${only.exact} of ${only.total} figures exact`];
+  return [
+    `figures exact: ${exactness.map(({ id, exact, total }) => `${id} ${exact} of ${total}`).join(', ')}`,
+  ];
+}
+
+/** How the counts grew, up to which end, and what would repeat the run. */
+function climbWords(dataSets: readonly Case[], { target, max, seed }: DescribedRun): string[] {
+  const runs = dataSets.map(({ diagnostics }) =>
+    Object.values(diagnostics ?? {}).flatMap(({ attempts }) => (attempts?.length ? [attempts] : [])),
+  );
+  const length = Math.max(0, ...runs.flat().map((attempts) => attempts.length));
+  const counts = Array.from({ length }, (_, k) =>
+    Math.max(...runs.flat().map((attempts) => attempts[k]?.particles ?? 0)),
+  );
+  const isUnmet = runs.some((attempts) =>
+    attempts.some((each) => {
+      const { relCi = 0, requiredCi = 0 } = each.at(-1)!;
+      return Math.max(relCi, requiredCi) > target + MET_TOLERANCE;
+    }),
+  );
+  const end =
+    target > 0 && length && !isUnmet ? `${percentWords(target)} was reached` : `the maximum, ${grouped(max)}`;
+  const factors = counts.slice(1).map((count, k) => count / counts[k]);
+  const [low, high] = [Math.min(...factors), Math.max(...factors)].map((factor) => Number(factor.toFixed(1)));
+  const climb =
+    length >= 2
+      ? [
+          `started at ${grouped(counts[0])}, raised ${low === high ? low : `${low}–${high}`}× per attempt until ${end}`,
+        ]
+      : length === 1
+        ? [`one attempt at ${grouped(counts[0])}`]
+        : [];
+  return [...climb, `maximum ${grouped(max)}`, ...(seed === undefined ? [] : [`seed ${seed}`])];
+}
+
+/** Says that the precision shown is older than the latest run, which failed. */
+export function precisionStaleNote(
+  runAt: number | null | undefined,
+  failure: RunFailure | null,
+): string | undefined {
+  if (!failure || (runAt && failure.at < runAt)) return undefined;
+  const from = runAt ? `From the run at ${timeOfDay(runAt)}` : 'From an earlier run';
+  return `${from}; the latest run (${timeOfDay(failure.at)}) ${failure.reason}.`;
+}
+
+function timeOfDay(at: number) {
+  const time = new Date(at);
+  return [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+}
+
+/** How a network's particle count was settled, with the figures that decided it. */
+export function precisionStatusWords(diagnostics: NetworkDiagnostics): string {
+  const { accuracy = '', relCi, relSe, targetSe, replicates, particles } = diagnostics;
+  if (accuracy === 'exact') return 'solved exactly — no sampling';
+  const percent = (share: number) => `${(100 * share).toFixed(share < 0.01 ? 2 : 1)}%`;
+  const reached =
+    relCi ?? (relSe === undefined ? undefined : intervalHalfWidth(relSe, replicates, particles));
+  const known = reached !== undefined && targetSe !== undefined;
+  const details: Record<string, string | false> = {
+    met: known && `${percent(reached)} within ${percent(targetSe)}`,
+    ceiling: known && `${percent(reached)}; asked for ${percent(targetSe)}`,
+    fixed: 'no precision asked for',
+  };
+  const words = NETWORK_PRECISION_WORDS[accuracy] ?? '';
+  return details[accuracy] ? `${words} (${details[accuracy]})` : words;
+}

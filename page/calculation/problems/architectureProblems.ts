@@ -1,0 +1,88 @@
+import { statisticLinkPairs } from '../../../common/document/crossNetworkPlan';
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { LINK_MECHANISM_LABELS, linkMechanism } from '../../rules/links/linkMechanism';
+import type { ModelProblem } from '../../rules/problems/modelProblems';
+import type { CalcArchitecture } from '../architecture/architectureTypes';
+import { calcArchitecture } from '../architecture/calcArchitecture';
+
+/** So many networks in series before a single value passed at each step is worth a word. */
+const LONG_SERIES = 5;
+const TAIL_STATISTICS = ['valueAtRisk', 'condValueAtRisk', 'percentile('];
+
+/** Ways in which the model's networks are linked that cannot be calculated, or mislead. */
+export function architectureProblems(
+  model: Model,
+  particle: boolean,
+  activeCase?: Case | null,
+): ModelProblem[] {
+  if (!model.links?.length) return [];
+  const architecture = calcArchitecture(model, particle, activeCase);
+  return [...linksInsideBlocks(model, architecture), ...tailsOfStatisticSeries(model, architecture)];
+}
+
+/** Such a link would ask for the block's result before the block is calculated. */
+function linksInsideBlocks(model: Model, { particle, mode, plan }: CalcArchitecture): ModelProblem[] {
+  if (!particle || mode === 'passResults') return [];
+  const blockOf = new Map(
+    plan.groups.flatMap(({ joined, networkIds }, i) =>
+      joined ? networkIds.map((id) => [id, i] as const) : [],
+    ),
+  );
+  const networks = new Map(model.networks.map((network) => [network.id, network]));
+  const pairs = statisticLinkPairs(model);
+  return (model.links ?? []).flatMap((link) => {
+    const mechanism = linkMechanism(link, mode, pairs);
+    const [source, target] = [networks.get(link.sourceNetwork), networks.get(link.targetNetwork)];
+    const block = blockOf.get(link.sourceNetwork);
+    if (mechanism === 'join' || !source || !target) return [];
+    if (block === undefined || block !== blockOf.get(link.targetNetwork)) return [];
+    const [from, to] = [source.name || source.id, target.name || target.id];
+    const node = target.nodes.find(({ id }) => id === link.targetNode);
+    return {
+      code: 'arch.link-inside-combined-block',
+      severity: 'error',
+      message: `The ${LINK_MECHANISM_LABELS[mechanism]} link from ${from} (${link.sourceNode}) runs between networks that are already Combined into one calculation through other Combined links, so the block would have to be calculated before itself. Make this link Combined, make the Combined links between ${from} and ${to} One-way, or set the cross-network mode to "Nothing combined".`,
+      networkId: target.id,
+      networkName: to,
+      nodeId: link.targetNode,
+      nodeName: node?.name || link.targetNode,
+      target: { kind: 'link' },
+    };
+  });
+}
+
+/** A percentile far out says little when every stage before it started from a single value. */
+function tailsOfStatisticSeries(model: Model, { chains, plan }: CalcArchitecture): ModelProblem[] {
+  const series = chains.filter(
+    ({ mechanism, networkNames }) => mechanism === 'statistic' && networkNames.length >= LONG_SERIES,
+  );
+  return series.flatMap(({ networkNames, linkType }) => {
+    const last = model.networks.findLast(({ id, name }) => (name || id) === networkNames.at(-1));
+    if (!last) return [];
+    const fed = (model.links ?? [])
+      .filter(({ sourceNetwork }) => sourceNetwork === last.id)
+      .map(({ targetNetwork }) => targetNetwork);
+    const blocks = plan.groups.filter(
+      ({ joined, networkIds }) => joined && networkIds.some((id) => fed.includes(id)),
+    );
+    const candidates = [last.id, ...fed, ...blocks.flatMap(({ networkIds }) => networkIds)];
+    const found = candidates
+      .map((id) => model.networks.find((network) => network.id === id))
+      .find((network) => network && readsTail(network));
+    if (!found) return [];
+    const networkName = found.name || found.id;
+    return {
+      code: 'arch.statistic-chain-to-tail',
+      severity: 'warning',
+      message: `${networkName} reads a tail statistic fed by ${networkNames.length} networks in series that pass a ${linkType.toLowerCase()} at each step: each stage started from a single value, so the tail is formed without the uncertainty of the earlier stages.`,
+      networkId: found.id,
+      networkName,
+    };
+  });
+}
+
+function readsTail({ nodes }: Network): boolean {
+  return nodes.some(({ configuration }) =>
+    configuration.table?.expressions?.some((text) => TAIL_STATISTICS.some((name) => text?.includes(name))),
+  );
+}

@@ -1,0 +1,115 @@
+import { useSyncExternalStore } from 'react';
+import { nodeKey } from '../../../common/document/ids';
+import { functionsMeta, loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import {
+  checkDdConvergence,
+  checkDdCorrelationBreak,
+  checkMixedJoinPass,
+} from '../../rules/problems/calculationWarnings';
+import { dynamicNameRepairIssues } from '../../rules/problems/linkedNameProblems';
+import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
+import { architectureProblems } from './architectureProblems';
+
+export interface ModelProblems {
+  diagnostics: ModelProblem[];
+  /** By `nodeKey`; the node part is empty for a problem of the whole network. */
+  byNode: ReadonlyMap<string, ModelProblem[]>;
+  /** One of them is an error. */
+  blocking: boolean;
+  counts: { errors: number; warnings: number };
+}
+
+/** The model is checked when it has not changed for so long. */
+const SETTLE_MS = 200;
+
+/** What would stop or spoil a calculation of the open model. All views share one check. */
+export function useModelProblems(): ModelProblems {
+  return useSyncExternalStore(subscribe, modelProblems);
+}
+
+/** How many of them block a calculation; for views that need no more, and are drawn again only when it changes. */
+export function useModelErrorCount(): number {
+  return useSyncExternalStore(subscribe, () => modelProblems().counts.errors);
+}
+
+let settled = useModelStore.getState().model;
+let found: ModelProblems | null = null;
+const listeners = new Set<() => void>();
+let stopWatching = () => {};
+
+function subscribe(listener: () => void) {
+  if (!listeners.size) stopWatching = watchModel();
+  listeners.add(listener);
+  return () => {
+    listeners.delete(listener);
+    if (!listeners.size) stopWatching();
+  };
+}
+
+function watchModel() {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const recheck = () => {
+    found = null;
+    for (const listener of [...listeners]) listener();
+  };
+  const settle = () => {
+    const { model } = useModelStore.getState();
+    if (model === settled) return;
+    settled = model;
+    recheck();
+  };
+  settle();
+  if (!functionsMeta())
+    loadFunctionsMeta().then(recheck, (error) => console.warn('[functionsMeta] unavailable', error));
+  const stop = useModelStore.subscribe((state, before) => {
+    if (state.model !== before.model) {
+      clearTimeout(timer);
+      // Another model has nothing to do with the problems of the last one.
+      if (state.model.id === before.model.id) timer = setTimeout(settle, SETTLE_MS);
+      else settle();
+    }
+    const isOtherView =
+      state.particle !== before.particle ||
+      state.activeDataSetId !== before.activeDataSetId ||
+      state.openRepairs !== before.openRepairs;
+    if (isOtherView) recheck();
+  });
+  return () => {
+    clearTimeout(timer);
+    stop();
+    found = null;
+  };
+}
+
+function modelProblems(): ModelProblems {
+  found ??= checkModel();
+  return found;
+}
+
+function checkModel(): ModelProblems {
+  const { particle, openRepairs, activeDataSetId } = useModelStore.getState();
+  const diagnostics = [
+    ...findModelProblems(settled, functionsMeta()),
+    ...checkDdConvergence(settled),
+    ...checkMixedJoinPass(settled, particle),
+    ...checkDdCorrelationBreak(settled, particle),
+    ...architectureProblems(settled, particle, caseById(settled, activeDataSetId)),
+    ...dynamicNameRepairIssues(settled, openRepairs),
+  ];
+  const byNode = new Map<string, ModelProblem[]>();
+  for (const problem of diagnostics) {
+    const key = nodeKey(problem.networkId, problem.nodeId ?? '');
+    const own = byNode.get(key);
+    if (own) own.push(problem);
+    else byNode.set(key, [problem]);
+  }
+  const errors = diagnostics.filter(({ severity }) => severity === 'error').length;
+  return {
+    diagnostics,
+    byNode,
+    blocking: errors > 0,
+    counts: { errors, warnings: diagnostics.length - errors },
+  };
+}

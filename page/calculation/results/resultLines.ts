@@ -1,0 +1,62 @@
+import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import { binsSummary } from '../../../common/results/binsSummary';
+import type { MarginalBins } from '../../../common/results/marginalBins';
+import { valueAtPercentile } from '../../../common/results/percentileReading';
+import {
+  distributionScale,
+  formatRelativeToScale,
+  quantileReadText,
+} from '../../../common/results/resultTexts';
+import type { AccuracyDisplay } from '../../engine/figures/figureAccuracy';
+import {
+  type SamplingContext,
+  statisticDisplayedError,
+  withErrorSuffix,
+} from '../../engine/figures/figureTexts';
+
+/** How the figures were sampled, and how their errors are to be shown. */
+export interface PrecisionBasis {
+  basis: SamplingContext;
+  display: AccuracyDisplay;
+}
+
+/** "mean 4.1 · var 1.2" and "P5 2.1 · P95 6.3". With a precision basis the sampled figures carry their errors. */
+export function meanAndIntervalLines(
+  bins: MarginalBins,
+  ss: SummaryStatistics | null | undefined,
+  percents: readonly [low: number, high: number],
+  precision?: PrecisionBasis,
+): { meanLine: string; intervalLine: string } {
+  const summary = binsSummary(bins, ss);
+  const scale = distributionScale(summary);
+  const format = (value: number) => formatRelativeToScale(value, scale, 4);
+  const withError = (text: string, statistic: 'mean' | number) =>
+    precision
+      ? withErrorSuffix(
+          text,
+          statisticDisplayedError(ss, statistic, precision.basis, precision.display),
+          format,
+        )
+      : text;
+  const { mean, variance } = summary;
+  const spread = Number.isFinite(variance) ? `var ${format(variance)}` : 'no finite variance';
+  const reading = (percent: number) => {
+    const read = valueAtPercentile(percent, { ss, mb: bins });
+    const text = quantileReadText(read, format);
+    return `P${percent} ${typeof read.value === 'number' ? withError(text, percent) : text}`;
+  };
+  return {
+    meanLine: Number.isFinite(mean)
+      ? `mean ${withError(format(mean), 'mean')} · ${spread}`
+      : 'no finite mean',
+    intervalLine: percents.map(reading).join(' · '),
+  };
+}
+
+/** The engine's refusal of an analysis whose networks were not all calculated together. */
+export function isMissingNetworkParticles(message: string | null | undefined): boolean {
+  return /last calculation of this case did not include/i.test(message ?? '');
+}
+
+export const MISSING_NETWORK_PARTICLES_TEXT =
+  'The last calculation of this case didn’t include every network these nodes are in, so some have no particles in the engine. Calculate now recalculates the networks this analysis reads, for this case, then refreshes it.';

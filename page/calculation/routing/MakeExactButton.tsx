@@ -1,0 +1,32 @@
+import { Button } from '@fluentui/react-components';
+import { useModelStore } from '../../model/store/modelStore';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { roughDuration } from '../precision/precisionWords';
+import { useRunToPrecision } from './exactRouteOffers';
+
+export function makeExactLabel(seconds?: number): string {
+  return Number.isFinite(seconds) ? `Make exact (${roughDuration(1000 * seconds!)})` : 'Make exact';
+}
+
+/** Takes the exact routes that the last run left open. */
+export function MakeExactButton({ seconds, maximum }: { seconds?: number; maximum: number }) {
+  const calculating = useModelStore((state) => state.calculating);
+  const run = useRunToPrecision();
+  return (
+    <AppTooltip
+      relationship="description"
+      content="Recalculates every case once with those exact routes taken. Your model's settings are not changed."
+    >
+      <Button
+        size="small"
+        disabledFocusable={calculating}
+        onClick={(event) => {
+          event.stopPropagation();
+          run(maximum);
+        }}
+      >
+        {makeExactLabel(seconds)}
+      </Button>
+    </AppTooltip>
+  );
+}

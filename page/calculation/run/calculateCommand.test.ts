@@ -1,0 +1,270 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
+import { useModelStore } from '../../model/store/modelStore';
+import { calculateCommand } from './calculateCommand';
+import { calculateWithAncestors } from './calculateWithAncestors';
+
+let engine: RealEngine;
+beforeAll(async () => {
+  engine = await realEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+beforeEach(() => {
+  dismissAllNotes();
+  engine.requests.length = 0;
+  for (const level of ['info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+const store = () => useModelStore.getState();
+const calculations = () => engine.requests.filter(({ route }) => route === 'calculate/stream');
+const titles = () => shownNotes().map(({ title }) => title);
+
+function yesNo(id: string, yes: number[], input = false): Node {
+  const probabilities = [yes.map((p) => 1 - p), yes];
+  return {
+    id,
+    name: id,
+    configuration: {
+      type: 'Boolean',
+      states: ['No', 'Yes'],
+      input,
+      table: { type: 'Manual', probabilities },
+    },
+  };
+}
+
+const newCase = (id: string): Case => ({ id, observations: [], results: [] });
+
+/** Rain wets the grass; "garden" reads from "weather" whether it does. */
+function gardenModel(changes: Partial<Model> = {}): Model {
+  return {
+    id: 'garden',
+    networks: [
+      {
+        id: 'weather',
+        name: 'Weather',
+        nodes: [yesNo('rain', [0.2]), yesNo('wet', [0.1, 0.9])],
+        links: [{ parent: 'rain', child: 'wet' }],
+      },
+      {
+        id: 'garden',
+        name: 'Garden',
+        nodes: [yesNo('grass', [0.5], true), yesNo('slip', [0.01, 0.3])],
+        links: [{ parent: 'grass', child: 'slip' }],
+      },
+    ],
+    links: [
+      {
+        sourceNetwork: 'weather',
+        sourceNode: 'wet',
+        targetNetwork: 'garden',
+        targetNode: 'grass',
+        type: 'Marginals',
+      },
+    ],
+    dataSets: [newCase('Case 1'), newCase('Case 2')],
+    settings: { engine: 'dd' },
+    ...changes,
+  };
+}
+
+/** So many particles for an observed chain of sums and products, which only sampling can solve. */
+function slowModel(count: number): Model {
+  const node = (id: string, expression: string): Node => ({
+    id,
+    name: id,
+    configuration: {
+      type: 'ContinuousInterval',
+      simulated: true,
+      table: { type: 'Expression', expressions: [expression] },
+    },
+  });
+  const nodes = [
+    node('a', 'Normal(5, 1)'),
+    node('b', 'Gamma(2, 3)'),
+    node('c', 'Normal(a * b, 1 + abs(a))'),
+    node('d', 'Normal(sqrt(abs(c)) * a, 1)'),
+  ];
+  const links = ['a c', 'b c', 'a d', 'c d'].map((pair) => {
+    const [parent, child] = pair.split(' ');
+    return { parent, child };
+  });
+  const finding = { network: 'n', node: 'd', entries: [{ value: 12 }] };
+  return {
+    id: 'slow',
+    networks: [{ id: 'n', name: 'Slow', nodes, links }],
+    dataSets: [{ id: 'Case 1', observations: [finding], results: [] }],
+    settings: { engine: 'particle', particle: { count } },
+  };
+}
+
+function open(model: Model) {
+  expect(store().setModel(structuredClone(model), {})).toBe(true);
+}
+
+function chance(caseId: string, node: string, network = 'weather') {
+  const found = store().nodeResultFor(network, node, caseId);
+  return found?.resultValues.find(({ label }) => label === 'Yes')?.value;
+}
+
+const started = () => vi.waitFor(() => expect(calculations()).toHaveLength(1), { interval: 1 });
+
+function expectUnlocked() {
+  const { calculating, calcSequence, calcCancel, calcProgress, calcStage } = store();
+  expect({ calculating, calcSequence, calcCancel, calcProgress, calcStage }).toEqual({
+    calculating: false,
+    calcSequence: false,
+    calcCancel: null,
+    calcProgress: null,
+    calcStage: null,
+  });
+}
+
+test('a finding changes the posterior, and only its case is calculated again', async () => {
+  open(gardenModel());
+  await calculateCommand();
+  expect(chance('Case 1', 'rain')).toBeCloseTo(0.2);
+  expect(chance('Case 2', 'slip', 'garden')).toBeCloseTo(0.74 * 0.01 + 0.26 * 0.3);
+  expect(store().model.runHistory).toMatchObject([
+    { source: 'Calculate', engine: 'dd', scope: 'all', cases: 2 },
+  ]);
+  expect(store().dirty).toBe(false);
+
+  store().setObservation('wet', 'Yes', 'Case 2', 'weather');
+  await calculateCommand();
+  expect(chance('Case 2', 'rain')).toBeCloseTo(0.18 / 0.26);
+  expect(chance('Case 1', 'rain')).toBeCloseTo(0.2);
+  const sent = calculations().map(({ params }) => (params.dataSets as Case[]).map(({ id }) => id));
+  expect(sent).toEqual([['Case 1', 'Case 2'], ['Case 2']]);
+  expectUnlocked();
+
+  await calculateCommand();
+  expect(titles()).toEqual(['Already calculated']);
+  await calculateCommand({ force: true });
+  expect(calculations()).toHaveLength(3);
+});
+
+test('a double click calculates once', async () => {
+  open(gardenModel());
+  await Promise.all([calculateCommand(), calculateCommand(), calculateWithAncestors('garden')]);
+  expect(calculations()).toHaveLength(1);
+  await calculateCommand({ force: true });
+  expect(calculations()).toHaveLength(2);
+});
+
+test('an answer for findings that have changed meanwhile is dropped, and the later stages with it', async () => {
+  const model = gardenModel();
+  const generated = { ...model.networks[1], id: 'copy', name: 'Copy' };
+  const ofCopy = { ...newCase('copy case'), derivedFor: { network: 'copy' } };
+  open({ ...model, networks: [...model.networks, generated], dataSets: [...model.dataSets, ofCopy] });
+  const running = calculateCommand();
+  await started();
+  store().setObservation('rain', 'Yes', 'Case 1', 'weather');
+  await running;
+  expect(chance('Case 1', 'wet')).toBeUndefined();
+  expect(calculations()).toHaveLength(1);
+  expect(shownNotes()).toMatchObject([
+    { body: MODEL_CHANGED_MEANWHILE },
+    { title: 'Not calculated', body: expect.stringContaining('Copy is waiting on') },
+  ]);
+  expect(store().lastRunFailure?.reason).toContain('changed meanwhile');
+  expectUnlocked();
+
+  dismissAllNotes();
+  await calculateCommand();
+  expect(chance('Case 1', 'wet')).toBeCloseTo(0.9);
+  expect(store().lastRunFailure).toBeNull();
+});
+
+test('a long calculation ends with Cancel, also in the engine', async () => {
+  open(slowModel(20_000_000));
+  const running = calculateCommand();
+  await vi.waitFor(() => expect(store().calcProgress?.label).toBe('Calculating all networks…'), 5000);
+  const cancelled = performance.now();
+  store().calcCancel!();
+  await running;
+  expect(performance.now() - cancelled).toBeLessThan(100);
+  expect(store().model.dataSets[0].results).toEqual([]);
+  expect(store().calcError).toBeNull();
+  expectUnlocked();
+
+  open(slowModel(1000));
+  await calculateCommand();
+  expect(performance.now() - cancelled).toBeLessThan(2000);
+  expect(store().model.dataSets[0].results).toHaveLength(4);
+});
+
+test('a run to precision climbs, notes what it reached, and leaves the settings alone', async () => {
+  open(slowModel(1000));
+  await calculateCommand();
+  await calculateCommand({ refine: { startCount: 1000, target: 0.02 }, maxParticles: 64_000 });
+  const [{ particles, precision }] = store().model.runHistory!.slice(-1);
+  expect(particles).toBe(1000);
+  expect(precision).toMatchObject({ target: 0.02, max: 64_000, reached: expect.any(Number) });
+  expect(precision!.reached).toBeGreaterThan(1000);
+  expect(store().lastAccuracyRun).toMatchObject({ target: 0.02, max: 64_000, startCount: 1000 });
+  expect(store().model.settings).toEqual(slowModel(1000).settings);
+  expect(store().dirty).toBe(false);
+});
+
+test('findings that contradict each other are told with their case', async () => {
+  const model = gardenModel();
+  model.networks[0].nodes[1] = yesNo('wet', [0, 0.9]);
+  open(model);
+  store().setObservation('rain', 'No', 'Case 2', 'weather');
+  store().setObservation('wet', 'Yes', 'Case 2', 'weather');
+  await calculateCommand();
+  expect(store().calcError).toContain(
+    'Likely cause:\n• Case "Case 2": the observations are mutually inconsistent',
+  );
+  expect(Object.keys(store().caseCalcErrors)).toEqual(['Case 2']);
+  expectUnlocked();
+
+  store().clearObservation('wet', 'Case 2', 'weather');
+  await calculateCommand();
+  expect(store().calcError).toBeNull();
+  expect(store().caseCalcErrors).toEqual({});
+});
+
+test('a model with errors is not sent', async () => {
+  const model = gardenModel();
+  model.networks[0].links.push({ parent: 'gone', child: 'wet' });
+  open(model);
+  await calculateCommand();
+  expect(store().calcError).toMatch(/^Cannot calculate — fix \d problems? first \(see the Problems tab\)\.$/);
+  expect(calculations()).toHaveLength(0);
+  expectUnlocked();
+});
+
+test('a part is calculated with what it reads, and what is up to date is not calculated again', async () => {
+  const model = gardenModel();
+  const apart = { id: 'apart', name: 'Apart', nodes: [yesNo('x', [0.4])], links: [] };
+  open({ ...model, networks: [...model.networks, apart] });
+  await calculateWithAncestors('garden');
+  expect(chance('Case 1', 'slip', 'garden')).toBeCloseTo(0.0854);
+  expect(store().nodeResultFor('apart', 'x', 'Case 1')).toBeNull();
+  expect(store().model.runHistory).toMatchObject([
+    { source: 'Calculate with ancestors · Garden', networks: 2 },
+  ]);
+
+  store().setObservation('slip', 'Yes', 'Case 1', 'garden');
+  await calculateWithAncestors('garden');
+  expect(calculations().at(-1)!.params.networkIds).toEqual(['garden']);
+  expect(chance('Case 1', 'grass', 'garden')).toBeCloseTo((0.26 * 0.3) / 0.0854);
+});
+
+test('an engine that ends in the middle is told, and leaves the model free', async () => {
+  open(slowModel(20_000_000));
+  const running = calculateCommand();
+  await started();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  engine.kill();
+  await running;
+  expect(store().calcError).toBeTruthy();
+  expect(Object.keys(store().caseCalcErrors)).toEqual(['Case 1']);
+  expectUnlocked();
+});

@@ -1,0 +1,165 @@
+import { particleCountOf } from '../../../common/document/particleSettings';
+import type { RunRecord } from '../../../common/document/resultTypes';
+import { runStages, type StageOutcome, type StageRunResult, waitingText } from '../../engine/calcRunner';
+import { precisionRunSummary } from '../../engine/figures/precisionLadder';
+import { planNow } from '../../engine/planNow';
+import { dynamicRefusal } from '../../engine/planning/dynamicRefusal';
+import type { PlanStage } from '../../engine/planning/planStages';
+import { sumOf, withRunAction } from '../../engine/records/runRecords';
+import { runKindLabel } from '../../engine/records/runRecordTexts';
+import { engineCaps } from '../../engine/routes/engineCaps';
+import { notify } from '../../model/notices/notifications';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import type { RunRequest } from '../../model/store/storeRecords';
+import { withCalculationLock } from './calculationLock';
+import { isFullScopeRequest } from './calculationScope';
+import { type StageProgress, stageDurationsFor, stageKey, workSignature } from './calculationStages';
+import { failureReasonWords } from './engineErrors';
+import { runCalculation, tellCalculated } from './runCalculation';
+import { stageWhat } from './stageTexts';
+import { precisionStopText, SHORT_STOP_KINDS } from './stopReasonTexts';
+
+/** The Calculate command, for a view; always the same function. */
+export function useCalculate(): typeof calculateCommand {
+  return calculateCommand;
+}
+
+/** Calculates what the open model needs. Whatever happens ends in the store. */
+export function calculateCommand(request: RunRequest = {}): Promise<void> {
+  return withCalculationLock(() =>
+    withRunAction(runKindLabel(request), (action) => runCommand(request, action)),
+  );
+}
+
+async function runCommand(request: RunRequest, action: string): Promise<void> {
+  const startedAt = Date.now();
+  const { refine, sharpen, maxParticles, takeOffered, takeOffers, auto } = request;
+  const { model, setLastRunRequest, setCalcError } = useModelStore.getState();
+  const refusal = dynamicRefusal(model);
+  if (refusal) {
+    if (!auto) setCalcError(refusal);
+    return;
+  }
+  if (!takeOffered && !takeOffers?.length)
+    setLastRunRequest({
+      ...(refine && { refine }),
+      ...(sharpen && { sharpen }),
+      ...(maxParticles && { maxParticles }),
+    });
+  await engineCaps();
+  const { stages } = planNow({ all: isFullScopeRequest(request), auto });
+  if (!stages.length) await runCalculation(request);
+  else {
+    const end = await runSequence(stages, request);
+    tellOutcome(end, request, { startedAt, action });
+  }
+  if (refine || sharpen) notePrecision(request, action, !!stages.length);
+  foldTimes(action);
+}
+
+/** Runs the stages one after another, showing which one runs. */
+async function runSequence(stages: PlanStage[], request: RunRequest): Promise<StageRunResult> {
+  const { model } = useModelStore.getState();
+  const lastMs = stageDurationsFor(model.id);
+  const work = workSignature({ ...request, count: particleCountOf(model.settings?.particle) });
+  const seqStartedAt = performance.now();
+  try {
+    return await runStages(stages, async (stage) => {
+      const startedAt = performance.now();
+      const calcStage: StageProgress = {
+        index: stages.indexOf(stage) + 1,
+        total: stages.length,
+        what: stageWhat(stage, networkName),
+        startedAt,
+        seqStartedAt,
+        stages,
+        lastMs,
+        work,
+      };
+      useModelStore.setState({ calcSequence: true, calcStage });
+      const outcome = await runStage(stage, request);
+      if (outcome === 'ok') lastMs.set(stageKey(stage, work), performance.now() - startedAt);
+      return outcome;
+    });
+  } finally {
+    useModelStore.setState({ calcSequence: false, calcStage: null });
+  }
+}
+
+async function runStage(stage: PlanStage, request: RunRequest): Promise<StageOutcome> {
+  // Models with dynamic networks are refused before they are planned.
+  if (stage.kind !== 'cases') return 'failed';
+  const { networkIds, caseIds } = stage;
+  const outcome = await runCalculation({ ...request, stage: { networkIds, caseIds } }, true);
+  return outcome === 'nothing' ? 'ok' : outcome;
+}
+
+function networkName(id: string) {
+  return networkById(useModelStore.getState().model, id)?.name || id;
+}
+
+interface Command {
+  startedAt: number;
+  action: string;
+}
+
+function tellOutcome(
+  end: StageRunResult,
+  { auto, refine, sharpen }: RunRequest,
+  { startedAt, action }: Command,
+) {
+  const { calcError, setLastRunFailure, lastAccuracyRun, setLastAccuracyRun, setAccuracyRunOpen } =
+    useModelStore.getState();
+  if (end.stopped) {
+    const { outcome } = end.stopped;
+    const why = outcome === 'discarded' ? MODEL_CHANGED_MEANWHILE : calcError;
+    setLastRunFailure({ at: startedAt, reason: failureReasonWords(outcome, why) });
+    const waiting = waitingText(end, networkName);
+    if (waiting && !(auto && outcome === 'discarded'))
+      notify({ id: 'calc-waiting', intent: 'warning', timeout: 0, title: 'Not calculated', body: waiting });
+    return;
+  }
+  setLastRunFailure(null);
+  const elapsedMs = totalMs(recordsOf(action));
+  if (!refine && !sharpen) {
+    if (!auto) tellCalculated(elapsedMs);
+  } else if (lastAccuracyRun) {
+    if (elapsedMs) setLastAccuracyRun({ ...lastAccuracyRun, elapsedMs });
+    setAccuracyRunOpen(true);
+  }
+}
+
+/** Writes into the run history what a run to precision reached, and logs why it stopped. */
+function notePrecision(request: RunRequest, action: string, wasStaged: boolean) {
+  const { model, lastRunFailure, annotateRunAction } = useModelStore.getState();
+  const completed = wasStaged && !lastRunFailure;
+  const precision = precisionRunSummary(model, request, completed);
+  if (precision) annotateRunAction(action, { precision });
+  const reason = completed && model.dataSets.find(({ runStopReason }) => runStopReason)?.runStopReason;
+  if (!reason) return;
+  notify({
+    id: 'precision-stop',
+    source: 'Run to precision',
+    intent: SHORT_STOP_KINDS.has(reason.kind) ? 'warning' : 'info',
+    timeout: 0,
+    logOnly: true,
+    title: precisionStopText(model, reason),
+  });
+}
+
+/** A command in several runs took as long as all of them. */
+function foldTimes(action: string) {
+  const records = recordsOf(action);
+  if (records.length > 1) useModelStore.getState().setLastCalcMs(totalMs(records));
+}
+
+function recordsOf(action: string): RunRecord[] {
+  const { model, pendingRuns } = useModelStore.getState();
+  return [...(model.runHistory ?? []), ...pendingRuns].filter((record) => record.action === action);
+}
+
+function totalMs(records: readonly RunRecord[]) {
+  return sumOf(records.map(({ ms }) => ms ?? 0)) ?? 0;
+}

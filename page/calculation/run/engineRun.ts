@@ -1,0 +1,212 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { newUuid } from '../../../common/document/ids';
+import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
+import { applyResults } from '../../engine/client/applyResults';
+import {
+  type CalculateOptions,
+  EngineObservationRefusedError,
+  throwIfCancelled,
+} from '../../engine/client/calculateStream';
+import { beginRunResources, takeRunResources } from '../../engine/client/runResources';
+import { appendRunRecord } from '../../engine/records/runRecords';
+import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
+import { notify } from '../../model/notices/notifications';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { updateCurrentBounds } from '../../rules/entries/currentBounds';
+import type { CalculationScope } from './calculationScope';
+import { cleanEngineError, diagnoseInconsistentCases, NO_STREAM_MESSAGE } from './engineErrors';
+import { followCancel } from './followCancel';
+import { junctionTreeRefusal } from './junctionTreeCheck';
+import {
+  calcProgressThrottle,
+  calcRunRecord,
+  type RunOutcome,
+  recordCalcTiming,
+  recordCaseFailures,
+  refusedFindingRecord,
+} from './runOutcome';
+
+export interface EngineRun extends CalculationScope {
+  /** The open model. */
+  model: Model;
+  /** The same with other settings for this run alone. */
+  sent?: Model;
+  /** Networks on dynamic discretisation, whose size is judged first. */
+  ddNetworks: string[];
+  /** What the progress shows. */
+  label: string;
+  /** For the run history. */
+  source?: string;
+  /** Nobody waits for it. */
+  auto?: boolean;
+  /** How its lines on the console begin. */
+  log: string;
+  calculate(options: CalculateOptions): Promise<CaseCalcResult[]>;
+}
+
+export interface EngineRunEnd {
+  outcome: RunOutcome;
+  /** The engine's part, and the time until the results were in the model. */
+  engineMs: number;
+  totalMs: number;
+}
+
+/**
+ * One calculation from the moment at which the model is locked: asks the engine, shows progress, and puts the
+ * answer into the cases. Every failure ends in the store.
+ */
+export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
+  const { model, sent = model, networkIds, label, log } = run;
+  const { signal, calcId } = lockModel(run);
+  const warnings: string[] = [];
+  let progress: ReturnType<typeof calcProgressThrottle> | undefined;
+  let started = performance.now();
+  const end = (outcome: RunOutcome, engineMs = 0) => ({
+    outcome,
+    engineMs,
+    totalMs: performance.now() - started,
+  });
+  try {
+    const refusal = await junctionTreeRefusal(sent, run, signal);
+    throwIfCancelled(signal);
+    if (refusal) {
+      useModelStore.getState().setCalcError(refusal);
+      return end('failed');
+    }
+    started = performance.now();
+    const { particle, setCalcStartedAt, setCalcProgress } = useModelStore.getState();
+    setCalcStartedAt(started);
+    progress = calcProgressThrottle(setCalcProgress, label, networkIds ?? undefined);
+    beginRunResources();
+    const results = await run.calculate({
+      signal,
+      calcId,
+      particle,
+      onProgress: progress.onProgress,
+      onWarnings: (texts) => warnings.push(...texts),
+    });
+    throwIfCancelled(signal);
+    const engineMs = performance.now() - started;
+    const outcome = applyAnswer(run, results, engineMs);
+    const done = end(outcome, engineMs);
+    recordCalcTiming(engineMs, done.totalMs - engineMs);
+    unlockModel(warnings);
+    return done;
+  } catch (error) {
+    progress?.end();
+    const outcome = signal.aborted ? 'cancelled' : await failureOf(error as Error, run, signal);
+    if (outcome === 'cancelled') console.info(`${log} cancelled by user`);
+    unlockModel([]);
+    return end(outcome);
+  } finally {
+    progress?.end();
+    takeRunResources();
+  }
+}
+
+function lockModel({ auto = false }: EngineRun) {
+  const calcId = newUuid();
+  const controller = new AbortController();
+  const calcCancel = () => {
+    if (controller.signal.aborted) return;
+    controller.abort();
+    void followCancel(calcId);
+    useModelStore.getState().notifyCalcCancelled();
+  };
+  // One change in place of four: every view that shows whether the model can be edited reads these.
+  useModelStore.setState({ calculating: true, calcIsAuto: auto, calcCancel, calcWarning: null });
+  return { signal: controller.signal, calcId };
+}
+
+function unlockModel(warnings: string[]) {
+  useModelStore.setState({ calculating: false, calcCancel: null, calcWarning: null });
+  useModelStore.getState().setCalcWarnings([...new Set(warnings)]);
+}
+
+function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok' | 'discarded' {
+  const { model, caseIds, networkIds, source, auto } = run;
+  const { model: open, activeDataSetId, ...store } = useModelStore.getState();
+  store.setCalcError(null);
+  store.applyCaseCalcOutcome(caseIds, {});
+  if (!isStillCalculatedFrom(model, open, caseIds)) {
+    console.warn(
+      '[calculate] model changed during calculation — discarded now-stale results; recalculate to apply',
+    );
+    if (!auto)
+      notify({
+        id: 'calc-discarded',
+        intent: 'warning',
+        timeout: 8000,
+        title: 'Results not applied',
+        body: MODEL_CHANGED_MEANWHILE,
+      });
+    return 'discarded';
+  }
+  const calculated = updateCurrentBounds(applyResults(open, results, { merge: true }), activeDataSetId);
+  const networks = networkIds?.length ?? null;
+  const record = calcRunRecord(results, { ms, networks, cases: caseIds.length, source });
+  store.setCalculating(false);
+  store.setModel(appendRunRecord(calculated, record));
+  store.pruneModLog();
+  store.rememberCalcSnapshot(caseIds);
+  void smoothCurves(caseIds);
+  return 'ok';
+}
+
+/** While the model is locked only findings can change, and those of other cases do not matter. */
+function isStillCalculatedFrom(sent: Model, open: Model, caseIds: string[]) {
+  return (
+    sent === open ||
+    (sent.id === open.id &&
+      sent.networks === open.networks &&
+      sent.links === open.links &&
+      sent.settings === open.settings &&
+      caseIds.every((id) => {
+        const [before, now] = [caseById(sent, id), caseById(open, id)];
+        return before?.observations === now?.observations && before?.interventions === now?.interventions;
+      }))
+  );
+}
+
+/** Their samples come later than the results, which need not wait for them. */
+async function smoothCurves(caseIds: string[]) {
+  const { model, setModel, rememberCalcSnapshot } = useModelStore.getState();
+  const smooth = await addSmoothCurves(model);
+  if (smooth === model || useModelStore.getState().model !== model) return;
+  if (setModel(smooth)) rememberCalcSnapshot(caseIds);
+}
+
+async function failureOf(error: Error, run: EngineRun, signal: AbortSignal): Promise<'failed' | 'cancelled'> {
+  const { model, sent = model, caseIds, networkIds, log } = run;
+  const { setCalcError, setRefusedFinding } = useModelStore.getState();
+  if (error instanceof EngineObservationRefusedError) {
+    const { message, observation } = error;
+    console.warn(`${log} a finding was refused:`, observation);
+    setCalcError(message);
+    setRefusedFinding(refusedFindingRecord(model, observation, message));
+    recordCaseFailures(
+      message,
+      observation.dataSet ? { [observation.dataSet]: message } : undefined,
+      caseIds,
+    );
+    return 'failed';
+  }
+  if ((error as { unavailable?: boolean }).unavailable) {
+    console.warn(`${log} stream unavailable — refusing to run without progress/cancel`);
+    setCalcError(NO_STREAM_MESSAGE);
+    recordCaseFailures(NO_STREAM_MESSAGE, undefined, caseIds);
+    return 'failed';
+  }
+  console.error(`${log} failed`, error);
+  const message = cleanEngineError(error.message);
+  const diagnosis = /inconsisten/i.test(message)
+    ? await diagnoseInconsistentCases(sent, { caseIds, networkIds, message, signal }).catch(() => null)
+    : null;
+  if (signal.aborted) return 'cancelled';
+  const told = diagnosis?.message ?? message;
+  setCalcError(told);
+  recordCaseFailures(told, diagnosis?.failing, caseIds);
+  return 'failed';
+}

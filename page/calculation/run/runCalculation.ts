@@ -1,0 +1,205 @@
+import type { Model, ParticleSettings } from '../../../common/document/documentTypes';
+import { ddLinkedToParticleOnly, ddTpxMismatch } from '../../../common/document/engineChoice';
+import { particleCountOf, particleSeedOption, refineMaxOf } from '../../../common/document/particleSettings';
+import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import type { CalculateOptions } from '../../engine/client/calculateStream';
+import {
+  refineParticleSettings,
+  sharpenParticleSettings,
+  sharpenTarget,
+} from '../../engine/figures/precisionLadder';
+import { AUTO_CALC_LIMIT_MS } from '../../engine/planning/workEstimate';
+import { sampledResultCounts } from '../../model/cases/figureExactness';
+import { notify } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import type { RunRequest } from '../../model/store/storeRecords';
+import { calculateScopeWithAncestors } from './ancestorScope';
+import {
+  type CalculationScope,
+  ddNetworksAmong,
+  fixProblemsFirstText,
+  preCalcProblems,
+  scopeOfRequest,
+} from './calculationScope';
+import { type EngineRunEnd, runInEngine } from './engineRun';
+import type { RunOutcome } from './runOutcome';
+
+/**
+ * Calculates what the request covers, in one go. Whatever happens ends in the store; the answer says how.
+ * `quiet`: says nothing when there is nothing to do.
+ */
+export async function runCalculation(request: RunRequest = {}, quiet = false): Promise<RunOutcome> {
+  const { model, particle, setCalcError } = useModelStore.getState();
+  const refined = withStartCount(model, request);
+  const sent = refined ? withParticleSettings(model, settingsFor(model, refined)) : model;
+  const refusal = await refusalOf(sent, particle);
+  if (refusal) {
+    setCalcError(refusal);
+    return 'failed';
+  }
+  const scope = scopeOfRequest(model, request);
+  if (!scope) {
+    if (!request.auto && !quiet) tellUpToDate(model);
+    return 'nothing';
+  }
+  const { auto, takeOffered, takeOffers } = request;
+  const taken = { ...(takeOffered && { takeOffered }), ...(takeOffers?.length && { takeOffers }) };
+  const end = await runInEngine({
+    ...scope,
+    model,
+    sent,
+    auto,
+    log: '[calculate]',
+    label: labelOf(model, scope),
+    ddNetworks: ddNetworksAmong(model, particle ? null : scope.networkIds, particle),
+    calculate: (options) => calculateScope(sent, scope, { ...options, ...taken }),
+  });
+  if (end.outcome === 'ok') afterCalculation(request, refined, end);
+  return end.outcome;
+}
+
+/** Why nothing can be calculated, for the user. */
+async function refusalOf(model: Model, particle: boolean): Promise<string | undefined> {
+  const problems = await preCalcProblems(model);
+  if (problems.length) return fixProblemsFirstText(problems.length);
+  const linked = ddLinkedToParticleOnly(model, particle);
+  if (linked || !ddTpxMismatch(model, particle)) return linked;
+  const mode =
+    model.settings?.particle?.crossNetwork === 'combineAll' ? 'Combine all networks' : 'Pass results';
+  return `This model is set up for the TRAVEX engine — its cross-network mode is “${mode}”, which Dynamic Discretisation can’t apply. Set the model’s engine to TRAVEX in Model settings → Engine to calculate it (or change the cross-network mode there).`;
+}
+
+type PrecisionRequest = RunRequest & { refine: { startCount: number; target?: number } };
+
+/** The request of a run to precision with the particles that it begins with; null for any other. */
+function withStartCount(model: Model, request: RunRequest): PrecisionRequest | null {
+  const { refine, sharpen } = request;
+  if (!refine && !sharpen) return null;
+  const used = model.dataSets.flatMap(({ diagnostics = {} }) =>
+    Object.values(diagnostics).map(({ particles = 0 }) => particles),
+  );
+  const count = particleCountOf(model.settings?.particle);
+  // One figure is brought further from where the whole model stands.
+  const startCount = refine?.startCount ?? (sharpen ? Math.max(count, ...used) : count);
+  return { ...request, refine: { ...refine, startCount } };
+}
+
+function settingsFor(
+  { settings }: Model,
+  { sharpen, refine, maxParticles }: PrecisionRequest,
+): ParticleSettings {
+  return sharpen
+    ? sharpenParticleSettings(settings?.particle, sharpen, refine.startCount, maxParticles)
+    : refineParticleSettings(settings?.particle, refine.startCount, maxParticles, refine.target);
+}
+
+function withParticleSettings(model: Model, particle: ParticleSettings): Model {
+  return { ...model, settings: { ...model.settings, particle } };
+}
+
+function tellUpToDate({ dataSets }: Model) {
+  const tighten = dataSets.some(({ engine }) => engine === 'particle')
+    ? ' To tighten a figure, use Run to precision on the Calculate menu.'
+    : '';
+  notify({
+    id: 'calc-up-to-date',
+    intent: 'info',
+    timeout: 6000,
+    title: 'Already calculated',
+    body: `Every case is already up to date — nothing to recompute.${tighten}`,
+  });
+}
+
+/** "Calculating 2 networks · 1/3 cases…" */
+function labelOf({ dataSets }: Model, { networkIds, caseIds }: CalculationScope) {
+  const count = networkIds?.length;
+  const networks = count ? `${count} network${count > 1 ? 's' : ''}` : 'all networks';
+  return `Calculating ${networks}${casesPart(caseIds, dataSets)}…`;
+}
+
+export function casesPart(caseIds: readonly string[], all: readonly unknown[]): string {
+  return caseIds.length < all.length ? ` · ${caseIds.length}/${all.length} cases` : '';
+}
+
+async function calculateScope(
+  model: Model,
+  { networkIds, caseIds }: CalculationScope,
+  options: CalculateOptions,
+) {
+  if (!networkIds) return calculatePerCase(model, { ...options, dataSetIds: caseIds, flags: [] });
+  const { results, scope, reused } = await calculateScopeWithAncestors(model, {
+    ...options,
+    targetIds: networkIds,
+    dataSetIds: caseIds,
+  });
+  logReused('[calculate]', scope, reused);
+  return results;
+}
+
+export function logReused(log: string, scope: readonly string[], reused: readonly string[]): void {
+  if (!reused.length) return;
+  console.info(
+    `${log} %d network(s) calculated; %d already-calculated ancestor(s) reused rather than recomputed`,
+    scope.length,
+    reused.length,
+  );
+}
+
+/** The results are in the model: notes the run, and tells of it when it took long. */
+function afterCalculation(
+  { auto, stage }: RunRequest,
+  precision: PrecisionRequest | null,
+  { engineMs, totalMs }: EngineRunEnd,
+) {
+  const store = useModelStore.getState();
+  store.setLastFullCalcMs(totalMs);
+  if (precision) notePrecisionRun(precision, engineMs, !stage);
+  else if (!auto && !stage) tellCalculated(engineMs);
+  if (totalMs <= AUTO_CALC_LIMIT_MS || !store.autoCalculate) return;
+  store.setAutoCalculate(false);
+  console.info(
+    '[calculate] auto-calc turned off — full calc took %d ms (over the %d ms auto-calc limit)',
+    Math.round(totalMs),
+    AUTO_CALC_LIMIT_MS,
+  );
+}
+
+function notePrecisionRun(
+  { refine, sharpen, maxParticles }: PrecisionRequest,
+  elapsedMs: number,
+  opens: boolean,
+) {
+  const { model, activeDataSetId, setLastAccuracyRun, setAccuracyRunOpen } = useModelStore.getState();
+  const settings = model.settings?.particle;
+  setLastAccuracyRun({
+    at: Date.now(),
+    dataSetId: activeDataSetId,
+    target: sharpenTarget(sharpen, refine.target, settings),
+    max: maxParticles || refineMaxOf(settings),
+    startCount: refine.startCount,
+    ...particleSeedOption(settings),
+    elapsedMs,
+    ...(sharpen && { sharpen }),
+  });
+  if (opens) setAccuracyRunOpen(true);
+}
+
+/** Quicker calculations speak for themselves. */
+const TELL_FROM_MS = 5000;
+
+/** Tells of a calculation that took long and left sampling errors; false when there was nothing to tell. */
+export function tellCalculated(ms: number, more = ''): boolean {
+  const { model, activeDataSetId } = useModelStore.getState();
+  const shown = caseById(model, activeDataSetId) ?? model.dataSets[0];
+  if (ms < TELL_FROM_MS || shown?.engine !== 'particle' || !sampledResultCounts(model, shown).sampled)
+    return false;
+  notify({
+    id: 'calc-done',
+    intent: 'success',
+    timeout: 5000,
+    title: `Calculated in ${(ms / 1000).toFixed(ms < 10_000 ? 1 : 0)} s${more}`,
+    body: 'Precision is shown beside each statistic. To tighten a figure, use Run to precision on the Calculate menu.',
+  });
+  return true;
+}

@@ -1,0 +1,155 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { WarningRegular } from '@fluentui/react-icons';
+import { memo, useMemo } from 'react';
+import type { NodeChartSettings } from '../../../common/document/documentTypes';
+import { focusRange } from '../../../common/results/binShapes';
+import { binsInRange, marginalBins } from '../../../common/results/marginalBins';
+import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { MarginalChart } from '../../inspector/charts/MarginalChart';
+import type { MarginalChartProps } from '../../inspector/charts/marginalChartScales';
+import { chartLook } from '../../inspector/charts/nodeChartInput';
+import { StateProbabilityBars } from '../../inspector/charts/StateProbabilityBars';
+import type { ValueBounds } from '../../rules/entries/valueBounds';
+import { useInk } from '../../shell/display/useInk';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import { type CanvasNodeCase, SOFT_OBSERVATION } from '../network/canvasProjection';
+
+type OverlaidCase = Pick<
+  CanvasNodeCase,
+  | 'id'
+  | 'color'
+  | 'failed'
+  | 'observed'
+  | 'marginals'
+  | 'rawMarginals'
+  | 'smoothCurve'
+  | 'curveShape'
+  | 'summaryStatistics'
+>;
+
+interface CaseOverlayChartProps {
+  cases: readonly OverlaidCase[];
+  continuous: boolean;
+  integer: boolean;
+  chart?: NodeChartSettings;
+  axisBounds?: ValueBounds;
+  width: number;
+  height?: number;
+}
+
+const useStyles = makeStyles({
+  column: { display: 'flex', flexDirection: 'column', gap: '2px', fontSize: '11px', lineHeight: '15px' },
+  missing: { marginTop: '4px' },
+  line: { display: 'flex', alignItems: 'center', gap: '5px', minWidth: 0 },
+  name: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  note: {
+    display: 'inline-flex',
+    alignItems: 'center',
+    gap: '3px',
+    flexShrink: 0,
+    fontStyle: 'italic',
+    color: 'var(--colorNeutralForeground3)',
+  },
+  failed: { color: 'var(--colorStatusDangerForeground1)' },
+});
+
+/** The results of several cases of one node in one chart. */
+export const CaseOverlayChart = memo(function CaseOverlayChart(props: CaseOverlayChartProps) {
+  const { cases, continuous, width, height = 84 } = props;
+  const styles = useStyles();
+  const ink = useInk();
+  const drawn = useMemo(() => (props.continuous ? overlaidCases(props) : null), [props]);
+  if (!continuous || !drawn) return <StateProbabilityBars cases={cases} />;
+
+  const { chart, markers, missing } = drawn;
+  const missingList = missing.length > 0 && <MissingCases cases={missing} />;
+  if (chart)
+    return (
+      <>
+        <MarginalChart {...chart} width={width} height={height} compact hover />
+        {missingList && <div className={styles.missing}>{missingList}</div>}
+      </>
+    );
+  if (!markers.length && !missingList)
+    return <span className={styles.note}>Calculate to see distributions</span>;
+  return (
+    <div className={styles.column}>
+      {markers.map(({ id, value, color }) => (
+        <span key={id} className={styles.line}>
+          <span style={{ color: ink(color) }}>◆</span>
+          {value}
+        </span>
+      ))}
+      {missingList}
+    </div>
+  );
+});
+
+function MissingCases({ cases }: { cases: readonly OverlaidCase[] }) {
+  const styles = useStyles();
+  return (
+    <div className={styles.column}>
+      {cases.map(({ id, color, failed }) => (
+        <DelayedTooltip key={id} content={`${id}: ${failed ? 'calculation failed' : 'not calculated'}`}>
+          <span className={styles.line}>
+            <ColorSwatch color={color} size={7} />
+            <span className={styles.name}>{id}</span>
+            {failed ? (
+              <span className={mergeClasses(styles.note, styles.failed)}>
+                <WarningRegular aria-hidden />
+                failed
+              </span>
+            ) : (
+              <span className={styles.note}>not calculated</span>
+            )}
+          </span>
+        </DelayedTooltip>
+      ))}
+    </div>
+  );
+}
+
+/** What the chart draws of the cases, all on one scale; no chart when none has a distribution. */
+export function overlaidCases({ cases, integer, chart = {}, axisBounds }: CaseOverlayChartProps) {
+  const markers = cases.flatMap(({ id, color, observed }) => {
+    const value = observedNumber(observed);
+    return value === null ? [] : [{ id, color, value }];
+  });
+  const others = cases.filter(({ observed }) => observedNumber(observed) === null);
+  const missing = others.filter(({ rawMarginals }) => !rawMarginals?.length);
+  const plotted = others.flatMap(({ rawMarginals, smoothCurve, curveShape, ...each }) => {
+    const all = marginalBins(rawMarginals, integer);
+    if (!all) return [];
+    const seen = binsInRange(all, chart.domain ?? focusRange(all));
+    const curves = chart.domain ? {} : { smoothCurve, shape: curveShape };
+    const { id, color, summaryStatistics } = each;
+    return [{ seen, series: { key: id, label: id, color, bins: seen.bins, summaryStatistics, ...curves } }];
+  });
+  if (!plotted.length) return { markers, missing };
+
+  const [{ key: _, ...main }, ...series] = plotted.map((each) => each.series);
+  const values = markers.map(({ value }) => value);
+  const of = (pick: (bins: (typeof plotted)[number]['seen']) => number) =>
+    plotted.map(({ seen }) => pick(seen));
+  const drawn: Omit<MarginalChartProps, 'width' | 'height'> = {
+    ...main,
+    ...chartLook(chart),
+    integer,
+    vmin: Math.min(...of(({ vmin }) => vmin), ...values),
+    vmax: Math.max(...of(({ vmax }) => vmax), ...values),
+    maxMass: Math.max(...of(({ maxMass }) => maxMass)),
+    maxDensity: Math.max(...of(({ maxDensity }) => maxDensity)),
+    series,
+    focusLabel: series.length ? main.label : undefined,
+    observed: markers,
+    ...(!chart.domain && { axisMin: axisBounds?.min ?? undefined, axisMax: axisBounds?.max ?? undefined }),
+  };
+  return { markers, missing, chart: drawn };
+}
+
+/** Only a plain number has a place on the axis, not a range or a likelihood. */
+function observedNumber(observed: OverlaidCase['observed']): number | null {
+  if (observed === null || observed === SOFT_OBSERVATION || !String(observed).trim()) return null;
+  const value = Number(observed);
+  return Number.isFinite(value) ? value : null;
+}

@@ -1,0 +1,314 @@
+import { Button, makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
+import { ErrorCircleFilled, WarningFilled } from '@fluentui/react-icons';
+import { Handle, Position } from '@xyflow/react';
+import { type CSSProperties, memo, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { useApplyFix } from '../../calculation/problems/problemFixes';
+import { useModelStore } from '../../model/store/modelStore';
+import { isHexColor, textColorOn, tintColor } from '../../shell/display/displayColours';
+import { useInk } from '../../shell/display/useInk';
+import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { inputNodeSource } from '../../tables/grid/inputNodeSource';
+import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
+import { flowNodes, useFlowStore } from '../network/flowElements';
+import { ExpressionStrip, ForecastStrip, InputStrip } from './DefinitionStrips';
+import { GroupChip, InterventionChip, NodeChips } from './NodeCardChips';
+import { definitionTipWidth, NodeDefinitionTooltip } from './NodeDefinitionTooltip';
+import { NodeDataEntry } from './NodeDataEntry';
+import { NodeHoverBar } from './NodeHoverBar';
+import { cardView, hoverBarSide, isObservedLayout } from './nodeCardStyle';
+import { ObservedValueLines, ObservedValuesRow } from './ObservedValues';
+import { ResultBody, useInputSource } from './ResultBody';
+import { useContentTurn } from './useContentTurn';
+
+const useStyles = makeStyles({
+  card: {
+    position: 'relative',
+    boxSizing: 'border-box',
+    width: '184px',
+    border: '1.75px solid var(--colorNeutralStrokeAccessible)',
+    borderRadius: '6px',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground1)',
+    boxShadow: 'var(--shadow2)',
+    fontSize: '12px',
+    lineHeight: '16px',
+    textAlign: 'left',
+  },
+  warning: { ...shorthands.borderColor('var(--colorStatusWarningBorderActive)') },
+  error: { ...shorthands.borderColor('var(--colorStatusDangerBorderActive)') },
+  selected: { ...shorthands.borderColor('var(--colorBrandStroke1)'), boxShadow: '0 0 0 3px var(--zmRing)' },
+  head: {
+    display: 'flex',
+    alignItems: 'flex-start',
+    gap: '4px',
+    minHeight: '25px',
+    boxSizing: 'border-box',
+    padding: '4px 7px 3px',
+    borderBottom: '1.75px solid var(--colorNeutralStroke2)',
+    borderRadius: '4px 4px 0 0',
+  },
+  headCompact: { borderBottomStyle: 'none', minHeight: '30px', padding: '5px 7px' },
+  title: {
+    flex: 1,
+    minWidth: 0,
+    height: '1.4em',
+    overflow: 'hidden',
+    fontSize: '12px',
+    lineHeight: 1.4,
+    fontWeight: 600,
+    hyphens: 'auto',
+    overflowWrap: 'anywhere',
+  },
+  twoLines: { height: '2.7em', lineHeight: 1.35 },
+  titleCompact: { fontSize: '14px' },
+  chips: { display: 'flex', flexShrink: 0, gap: '3px', alignItems: 'center', paddingTop: '1px' },
+  stacked: { flexDirection: 'column', alignItems: 'flex-end' },
+  body: { padding: '7px' },
+  observed: { padding: '5px 7px 7px 10px', boxShadow: 'inset 3px 0 0 var(--colorStatusSuccessForeground1)' },
+  observedTitle: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '4px',
+    fontSize: '12.5px',
+    fontWeight: 600,
+    lineHeight: '18px',
+    marginBottom: '2px',
+  },
+  cut: { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  // Unseen without an opacity of their own, which would cost a layer for each.
+  handle: { '&.react-flow__handle': { background: 'none', border: 'none' } },
+  // Lies over the whole card; the canvas lets it be pressed while the connect tool is on.
+  wholeHandle: {
+    '&.react-flow__handle.react-flow__handle': {
+      inset: 0,
+      width: '100%',
+      height: '100%',
+      transform: 'none',
+      background: 'none',
+      border: 'none',
+      borderRadius: '6px',
+      pointerEvents: 'none',
+    },
+  },
+  problems: {
+    position: 'absolute',
+    top: '-10px',
+    left: '-10px',
+    zIndex: 3,
+    display: 'flex',
+    alignItems: 'center',
+    gap: '4px',
+  },
+  fix: { minWidth: 0, height: '18px', padding: '0 6px', fontSize: '10.5px', whiteSpace: 'nowrap' },
+  badge: {
+    display: 'flex',
+    width: '18px',
+    height: '18px',
+    borderRadius: '9px',
+    fontSize: '18px',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorStatusWarningForeground1)',
+  },
+  badgeError: { color: 'var(--colorStatusDangerForeground1)' },
+});
+
+interface NodeCardProps {
+  id: string;
+  data: CanvasNodeData;
+  selected?: boolean;
+  /** Once it was measured. */
+  height?: number;
+}
+
+/** A node on the canvas. It is drawn again only when its record changes, not when it moves. */
+export const NodeCard = memo(
+  function NodeCard({ id, data, selected = false, height }: NodeCardProps) {
+    const styles = useStyles();
+    const flow = useFlowStore();
+    const [barSide, setBarSide] = useState<'left' | 'right' | null>(null);
+    const { outline, isFocus } = useHighlight(id);
+    const allowsBar = useModelStore(
+      (state) => state.usageMode !== 'use' && (state.showHoverActions || state.shell !== 'ribbon'),
+    );
+    const isSelected = selected && !isFocus;
+    const showsContent = useContentTurn(!!height);
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: the canvas makes the card a control
+      <div
+        className={mergeClasses(
+          'zm-card',
+          styles.card,
+          data.problems ? styles[data.problems.severity] : undefined,
+          isSelected && styles.selected,
+        )}
+        style={showsContent ? outline : { ...outline, height }}
+        onMouseEnter={() => allowsBar && setBarSide(hoverBarSide(flowNodes(flow), id))}
+        onMouseLeave={() => setBarSide(null)}
+      >
+        <Handle type="target" position={Position.Left} isConnectable={false} className={styles.handle} />
+        <Handle type="source" position={Position.Right} isConnectable={false} className={styles.handle} />
+        <Handle id="whole" type="source" position={Position.Right} className={mergeClasses('zm-whole-card', styles.wholeHandle)} />
+        {showsContent ? <CardContent id={id} data={data} /> : <div className={styles.head} />}
+        {data.problems && <ProblemBadge problems={data.problems} />}
+        {barSide && allowsBar && <NodeHoverBar nodeId={id} data={data} side={barSide} />}
+      </div>
+    );
+  },
+  (before, now) => before.id === now.id && before.data === now.data && before.selected === now.selected,
+);
+
+/** The frame of a traced node. */
+function useHighlight(id: string): { outline?: CSSProperties; isFocus: boolean } {
+  const mark = useModelStore(({ highlight }) => {
+    if (highlight?.focus === id) return 'focus';
+    if (!highlight?.nodes.includes(id)) return undefined;
+    return highlight.red ? 'red' : 'traced';
+  });
+  const color = mark === 'traced' ? 'var(--colorBrandStroke1)' : 'var(--colorStatusDangerBorderActive)';
+  return {
+    outline: mark && { outline: `3.5px solid ${color}`, outlineOffset: '2px' },
+    isFocus: mark === 'focus',
+  };
+}
+
+const CardContent = memo(function CardContent({ id, data }: { id: string; data: CanvasNodeData }) {
+  const styles = useStyles();
+  const ink = useInk();
+  const show = useModelStore(
+    useShallow((state) => ({
+      charts: state.showNodeCharts,
+      types: state.showNodeTypes,
+      exact: state.showExactMarkers,
+      expressions: state.showExpressions,
+    })),
+  );
+  const view = cardView(data, show.charts);
+  const chips = <NodeChips nodeId={id} data={data} showTypes={show.types} showExact={show.exact} />;
+  const intervention = data.intervened && <InterventionChip name={data.name} value={data.intervened.value} />;
+  const fill = data.bgColor && isHexColor(data.bgColor) ? ink(data.bgColor) : undefined;
+  const compact = view === 'compact';
+  const onFill = fill && textColorOn(fill);
+  const tint = fill
+    ? { background: tintColor(fill, 'var(--colorNeutralBackground1)'), borderRadius: 4 }
+    : undefined;
+
+  if (isObservedLayout(data, view))
+    return (
+      <div className={styles.observed} style={{ borderRadius: 4, ...tint }}>
+        <div className={styles.observedTitle}>
+          <NodeTitle id={id} data={data} className={styles.cut} />
+          {chips}
+        </div>
+        {intervention}
+        <ObservedValueLines {...data} />
+      </div>
+    );
+  const titleClass = mergeClasses(
+    styles.title,
+    data.twoLineNames && styles.twoLines,
+    compact && styles.titleCompact,
+  );
+  return (
+    <div style={compact && fill ? { background: fill, color: onFill, borderRadius: 4 } : tint}>
+      <div
+        className={mergeClasses(styles.head, compact && styles.headCompact)}
+        style={fill && !compact ? { background: fill, color: onFill, borderBottomColor: fill } : undefined}
+      >
+        {data.groupColor && <GroupChip label={data.groupLabel} color={onFill ?? ink(data.groupColor)} />}
+        <NodeTitle id={id} data={data} className={titleClass} />
+        <div className={mergeClasses(styles.chips, data.twoLineNames && styles.stacked)}>{chips}</div>
+      </div>
+      {compact ? (
+        (intervention || data.cases.some(({ observed }) => observed !== null)) && (
+          <div style={{ padding: '0 7px 5px' }}>
+            {intervention}
+            <ObservedValuesRow cases={data.cases} compact color={onFill} />
+          </div>
+        )
+      ) : (
+        <div className={mergeClasses('zm-card-body', styles.body)}>
+          {intervention}
+          {view === 'chart' && data.cases.length < 2 && (
+            <ObservedValuesRow cases={data.cases} compact={false} />
+          )}
+          {view === 'data' ? <DataBody id={id} data={data} /> : <ResultBody nodeId={id} data={data} />}
+          {view === 'chart' && show.expressions && <DefinitionStrip id={id} data={data} />}
+        </div>
+      )}
+    </div>
+  );
+});
+
+function DataBody({ id, data }: { id: string; data: CanvasNodeData }) {
+  return <NodeDataEntry nodeId={id} {...data} inputSource={useInputSource(id, data.isInput)} />;
+}
+
+/** The name, with the node's definition as its tip. */
+function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; className: string }) {
+  return (
+    <TipOnDemand
+      content={<DefinitionTip id={id} data={data} />}
+      maxWidth={definitionTipWidth(data.definition, data.isInput)}
+    >
+      <div className={className}>{data.name}</div>
+    </TipOnDemand>
+  );
+}
+
+/** Looks the sources up only while the tip shows. */
+function DefinitionTip({ id, data }: { id: string; data: CanvasNodeData }) {
+  const source = useInputSource(id, data.isInput);
+  const { model, activeNetworkId } = useModelStore.getState();
+  return (
+    <NodeDefinitionTooltip
+      def={data.definition}
+      name={data.name}
+      nodeId={id}
+      isInput={data.isInput}
+      source={source}
+      inputDef={data.isInput ? inputNodeSource(model, activeNetworkId, id) : null}
+    />
+  );
+}
+
+function DefinitionStrip({ id, data }: { id: string; data: CanvasNodeData }) {
+  const model = useModelStore((state) => (data.isInput ? state.model : null));
+  if (data.forecast) return <ForecastStrip source={data.forecast} nodeId={id} />;
+  if (!model) return <ExpressionStrip def={data.definition} name={data.name} nodeId={id} />;
+  const source = inputNodeSource(model, data.networkId, id);
+  return source && <InputStrip source={source} nodeId={id} />;
+}
+
+function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
+  const { severity, messages, fixes = [] } = problems;
+  const applyFix = useApplyFix();
+  const styles = useStyles();
+  const Icon = severity === 'error' ? ErrorCircleFilled : WarningFilled;
+  return (
+    <div className={mergeClasses('nodrag nopan', styles.problems)}>
+      <TipOnDemand content={<span style={{ whiteSpace: 'pre-line' }}>{messages.join('\n')}</span>}>
+        <span
+          role="img"
+          aria-label={messages.join('. ')}
+          className={mergeClasses(styles.badge, severity === 'error' && styles.badgeError)}
+        >
+          <Icon />
+        </span>
+      </TipOnDemand>
+      {fixes.map((fix) => (
+        <Button
+          key={fix.label}
+          size="small"
+          className={styles.fix}
+          onClick={(event) => {
+            event.stopPropagation();
+            applyFix(fix);
+          }}
+        >
+          {fix.label}
+        </Button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,203 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { GroupRegular } from '@fluentui/react-icons';
+import type { ReactNode } from 'react';
+import type { NodeType } from '../../../common/document/documentTypes';
+import { RoleTag } from '../../calculation/widgets/RoleTag';
+import { nodeTypeInfo } from '../../model/document/nodeTypes';
+import type { CountRouting } from '../../model/networks/countRouting';
+import { useModelStore } from '../../model/store/modelStore';
+import { crossLinksOfNode } from '../../rules/links/linkWords';
+import { TipOnDemand } from '../../shell/notices/Tooltips';
+import type { CanvasNodeData } from '../network/canvasProjection';
+
+const useStyles = makeStyles({
+  chip: {
+    display: 'inline-block',
+    flexShrink: 0,
+    padding: '0 4px',
+    borderRadius: '3px',
+    fontSize: '9.5px',
+    lineHeight: '14px',
+    fontWeight: 700,
+    letterSpacing: '0.02em',
+    whiteSpace: 'nowrap',
+    background: 'var(--colorNeutralBackground4)',
+    color: 'var(--colorNeutralForeground2)',
+  },
+  outlined: { boxShadow: 'inset 0 0 0 1px currentColor' },
+  help: { cursor: 'help' },
+  brand: { background: 'var(--colorBrandBackground2)', color: 'var(--colorBrandForeground1)' },
+  purple: {
+    background: 'var(--colorPalettePurpleBackground2)',
+    color: 'var(--colorPalettePurpleForeground2)',
+  },
+  teal: { background: 'var(--colorPaletteTealBackground2)', color: 'var(--colorPaletteTealForeground2)' },
+  marigold: {
+    background: 'var(--colorPaletteMarigoldBackground1)',
+    color: 'var(--colorPaletteMarigoldForeground1)',
+  },
+  green: { background: 'var(--colorPaletteGreenBackground1)', color: 'var(--colorPaletteGreenForeground1)' },
+  blue: { background: 'var(--colorPaletteBlueBackground2)', color: 'var(--colorPaletteBlueForeground2)' },
+  berry: { color: 'var(--colorPaletteBerryForeground1)', background: 'none' },
+  plain: { background: 'none' },
+  neutral: {},
+  intervention: { display: 'flex', margin: '4px 0 2px', maxWidth: '100%', whiteSpace: 'pre' },
+  cut: { overflow: 'hidden', textOverflow: 'ellipsis' },
+  group: { display: 'inline-flex', flexShrink: 0, fontSize: '14px' },
+});
+
+type Tone = 'brand' | 'purple' | 'teal' | 'marigold' | 'green' | 'blue' | 'berry' | 'plain' | 'neutral';
+
+interface ChipProps {
+  tone: Tone;
+  tip?: string;
+  outlined?: boolean;
+  help?: boolean;
+  children: ReactNode;
+}
+
+function Chip({ tone, tip, outlined, help, children }: ChipProps) {
+  const styles = useStyles();
+  const className = mergeClasses(styles.chip, styles[tone], outlined && styles.outlined, help && styles.help);
+  return (
+    <TipOnDemand content={tip}>
+      <span className={className}>{children}</span>
+    </TipOnDemand>
+  );
+}
+
+/** By the code that the chip shows. */
+const TYPE_TONES: Record<string, Tone> = {
+  Bool: 'purple',
+  Rank: 'teal',
+  Real: 'marigold',
+  Cont: 'green',
+  Int: 'blue',
+};
+
+interface NodeTypeChipProps {
+  nodeType: NodeType;
+  simulated?: boolean;
+}
+
+export function NodeTypeChip({ nodeType, simulated }: NodeTypeChipProps) {
+  if (simulated) {
+    const integer = nodeType === 'IntegerInterval';
+    return (
+      <Chip tone="brand" tip={`Simulation node (${integer ? 'integer' : 'continuous'})`}>
+        {integer ? 'Sim·I' : 'Sim·C'}
+      </Chip>
+    );
+  }
+  const { code, label } = nodeTypeInfo(nodeType);
+  return (
+    <Chip tone={TYPE_TONES[code] ?? 'neutral'} tip={`${label} node`}>
+      {code}
+    </Chip>
+  );
+}
+
+export function ExactMarker() {
+  return (
+    <Chip
+      outlined
+      tone="green"
+      tip="Exact marginal — the particle engine computed it in closed form (no sampling error)"
+    >
+      exact
+    </Chip>
+  );
+}
+
+/** How the node takes part in counting units of others. */
+export function CountMarks({ marks, count }: CountRouting) {
+  return (
+    <>
+      {marks.map(({ kind, words, count: counter }) => (
+        <Chip key={counter} outlined help tone={kind === 'private' ? 'berry' : 'teal'} tip={words}>
+          {kind === 'private' ? 'P' : 'S'}
+        </Chip>
+      ))}
+      {count && (
+        <Chip outlined help tone="plain" tip={count}>
+          Σ
+        </Chip>
+      )}
+    </>
+  );
+}
+
+export function InterventionChip({ name, value }: { name: string; value: string | number }) {
+  const styles = useStyles();
+  const tip = `do( ${name} = ${value} ): this node is intervened — clamped and its incoming links cut (Pearl's do-operator), for this case. Different from observing it, which would instead condition on its parents.`;
+  return (
+    <TipOnDemand content={tip}>
+      <span className={mergeClasses(styles.chip, styles.marigold, styles.outlined, styles.intervention)}>
+        {'do(\u00a0'}
+        <span className={styles.cut}>{name}</span>
+        {`\u00a0= ${value} )`}
+      </span>
+    </TipOnDemand>
+  );
+}
+
+/** "in" or "out"; a linked one leads to the other end. */
+export function RoleBadge({
+  nodeId,
+  isInput,
+  linked,
+}: {
+  nodeId: string;
+  isInput: boolean;
+  linked: boolean;
+}) {
+  if (!linked) return <RoleTag role={isInput ? 'in' : 'out'} />;
+  const goToOtherEnd = () => {
+    const { model, activeNetworkId, goToNode } = useModelStore.getState();
+    const [end] = crossLinksOfNode(model, activeNetworkId, nodeId);
+    if (end) goToNode(end.networkId, end.nodeId);
+  };
+  return (
+    <RoleTag
+      role={isInput ? 'in' : 'out'}
+      title={isInput ? 'Go to the source output feeding this node' : 'Go to the input(s) this node feeds'}
+      onClick={goToOtherEnd}
+    />
+  );
+}
+
+export function GroupChip({ label, color }: { label?: string; color: string }) {
+  const styles = useStyles();
+  return (
+    <TipOnDemand content={`Group: ${label}`}>
+      <span className={mergeClasses(styles.group, 'nodrag')} style={{ color }}>
+        <GroupRegular />
+      </span>
+    </TipOnDemand>
+  );
+}
+
+interface NodeChipsProps {
+  nodeId: string;
+  data: CanvasNodeData;
+  showTypes: boolean;
+  showExact: boolean;
+}
+
+export function isExactResult({ summaryStatistics, exactness }: CanvasNodeData): boolean {
+  return !!summaryStatistics?.exact || exactness?.state === 'unverified';
+}
+
+/** The chips after a card's title. */
+export function NodeChips({ nodeId, data, showTypes, showExact }: NodeChipsProps) {
+  return (
+    <>
+      {(data.isInput || data.isOutput) && (
+        <RoleBadge nodeId={nodeId} isInput={data.isInput} linked={data.ioLinked} />
+      )}
+      {showTypes && <NodeTypeChip nodeType={data.nodeType} simulated={data.simulated} />}
+      {showExact && isExactResult(data) && <ExactMarker />}
+      <CountMarks {...data.countTrue} />
+    </>
+  );
+}

@@ -1,0 +1,173 @@
+import { makeStyles } from '@fluentui/react-components';
+import { memo, type ReactNode, useMemo } from 'react';
+import { marginalBins } from '../../../common/results/marginalBins';
+import { formatRelativeToScale, meanVarianceText } from '../../../common/results/resultTexts';
+import { stateBoundOf, unreachedStateBound } from '../../calculation/precision/precisionAnalysis';
+import { meanAndIntervalLines } from '../../calculation/results/resultLines';
+import { StateBars } from '../../analyses/blocks/StateBars';
+import { CompactMarginalChart } from '../../inspector/charts/CompactMarginalChart';
+import { useModelStore } from '../../model/store/modelStore';
+import { crossLinksOfNode } from '../../rules/links/linkWords';
+import { BRAND_BLUE } from '../../shell/display/displayColours';
+import { TipOnDemand } from '../../shell/notices/Tooltips';
+import type { CanvasNodeData } from '../network/canvasProjection';
+import { CaseOverlayChart } from './CaseOverlayChart';
+import { isExactResult } from './NodeCardChips';
+import { abbreviatedStates } from './nodeCardStyle';
+
+export const CHART_WIDTH = 166;
+export const CHART_HEIGHT = 84;
+const PREVIOUS_RESULT = 'Previous result — recalculate to update';
+
+const useStyles = makeStyles({
+  stale: { opacity: 0.45 },
+  note: {
+    fontSize: '11px',
+    lineHeight: '15px',
+    fontStyle: 'italic',
+    color: 'var(--colorNeutralForeground3)',
+  },
+  line: { fontSize: '11px', lineHeight: '15px', fontVariantNumeric: 'tabular-nums' },
+  viewNote: { fontSize: '10.5px', lineHeight: '14px', color: 'var(--colorPaletteDarkOrangeForeground1)' },
+  states: { display: 'flex', flexWrap: 'wrap', gap: '3px' },
+  state: {
+    maxWidth: '100%',
+    padding: '0 5px',
+    borderRadius: '3px',
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    whiteSpace: 'nowrap',
+    fontSize: '10.5px',
+    lineHeight: '16px',
+    background: 'var(--colorNeutralBackground4)',
+    color: 'var(--colorNeutralForeground2)',
+  },
+});
+
+interface ResultBodyProps {
+  nodeId: string;
+  data: CanvasNodeData;
+}
+
+/** What a card shows of its node's results, or of what there is before a calculation. */
+export const ResultBody = memo(function ResultBody({ nodeId, data }: ResultBodyProps) {
+  const styles = useStyles();
+  if (data.cases.length > 1)
+    return (
+      <Faded when={data.cases.some(({ stale }) => stale)}>
+        <CaseOverlayChart {...data} width={CHART_WIDTH} />
+      </Faded>
+    );
+  const { viewNote } = data.summaryStatistics ?? {};
+  return (
+    <>
+      {typeof viewNote === 'string' && <div className={styles.viewNote}>{viewNote}</div>}
+      <SingleResult nodeId={nodeId} data={data} />
+    </>
+  );
+});
+
+function SingleResult({ nodeId, data }: ResultBodyProps) {
+  const styles = useStyles();
+  const { continuous, marginals, summaryStatistics: ss, stale, chart } = data;
+  const input = useChartInput(data);
+  if (input)
+    return (
+      <Faded when={stale} tip={<ChartTip data={data} />}>
+        <CompactMarginalChart input={input} width={CHART_WIDTH} height={CHART_HEIGHT} />
+      </Faded>
+    );
+  if (continuous && Number.isFinite(ss?.mean)) {
+    const deviation = ss!.standardDeviation ?? 0;
+    const format = (x: number) => formatRelativeToScale(x, Math.abs(deviation || x), 4);
+    return (
+      <div className={styles.line}>{meanVarianceText(ss!.mean, ss!.variance ?? deviation ** 2, format)}</div>
+    );
+  }
+  if (marginals?.length)
+    return (
+      <Faded when={stale}>
+        <StateBars
+          values={marginals}
+          color={chart?.color ?? BRAND_BLUE}
+          maxLabelWidth={84}
+          {...useStateBounds(nodeId)}
+        />
+      </Faded>
+    );
+  if (data.isInput) return <InputNote nodeId={nodeId} />;
+  if (data.simulated) return <div className={styles.note}>Simulation · calculate to see distribution</div>;
+  return <StateChips states={data.states} />;
+}
+
+/** The chart's data as one record that stays the same while nothing of it changes. */
+function useChartInput(data: CanvasNodeData) {
+  const { continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart } =
+    data;
+  return useMemo(() => {
+    const mb = continuous ? marginalBins(rawMarginals, integer) : null;
+    return mb && { mb, smoothCurve, summaryStatistics, axisBounds, curveShape, chart, integer };
+  }, [continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart]);
+}
+
+/** The figures of the chart, worked out when the tip opens. */
+function ChartTip({ data }: { data: CanvasNodeData }) {
+  const { rawMarginals, integer, summaryStatistics: ss, chart, stale } = data;
+  const bins = marginalBins(rawMarginals, integer);
+  const figures = bins && meanAndIntervalLines(bins, ss, chart?.interval ?? [5, 95]);
+  return [
+    figures?.meanLine,
+    figures?.intervalLine,
+    isExactResult(data) && 'exact — closed form, no sampling error',
+    stale && PREVIOUS_RESULT,
+    ss?.viewNote && 'Shown smoothed: its calculation gave no filtered answer for this node.',
+  ].map((line, i) => line && <div key={i}>{String(line)}</div>);
+}
+
+/** A result of before the last change is pale. */
+function Faded({ when, tip, children }: { when: boolean; tip?: ReactNode; children: ReactNode }) {
+  const styles = useStyles();
+  return (
+    <TipOnDemand content={tip ?? (when && PREVIOUS_RESULT)}>
+      <div className={when ? styles.stale : undefined}>{children}</div>
+    </TipOnDemand>
+  );
+}
+
+function InputNote({ nodeId }: { nodeId: string }) {
+  const styles = useStyles();
+  const source = useInputSource(nodeId, true);
+  const from = source ? `${source.nodeName} · ${source.networkName}` : 'its source network';
+  return <div className={styles.note}>Fed by {from} — calculate to see distribution</div>;
+}
+
+/** The node of another network that feeds this one. */
+export function useInputSource(nodeId: string, isInput: boolean) {
+  const model = useModelStore((state) => (isInput ? state.model : null));
+  const networkId = useModelStore((state) => state.activeNetworkId);
+  return useMemo(
+    () =>
+      model
+        ? crossLinksOfNode(model, networkId, nodeId).find(({ direction }) => direction === 'from')
+        : undefined,
+    [model, networkId, nodeId],
+  );
+}
+
+function StateChips({ states }: { states: string[] }) {
+  const styles = useStyles();
+  const { first, more, last } = abbreviatedStates(states);
+  const chips = (labels: string[]) =>
+    labels.map((label) => (
+      <span key={label} className={styles.state}>
+        {label}
+      </span>
+    ));
+  return (
+    <div className={styles.states}>
+      {chips(first)}
+      {more > 0 && <span className={styles.note}>+{more} more…</span>}
+      {chips(last)}
+    </div>
+  );
+}

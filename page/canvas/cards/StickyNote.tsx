@@ -1,0 +1,319 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { ColorRegular, DeleteRegular, LinkRegular } from '@fluentui/react-icons';
+import { useReactFlow } from '@xyflow/react';
+import {
+  type CSSProperties,
+  memo,
+  type PointerEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useState,
+} from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import { IconButton } from '../../shell/display/IconButton';
+import { MarkdownView } from '../../shell/text/MarkdownView';
+import type { NoteData } from '../network/useCanvasProjection';
+import { normaliseNoteMarkdown, splitNoteTitle } from './noteMarkdown';
+
+/** The colours of a title bar, in the order in which the button goes through them. */
+export const NOTE_COLORS = ['#fde68a', '#fca5a5', '#a7f3d0', '#bfdbfe', '#ddd6fe', '#fed7aa'];
+
+const TEXT_WIDTH = { usual: 340, least: 120 };
+const PICTURE_WIDTH = { usual: 190, least: 48 };
+
+const useStyles = makeStyles({
+  note: { position: 'relative', boxSizing: 'border-box', textAlign: 'left' },
+  text: {
+    minHeight: '56px',
+    borderRadius: '8px',
+    border: '1px solid var(--colorNeutralStroke1)',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground1)',
+    boxShadow: 'var(--shadow4)',
+  },
+  selected: { border: '1px solid var(--colorBrandStroke1)', boxShadow: '0 0 0 2px var(--zmRing)' },
+  bar: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '5px',
+    padding: '4px 8px',
+    borderRadius: '7px 7px 0 0',
+    background: 'var(--colorBrandBackground2)',
+    color: 'var(--colorBrandForeground1)',
+    fontSize: '12.5px',
+    lineHeight: '17px',
+    fontWeight: 600,
+  },
+  capitals: { fontSize: '11.5px', letterSpacing: '0.05em' },
+  cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  body: { padding: '6px 10px 8px', fontSize: '12px', lineHeight: '17px' },
+  placeholder: { color: 'var(--colorNeutralForeground3)', fontStyle: 'italic' },
+  field: {
+    display: 'block',
+    boxSizing: 'border-box',
+    width: '100%',
+    minHeight: '40px',
+    padding: '4px 6px',
+    border: '1px solid var(--colorNeutralStroke1)',
+    borderRadius: '4px',
+    resize: 'none',
+    fieldSizing: 'content',
+    fontFamily: 'var(--fontFamilyMonospace)',
+    fontSize: '11.5px',
+    lineHeight: '16px',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'inherit',
+    outline: 'none',
+  },
+  preview: { marginTop: '6px', paddingTop: '4px', borderTop: '1px dashed var(--colorNeutralStroke1)' },
+  previewHead: {
+    fontSize: '10px',
+    fontWeight: 600,
+    letterSpacing: '0.06em',
+    color: 'var(--colorNeutralForeground3)',
+  },
+  tools: {
+    position: 'absolute',
+    right: 0,
+    bottom: '100%',
+    display: 'flex',
+    padding: '1px',
+    borderRadius: '6px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    background: 'var(--colorNeutralBackground1)',
+    boxShadow: 'var(--shadow2)',
+  },
+  danger: { color: 'var(--colorStatusDangerForeground1)' },
+  grip: {
+    position: 'absolute',
+    right: 0,
+    bottom: 0,
+    width: '14px',
+    height: '14px',
+    cursor: 'ew-resize',
+    background:
+      'linear-gradient(135deg, transparent 50%, var(--colorNeutralStrokeAccessible) 50% 60%, transparent 60% 75%, var(--colorNeutralStrokeAccessible) 75% 85%, transparent 85%)',
+  },
+  picture: {
+    display: 'block',
+    width: '100%',
+    borderRadius: '6px',
+    pointerEvents: 'none',
+    boxShadow: 'var(--shadow4)',
+    outline: '1px solid var(--colorNeutralStroke2)',
+  },
+  pictureSelected: { outline: '1px solid var(--colorBrandStroke1)', boxShadow: '0 0 0 3px var(--zmRing)' },
+});
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+interface StickyNoteProps {
+  id: string;
+  data: NoteData;
+  selected?: boolean;
+}
+
+/** A note or a picture that lies on the canvas or the model map. */
+export const StickyNote = memo(
+  function StickyNote({ data, selected = false }: StickyNoteProps) {
+    const styles = useStyles();
+    const { annotation } = data;
+    const editable = useModelStore((state) => state.usageMode === 'build');
+    const [hovered, setHovered] = useState(false);
+    const { image } = annotation;
+    const { width, grip } = useResize(data);
+    const change = noteActions(data);
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: the canvas makes the note a control
+      <div
+        className={mergeClasses(styles.note, !image && styles.text, !image && selected && styles.selected)}
+        style={{ width }}
+        onMouseEnter={() => setHovered(true)}
+        onMouseLeave={() => setHovered(false)}
+      >
+        {image ? (
+          <img
+            alt=""
+            src={image}
+            draggable={false}
+            className={mergeClasses(styles.picture, selected && styles.pictureSelected)}
+          />
+        ) : (
+          <NoteText data={data} editable={editable} />
+        )}
+        {editable && hovered && (
+          <div className={mergeClasses('nodrag nopan', styles.tools)}>
+            {!image && (
+              <IconButton
+                tip="Change the title bar colour"
+                icon={<ColorRegular />}
+                onClick={() => change.update({ color: nextNoteColor(annotation.color) })}
+              />
+            )}
+            <IconButton
+              tip={image ? 'Delete image' : 'Delete note'}
+              className={styles.danger}
+              icon={<DeleteRegular />}
+              onClick={change.remove}
+            />
+          </div>
+        )}
+        {editable && (hovered || selected) && (
+          <span
+            title="Drag to resize"
+            role="img"
+            aria-label={image ? 'Resize image' : 'Resize note'}
+            className={mergeClasses('nodrag nopan', styles.grip)}
+            {...grip}
+          />
+        )}
+      </div>
+    );
+  },
+  (before, now) => before.data === now.data && before.selected === now.selected,
+);
+
+/** No colour, then each in turn, then none again. */
+export function nextNoteColor(color: string | undefined): string | undefined {
+  return color ? NOTE_COLORS[NOTE_COLORS.indexOf(color) + 1 || NOTE_COLORS.length] : NOTE_COLORS[0];
+}
+
+function noteActions({ annotation: { id }, scope, networkId = '' }: NoteData) {
+  const store = useModelStore.getState();
+  return scope === 'model'
+    ? {
+        update: (changes: Partial<NoteData['annotation']>) => store.updateModelAnnotation(id, changes),
+        remove: () => store.deleteModelAnnotation(id),
+      }
+    : {
+        update: (changes: Partial<NoteData['annotation']>) => store.updateAnnotation(networkId, id, changes),
+        remove: () => store.deleteAnnotation(networkId, id),
+      };
+}
+
+/** The note follows the pointer; its width is stored when the pointer lets go. */
+function useResize(data: NoteData) {
+  const flow = useReactFlow();
+  const { width: stored, image } = data.annotation;
+  const { usual, least } = image ? PICTURE_WIDTH : TEXT_WIDTH;
+  const [drag, setDrag] = useState<{ from: number; start: number; width: number } | null>(null);
+  const width = drag?.width ?? stored ?? usual;
+  const grip = {
+    onPointerDown(event: PointerEvent) {
+      event.stopPropagation();
+      event.currentTarget.setPointerCapture(event.pointerId);
+      setDrag({ from: event.clientX, start: width, width });
+    },
+    onPointerMove(event: PointerEvent) {
+      if (!drag) return;
+      const travel = (event.clientX - drag.from) / (flow.getZoom() || 1);
+      setDrag({ ...drag, width: Math.max(least, Math.round(drag.start + travel)) });
+    },
+    onPointerUp() {
+      if (drag && drag.width !== drag.start) noteActions(data).update({ width: drag.width });
+      setDrag(null);
+    },
+  };
+  return { width, grip };
+}
+
+function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
+  const styles = useStyles();
+  const { annotation, linkedName, linkedText } = data;
+  const images = useModelStore((state) => state.model.images);
+  const [editing, setEditing] = useState(false);
+  const isLinked = !!(annotation.linkedNodeId || annotation.linkedNetworkId);
+  const text = (isLinked ? linkedText : annotation.text) ?? '';
+  const markdown = normaliseNoteMarkdown(text);
+  const { title, body } = isLinked ? { title: undefined, body: markdown } : splitNoteTitle(markdown);
+  const words = isLinked ? (linkedName ?? annotation.linkedNodeId ?? '') : (title ?? 'Note');
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a double-click edits, as the placeholder says
+    <div
+      onDoubleClick={(event) => {
+        if (!editable || editing) return;
+        event.stopPropagation();
+        setEditing(true);
+      }}
+    >
+      <NoteBar color={annotation.color} capitals={!/\p{Ll}/u.test(words)}>
+        {isLinked && <LinkRegular />}
+        <span className={styles.cut}>{words}</span>
+      </NoteBar>
+      <div className={styles.body}>
+        {editing ? (
+          <NoteEditor
+            text={text}
+            name={isLinked ? 'Linked note' : 'Note'}
+            images={images}
+            onDone={(changed) => {
+              setEditing(false);
+              if (changed !== text) saveNoteText(data, changed);
+            }}
+          />
+        ) : body.trim() ? (
+          <MarkdownView variant="note" text={body} images={images} />
+        ) : (
+          <span className={styles.placeholder}>
+            {editable ? 'Double-click to edit' : isLinked ? '(no note)' : '(empty)'}
+          </span>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function NoteBar({ color, capitals, children }: { color?: string; capitals: boolean; children: ReactNode }) {
+  const styles = useStyles();
+  // Coloured bars are the same in both themes.
+  const style: CSSProperties | undefined = color ? { background: color, color: '#1f2937' } : undefined;
+  return (
+    <div className={mergeClasses(styles.bar, capitals && styles.capitals)} style={style}>
+      {children}
+    </div>
+  );
+}
+
+/** A note that shows the notes of a node or network writes them there. */
+function saveNoteText(data: NoteData, text: string) {
+  const { linkedNetworkId, linkedNodeId } = data.annotation;
+  const { setNetworkNotes, setNodeNotes } = useModelStore.getState();
+  if (linkedNetworkId) setNetworkNotes(linkedNetworkId, text);
+  else if (linkedNodeId) setNodeNotes(data.networkId ?? '', linkedNodeId, text);
+  else noteActions(data).update({ text });
+}
+
+interface NoteEditorProps {
+  text: string;
+  name: string;
+  images?: Record<string, string>;
+  onDone(text: string): void;
+}
+
+function NoteEditor({ text, name, images, onDone }: NoteEditorProps) {
+  const styles = useStyles();
+  const [typed, setTyped] = useState(text);
+  useEffect(() => setTyped(text), [text]);
+  return (
+    <div className="nodrag nopan nowheel">
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: the user asked to write
+        autoFocus
+        spellCheck
+        aria-label={name}
+        className={styles.field}
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+        onBlur={() => onDone(typed)}
+        onKeyDown={stop}
+      />
+      {typed.trim() && (
+        <div className={styles.preview}>
+          <div className={styles.previewHead}>PREVIEW</div>
+          <MarkdownView variant="note" text={normaliseNoteMarkdown(typed)} images={images} />
+        </div>
+      )}
+    </div>
+  );
+}

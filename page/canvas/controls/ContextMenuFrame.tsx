@@ -1,0 +1,74 @@
+import { MenuList, makeStyles, Portal } from '@fluentui/react-components';
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+
+const useStyles = makeStyles({
+  layer: { position: 'fixed', inset: 0, zIndex: 1000 },
+  menu: {
+    position: 'fixed',
+    boxSizing: 'border-box',
+    minWidth: '210px',
+    overflowY: 'auto',
+    padding: '4px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    borderRadius: '6px',
+    background: 'var(--colorNeutralBackground1)',
+    boxShadow: 'var(--shadow16)',
+  },
+});
+
+interface ContextMenuFrameProps {
+  /** Where the pointer was, in the window. */
+  x: number;
+  y: number;
+  name: string;
+  /** Where else the menu goes. */
+  place?: CSSProperties;
+  onClose(): void;
+  children: ReactNode;
+}
+
+/** A menu at the pointer that never leaves the window. Its items close it. */
+export function ContextMenuFrame({
+  x,
+  y,
+  name,
+  place = placeAt(x, y),
+  onClose,
+  children,
+}: ContextMenuFrameProps) {
+  const styles = useStyles();
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => list.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus(), []);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.stopPropagation();
+    onClose();
+  };
+  return (
+    <Portal>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: Escape closes the menu too */}
+      <div
+        className={styles.layer}
+        onClick={onClose}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          onClose();
+        }}
+        onKeyDown={onKeyDown}
+      >
+        <div ref={list} className={styles.menu} style={place}>
+          <MenuList aria-label={name}>{children}</MenuList>
+        </div>
+      </div>
+    </Portal>
+  );
+}
+
+/** Down from the pointer, or up from it in the lower half of the window. */
+function placeAt(x: number, y: number): CSSProperties {
+  const { innerWidth, innerHeight } = window;
+  const left = Math.max(8, Math.min(x, innerWidth - 230));
+  return y > innerHeight / 2
+    ? { left, bottom: Math.max(8, innerHeight - y), maxHeight: y - 8 }
+    : { left, top: y, maxHeight: innerHeight - y - 8 };
+}

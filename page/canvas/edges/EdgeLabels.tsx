@@ -1,0 +1,245 @@
+import { Input, makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
+import { CutRegular, DataHistogramRegular, DeleteRegular, EditRegular } from '@fluentui/react-icons';
+import { EdgeLabelRenderer } from '@xyflow/react';
+import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { lagSetWords } from '../../model/dynamic/lagRules';
+import { isBuildMode } from '../../model/storage/appSettings';
+import { useModelStore } from '../../model/store/modelStore';
+import { IconButton } from '../../shell/display/IconButton';
+import { TipOnDemand } from '../../shell/notices/Tooltips';
+import type { FloatingEdgeData } from '../network/canvasEdges';
+import type { EdgeRoute } from './canvasEdgeRoute';
+import { lagTerms } from './edgeStroke';
+import { LagPopover } from './LagPopover';
+
+const useStyles = makeStyles({
+  group: {
+    position: 'absolute',
+    zIndex: 1001,
+    display: 'flex',
+    alignItems: 'center',
+    gap: '4px',
+    pointerEvents: 'all',
+    whiteSpace: 'nowrap',
+  },
+  chip: {
+    display: 'inline-flex',
+    alignItems: 'center',
+    gap: '3px',
+    padding: '0 6px',
+    borderRadius: '9px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground2)',
+    fontSize: '11px',
+    lineHeight: '16px',
+  },
+  dashed: { ...shorthands.borderStyle('dashed') },
+  brand: {
+    color: 'var(--colorBrandForeground1)',
+    background: 'var(--colorBrandBackground2)',
+    fontWeight: 600,
+  },
+  muted: { color: 'var(--colorNeutralForeground3)' },
+  buttons: {
+    display: 'flex',
+    padding: '1px',
+    borderRadius: '6px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    background: 'var(--colorNeutralBackground1)',
+    boxShadow: 'var(--shadow2)',
+  },
+  danger: { color: 'var(--colorStatusDangerForeground1)' },
+  field: { width: '120px', minWidth: 0 },
+  badge: {
+    position: 'absolute',
+    display: 'flex',
+    alignItems: 'center',
+    justifyContent: 'center',
+    boxSizing: 'border-box',
+    width: '18px',
+    height: '18px',
+    borderRadius: '9px',
+    border: '1px solid var(--colorNeutralStroke1)',
+    background: 'var(--colorNeutralBackground1)',
+    fontSize: '12px',
+    pointerEvents: 'all',
+  },
+});
+
+interface HoverHandlers {
+  onMouseEnter(): void;
+  onMouseLeave(): void;
+}
+
+interface EdgeLabelsProps {
+  source: string;
+  target: string;
+  data: FloatingEdgeData;
+  route: EdgeRoute;
+  hovered: boolean;
+  highlighted: boolean;
+  hover: HoverHandlers;
+}
+
+/** What a link says beside its line; nothing while it has nothing to say. */
+export function EdgeLabels({ source, target, data, route, hovered, highlighted, hover }: EdgeLabelsProps) {
+  const styles = useStyles();
+  const [editing, setEditing] = useState(false);
+  const canEdit = useModelStore((state) => isBuildMode(state.usageMode));
+  const { label = '', marginalReference, arcStrength, arcStrengthTip, dynamic } = data;
+  const lags = data.lags ?? [data.lag ?? 0];
+  const isLagged = Math.max(...lags) > 0;
+  const showsInfluence = arcStrength !== undefined && (hovered || highlighted);
+  const showsNoInfluence = arcStrength === undefined && !!arcStrengthTip && hovered;
+  if (!(hovered || editing || label || marginalReference || isLagged || showsInfluence)) return null;
+
+  const [x, y] = route.label;
+  const isLevel = Math.abs(route.dir[0]) >= Math.abs(route.dir[1]);
+  const place = isLevel
+    ? `translate(-50%, -100%) translate(${x}px, ${y - 7}px)`
+    : `translate(-100%, -50%) translate(${x - 7}px, ${y}px)`;
+  return (
+    <EdgeLabelRenderer>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the label shown */}
+      <div className={mergeClasses('nodrag nopan', styles.group)} style={{ transform: place }} {...hover}>
+        {editing ? (
+          <LabelField
+            label={label}
+            onDone={(text) => {
+              setEditing(false);
+              if (text !== undefined && text.trim() !== label)
+                useModelStore.getState().setLinkLabel(source, target, text);
+            }}
+          />
+        ) : (
+          <>
+            {marginalReference && (
+              <Chip tip="Marginal reference (one-way): this node consumes the parent’s whole distribution, not its value — the same kind of link as statistics passing between networks. An observation here does not propagate back to the parent.">
+                <DataHistogramRegular /> one-way
+              </Chip>
+            )}
+            {isLagged && (
+              <Chip
+                className={styles.dashed}
+                tip={`At each step the child reads this parent at ${lagSetWords(lags)}: ${lagTerms(source, lags)} in its expression.`}
+              >
+                {lagSetWords(lags)}
+              </Chip>
+            )}
+            {showsInfluence && (
+              <Chip className={styles.brand} tip={arcStrengthTip ?? influenceTip(data)}>
+                {percent(arcStrength)}% influence
+              </Chip>
+            )}
+            {showsNoInfluence && (
+              <Chip className={styles.muted} tip={arcStrengthTip}>
+                no influence figure
+              </Chip>
+            )}
+            {label && (
+              <Chip tip="Double-click to edit" onDoubleClick={canEdit ? () => setEditing(true) : undefined}>
+                {label}
+              </Chip>
+            )}
+            {hovered && canEdit && (
+              <div className={styles.buttons}>
+                {dynamic && <LagPopover source={source} target={target} lags={lags} />}
+                <IconButton
+                  tip={label ? 'Edit label' : 'Add label'}
+                  icon={<EditRegular />}
+                  onClick={() => setEditing(true)}
+                />
+                <IconButton
+                  tip="Delete edge"
+                  className={styles.danger}
+                  icon={<DeleteRegular />}
+                  onClick={() => useModelStore.getState().requestDeleteEdge(source, target)}
+                />
+              </div>
+            )}
+          </>
+        )}
+      </div>
+    </EdgeLabelRenderer>
+  );
+}
+
+function percent(share: number) {
+  return Math.round(100 * share);
+}
+
+function influenceTip({ arcStrength = 0, arcStrengthMi }: FloatingEdgeData) {
+  const bits = arcStrengthMi === undefined ? '' : ` · mutual information ${arcStrengthMi.toFixed(2)} bits`;
+  return `Influence: this parent explains ${percent(arcStrength)}% of the child’s uncertainty in this case${bits}`;
+}
+
+interface ChipProps {
+  tip?: string;
+  className?: string;
+  onDoubleClick?(): void;
+  children: ReactNode;
+}
+
+function Chip({ tip, className, onDoubleClick, children }: ChipProps) {
+  const styles = useStyles();
+  return (
+    <TipOnDemand content={tip}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the edit button does the same by key */}
+      <span className={mergeClasses(styles.chip, className)} onDoubleClick={onDoubleClick}>
+        {children}
+      </span>
+    </TipOnDemand>
+  );
+}
+
+/** Hands back the text, or nothing when the user gave up. */
+function LabelField({ label, onDone }: { label: string; onDone(text?: string): void }) {
+  const styles = useStyles();
+  const [text, setText] = useState(label);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') onDone(text);
+    if (event.key === 'Escape') onDone();
+  };
+  return (
+    <Input
+      autoFocus
+      size="small"
+      aria-label="Label"
+      className={styles.field}
+      value={text}
+      onChange={(_, data) => setText(data.value)}
+      onKeyDown={onKeyDown}
+      onBlur={() => onDone(text)}
+    />
+  );
+}
+
+/** The mark of a link that a do() of its child has cut. */
+export function CutBadge({
+  target,
+  route,
+  hover,
+}: {
+  target: string;
+  route: EdgeRoute;
+  hover: HoverHandlers;
+}) {
+  const styles = useStyles();
+  const [x, y] = route.label;
+  return (
+    <EdgeLabelRenderer>
+      <TipOnDemand
+        content={`Cut by do( ${target} ): the intervention replaces this node’s parents, so this incoming link no longer carries any influence.`}
+      >
+        <span
+          className={mergeClasses('nodrag nopan', styles.badge)}
+          style={{ transform: `translate(-50%, -50%) translate(${x}px, ${y}px)` }}
+          {...hover}
+        >
+          <CutRegular />
+        </span>
+      </TipOnDemand>
+    </EdgeLabelRenderer>
+  );
+}

@@ -1,0 +1,90 @@
+import { type EdgeProps, useInternalNode } from '@xyflow/react';
+import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import type { FloatingEdgeData } from '../network/canvasEdges';
+import { nodeBoxes, useFlowStore } from '../network/flowElements';
+import { routeCanvasEdge } from './canvasEdgeRoute';
+import { CutBadge, EdgeLabels } from './EdgeLabels';
+import { edgeStrokeStyle } from './edgeStroke';
+import { useIsFar } from './FarEdges';
+
+/** So long the pointer may be between the line and its label. */
+const LEAVE_AFTER = 80;
+
+/** A link between two nodes, drawn from border to border. */
+export const FloatingEdge = memo(function FloatingEdge(props: EdgeProps) {
+  return useIsFar() ? null : <NearEdge {...props} />;
+});
+
+function NearEdge(props: EdgeProps) {
+  const { id, source, target, selected, markerEnd, style } = props;
+  const data = props.data as FloatingEdgeData;
+  const route = useRoute(source, target);
+  const isTraced = useModelStore((state) => !!state.highlight?.edges.includes(id));
+  const { hovered, ...hover } = useHover();
+  if (!route) return null;
+  const highlighted = isTraced || !!selected;
+  const isCut = data.severed && !highlighted;
+  return (
+    <>
+      <path
+        d={route.path}
+        markerEnd={isCut ? undefined : markerEnd}
+        style={edgeStrokeStyle({ highlighted, severed: isCut, arcStrength: data.arcStrength, style })}
+      />
+      <path d={route.path} fill="none" stroke="transparent" strokeWidth={18} cursor="pointer" {...hover} />
+      {isCut && <CutBadge target={target} route={route} hover={hover} />}
+      <EdgeLabels
+        source={source}
+        target={target}
+        data={data}
+        route={route}
+        hovered={hovered}
+        highlighted={highlighted}
+        hover={hover}
+      />
+    </>
+  );
+}
+
+/** The way is sought again only when an end, the network's links or the style changed. */
+function useRoute(source: string, target: string) {
+  const store = useFlowStore();
+  const from = useInternalNode(source);
+  const to = useInternalNode(target);
+  const style = useModelStore((state) => state.edgeStyle);
+  const curve = useModelStore((state) => state.edgeCurve);
+  const links = useModelStore(
+    ({ model, activeNetworkId }) => model.networks.find(({ id }) => id === activeNetworkId)?.links,
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ends and links say when the boxes are to be read
+  return useMemo(() => {
+    const { edges } = store.edgesStore.getState();
+    return routeCanvasEdge(source, target, nodeBoxes(store), edges, style, curve);
+  }, [store, source, target, placeOf(from), placeOf(to), links, style, curve]);
+}
+
+/** A card is another object with every new result, but mostly in its old place. */
+function placeOf(node: ReturnType<typeof useInternalNode>) {
+  if (!node) return '';
+  const { internals, measured } = node;
+  const { x, y } = internals.positionAbsolute;
+  return [x, y, measured.width, measured.height].join();
+}
+
+function useHover() {
+  const [hovered, setHovered] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  return {
+    hovered,
+    onMouseEnter() {
+      clearTimeout(timer.current);
+      setHovered(true);
+    },
+    onMouseLeave() {
+      clearTimeout(timer.current);
+      timer.current = setTimeout(() => setHovered(false), LEAVE_AFTER);
+    },
+  };
+}

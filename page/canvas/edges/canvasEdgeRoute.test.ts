@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { routeCanvasEdge } from './canvasEdgeRoute';
+import { type Box, facingSide, isInsideBox, type Point, roundedPolylinePath } from './edgeGeometry';
+import { routeOrthogonal } from './orthogonalRoute';
+
+const boxAt = (x: number, y: number, width = 100, height = 100): Box => ({
+  minX: x,
+  minY: y,
+  maxX: x + width,
+  maxY: y + height,
+});
+
+test.each([
+  [50, 24, 'right'],
+  [-50, 25, 'left'],
+  [0, 30, 'bottom'],
+  [0, 0, 'right'],
+])('the side that looks at %i, %i', (x, y, side) => {
+  expect(facingSide(boxAt(-50, -25, 100, 50), x, y)).toBe(side);
+});
+
+test('a way runs across and down, and around what is in between', () => {
+  expect(routeOrthogonal([0, 0], [100, 100], [], 24)).toEqual([
+    [0, 0],
+    [100, 0],
+    [100, 100],
+  ]);
+  const wall = boxAt(200, -100, 50, 220);
+  const way = routeOrthogonal([0.4, 0.3], [500, 0], [wall], 24);
+  expect(way.length).toBeGreaterThan(3);
+  way.slice(1).forEach((point, i) => {
+    const before = way[i];
+    const steps = Array.from({ length: 50 }, (_, n) => n / 50);
+    expect(before[0] === point[0] || before[1] === point[1]).toBe(true);
+    for (const t of steps) {
+      const at = [0, 1].map((axis) => before[axis] + t * (point[axis] - before[axis])) as Point;
+      expect(isInsideBox(...at, wall)).toBe(false);
+    }
+  });
+});
+
+test('corners are rounded by the curve', () => {
+  const way: Point[] = [
+    [0, 0],
+    [100, 0],
+    [100, 100],
+  ];
+  expect(roundedPolylinePath(way, 1)).toBe('M 0 0 L 76 0 Q 100 0 100 24 L 100 100');
+  expect(roundedPolylinePath(way, 0)).toBe('M 0 0 L 100 0 L 100 100');
+});
+
+test('links of one side share it without crossing', () => {
+  const boxes = new Map([
+    ['from', boxAt(0, 200)],
+    ['high', boxAt(400, 0)],
+    ['level', boxAt(400, 200)],
+    ['low', boxAt(400, 400)],
+  ]);
+  const edges = ['low', 'high', 'level'].map((target) => ({ source: 'from', target }));
+  const startOf = (target: string) =>
+    routeCanvasEdge('from', target, boxes, edges, 'straight', 0)!.path.split(' L')[0];
+  expect(['high', 'level', 'low'].map(startOf)).toEqual(['M 100 225', 'M 100 250', 'M 100 275']);
+});
+
+test('two opposite links run side by side', () => {
+  const boxes = new Map([
+    ['a', boxAt(0, 0, 100, 90)],
+    ['b', boxAt(300, 0, 100, 90)],
+  ]);
+  const edges = [
+    { source: 'a', target: 'b' },
+    { source: 'b', target: 'a' },
+  ];
+  const path = (source: string, target: string) =>
+    routeCanvasEdge(source, target, boxes, edges, 'straight', 0)!.path;
+  expect(path('a', 'b')).toBe('M 100 30 L 300 30');
+  expect(path('b', 'a')).toBe('M 300 60 L 100 60');
+  expect(routeCanvasEdge('a', 'gone', boxes, edges, 'straight', 0)).toBeNull();
+});

@@ -1,0 +1,200 @@
+import { keptPerObject } from '../network/keptValues';
+import {
+  along,
+  type Box,
+  boxCentre,
+  facingSide,
+  organicCurve,
+  type Point,
+  placeEdgeLabel,
+  roundedPolylinePath,
+  SIDE_VECTORS,
+  type Side,
+  sidePoint,
+} from './edgeGeometry';
+import { routeOrthogonal } from './orthogonalRoute';
+
+/** How a link is drawn. */
+export interface EdgeRoute {
+  path: string;
+  mid: Point;
+  /** Where its label is anchored; worked out when it is asked for. */
+  readonly label: Point;
+  /** The direction of the way at its middle, one unit long. */
+  dir: Point;
+}
+
+export interface EdgeEnds {
+  source: string;
+  target: string;
+}
+
+/** A way runs so far straight out of a box before it may turn. */
+const STUB_LENGTH = 22;
+/** How far a way keeps from other boxes: where cards stand close, it squeezes through. */
+const ROUTE_CLEARANCES = [24, 12, 4];
+/** Around more boxes than this no way is sought; it then may cross cards. */
+const MOST_OBSTACLES = 60;
+
+/** The way of a link between two nodes; null when either is not on the canvas. */
+export function routeCanvasEdge(
+  source: string,
+  target: string,
+  boxes: ReadonlyMap<string, Box>,
+  edges: readonly EdgeEnds[],
+  style: string,
+  curve: number,
+): EdgeRoute | null {
+  const box = boxes.get(source);
+  if (!box || !boxes.has(target)) return null;
+  if (source === target) return selfLoop(box);
+
+  const from = edgeAnchor(source, target, boxes, edges, edgeKey(source, target, edges));
+  const to = edgeAnchor(target, source, boxes, edges, edgeKey(source, target, edges));
+  const dir = unitVector(from.point, to.point);
+  if (style === 'straight') {
+    const mid = middleOf(from.point, to.point);
+    const path = `M ${from.point.join(' ')} L ${to.point.join(' ')}`;
+    return withLabel({ path, mid, dir }, [from.point, to.point], boxes);
+  }
+  if (style === 'organic') {
+    const { path, mid, points } = organicCurve(from.point, from.side, to.point, to.side, curve);
+    return withLabel({ path, mid, dir }, points, boxes);
+  }
+
+  const others =
+    boxes.size - 2 > MOST_OBSTACLES ? [] : [...boxes].filter(([id]) => id !== source && id !== target);
+  const corners = wayAround(
+    stubEnd(from, to),
+    stubEnd(to, from),
+    others.map(([, other]) => other),
+  );
+  const way = [from.point, ...corners, to.point];
+  const middle = (way.length - 1) / 2;
+  const [before, after] = [way[Math.floor(middle)], way[Math.ceil(middle)]];
+  const mid = middleOf(before, after);
+  const isPoint = before[0] === after[0] && before[1] === after[1];
+  const drawn = {
+    path: roundedPolylinePath(way, curve),
+    mid,
+    dir: isPoint ? dir : unitVector(before, after),
+  };
+  return withLabel(drawn, way, boxes);
+}
+
+/** Looking for a free place costs more than the line, and few links have a label. */
+function withLabel(
+  drawn: Omit<EdgeRoute, 'label'>,
+  candidates: Point[],
+  boxes: ReadonlyMap<string, Box>,
+): EdgeRoute {
+  return {
+    ...drawn,
+    get label() {
+      return placeEdgeLabel(candidates, drawn.mid, boxes.values());
+    },
+  };
+}
+
+function wayAround(start: Point, end: Point, boxes: Box[]): Point[] {
+  for (const clearance of ROUTE_CLEARANCES) {
+    const way = routeOrthogonal(start, end, boxes, clearance);
+    const isSlanted = way.length === 2 && way[0][0] !== way[1][0] && way[0][1] !== way[1][1];
+    if (!isSlanted) return way;
+  }
+  return [start, end];
+}
+
+/** A loop over the top right corner of the box. */
+function selfLoop({ maxX, minY }: Box): EdgeRoute {
+  const [sx, sy, ex, ey] = [maxX - 26, minY, maxX, minY + 22];
+  return {
+    path: `M ${sx} ${sy} C ${sx + 6} ${sy - 52}, ${ex + 52} ${ey - 6}, ${ex} ${ey}`,
+    mid: [maxX + 14, minY - 14],
+    label: [maxX + 16, minY - 18],
+    dir: [1, 0],
+  };
+}
+
+interface Neighbour {
+  id: string;
+  key: number;
+}
+
+/** Tells two opposite links between the same nodes apart. */
+function edgeKey(source: string, target: string, edges: readonly EdgeEnds[]): number {
+  const hasOpposite = neighboursOf(edges).directed.has(`${target}\0${source}`);
+  return hasOpposite && source > target ? 1 : 0;
+}
+
+const neighboursOf = keptPerObject((edges: readonly EdgeEnds[]) => {
+  const directed = new Set(edges.map(({ source, target }) => `${source}\0${target}`));
+  const byNode = new Map<string, Neighbour[]>();
+  const note = (id: string, other: Neighbour) => {
+    const known = byNode.get(id) ?? [];
+    if (!known.length) byNode.set(id, known);
+    if (!known.some((each) => each.id === other.id && each.key === other.key)) known.push(other);
+  };
+  for (const { source, target } of edges) {
+    if (source === target) continue;
+    const key = directed.has(`${target}\0${source}`) && source > target ? 1 : 0;
+    note(source, { id: target, key });
+    note(target, { id: source, key });
+  }
+  return { directed, byNode };
+});
+
+interface Anchor {
+  side: Side;
+  point: Point;
+}
+
+/** Half the way at most, where the other end lies close ahead: else the line would run back. */
+function stubEnd({ side, point }: Anchor, { point: other }: Anchor): Point {
+  const vector = SIDE_VECTORS[side];
+  const ahead = (other[0] - point[0]) * vector[0] + (other[1] - point[1]) * vector[1];
+  return along(point, vector, ahead > 0 ? Math.min(STUB_LENGTH, ahead / 2) : STUB_LENGTH);
+}
+
+/** Where the link touches the box of its end: the links of one side share it in the order of their other ends. */
+function edgeAnchor(
+  id: string,
+  otherId: string,
+  boxes: ReadonlyMap<string, Box>,
+  edges: readonly EdgeEnds[],
+  key: number,
+): Anchor {
+  const box = boxes.get(id)!;
+  const centre = boxCentre(box);
+  const side = facingSide(box, ...boxCentre(boxes.get(otherId)!));
+  const slots = (neighboursOf(edges).byNode.get(id) ?? [])
+    .flatMap((neighbour) => {
+      const other = boxes.get(neighbour.id);
+      if (!other) return [];
+      const [x, y] = boxCentre(other);
+      return facingSide(box, x, y) === side
+        ? { ...neighbour, angle: angleAlong(side, x - centre[0], y - centre[1]) }
+        : [];
+    })
+    .sort((a, b) => a.angle - b.angle || a.key - b.key);
+  const position = Math.max(
+    0,
+    slots.findIndex((slot) => slot.id === otherId && slot.key === key),
+  );
+  return { side, point: sidePoint(box, side, (position + 1) / (slots.length + 1)) };
+}
+
+/** Grows from left to right, or from top to bottom. */
+function angleAlong(side: Side, dx: number, dy: number) {
+  if (side === 'top' || side === 'bottom') return Math.atan2(dx, side === 'top' ? -dy : dy);
+  return Math.atan2(dy, side === 'left' ? -dx : dx);
+}
+
+function middleOf(a: Point, b: Point): Point {
+  return [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+}
+
+function unitVector(a: Point, b: Point): Point {
+  const length = Math.hypot(b[0] - a[0], b[1] - a[1]) || 1;
+  return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+}

@@ -1,0 +1,134 @@
+import {
+  Button,
+  Combobox,
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogSurface,
+  DialogTitle,
+  Field,
+  makeStyles,
+  Option,
+} from '@fluentui/react-components';
+import { DismissRegular } from '@fluentui/react-icons';
+import { useState } from 'react';
+import type { Node } from '../../../common/document/documentTypes';
+import { NodeStackLabel } from '../../calculation/widgets/NodeStackLabel';
+import { useModelStore } from '../../model/store/modelStore';
+import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
+import { fadeMotion } from '../../shell/display/fadeMotion';
+import { IconButton } from '../../shell/display/IconButton';
+
+const useStyles = makeStyles({
+  pickers: { display: 'grid', gridTemplateColumns: '1fr 1fr', gap: '10px' },
+  picker: { minWidth: 0 },
+  status: { minHeight: '18px', fontSize: '12px', lineHeight: '18px' },
+  valid: { color: 'var(--colorStatusSuccessForeground1)' },
+  invalid: { color: 'var(--colorStatusDangerForeground1)' },
+});
+
+const NO_NODES: Node[] = [];
+
+/** Adds a link between two nodes that are chosen by name. */
+export function AddLinkDialog({ onClose }: { onClose(): void }) {
+  const styles = useStyles();
+  const dialog = useDialogStyles();
+  const nodes = useModelStore(
+    ({ model, activeNetworkId }) =>
+      model.networks.find(({ id }) => id === activeNetworkId)?.nodes ?? NO_NODES,
+  );
+  const { canLink, addLink } = useModelStore.getState();
+  const childrenFor = (parentId: string) =>
+    nodes.filter(({ id, configuration }) => id !== parentId && !configuration.input);
+  const [parent, setParent] = useState(nodes[0]?.id ?? '');
+  const [child, setChild] = useState(childrenFor(parent)[0]?.id ?? '');
+  const chooseParent = (id: string) => {
+    setParent(id);
+    if (id === child) setChild(childrenFor(id)[0]?.id ?? '');
+  };
+  const nameOf = (nodeId: string) => nodes.find(({ id }) => id === nodeId)?.name || nodeId;
+  const isChosen = !!parent && !!child;
+  const isValid = isChosen && canLink(parent, child);
+  return (
+    <Dialog open surfaceMotion={fadeMotion} onOpenChange={onClose}>
+      <DialogSurface className={dialog.surface} style={{ maxWidth: 380 }}>
+        <DialogBody className={dialog.body}>
+          <DialogTitle
+            className={dialog.title}
+            action={<IconButton tip="Close" icon={<DismissRegular />} onClick={onClose} />}
+          >
+            Add link between nodes
+          </DialogTitle>
+          <DialogContent className={dialog.content}>
+            <div className={styles.pickers}>
+              <NodePicker label="Parent node" nodes={nodes} chosen={parent} onChoose={chooseParent} />
+              <NodePicker label="Child node" nodes={childrenFor(parent)} chosen={child} onChoose={setChild} />
+            </div>
+            <div className={styles.status} role="status">
+              {isValid && (
+                <span className={styles.valid}>
+                  ✓ {nameOf(parent)} → {nameOf(child)}
+                </span>
+              )}
+              {!isChosen && 'Choose a parent and a child node.'}
+              {isChosen && !isValid && (
+                <span className={styles.invalid}>That link already exists, or would create a cycle.</span>
+              )}
+            </div>
+          </DialogContent>
+          <div className={dialog.actions}>
+            <Button onClick={onClose}>Cancel</Button>
+            <Button
+              appearance="primary"
+              disabled={!isValid}
+              onClick={() => {
+                addLink(parent, child);
+                onClose();
+              }}
+            >
+              Add link
+            </Button>
+          </div>
+        </DialogBody>
+      </DialogSurface>
+    </Dialog>
+  );
+}
+
+interface NodePickerProps {
+  label: string;
+  nodes: Node[];
+  chosen: string;
+  onChoose(id: string): void;
+}
+
+/** A list that can be searched by typing a part of a name or id. */
+function NodePicker({ label, nodes, chosen, onChoose }: NodePickerProps) {
+  const styles = useStyles();
+  const [typed, setTyped] = useState<string | null>(null);
+  const sought = typed?.toLowerCase() ?? '';
+  const found = nodes.filter(({ name, id }) => `${name}\n${id}`.toLowerCase().includes(sought));
+  const current = nodes.find(({ id }) => id === chosen);
+  return (
+    <Field label={label} className={styles.picker}>
+      <Combobox
+        size="small"
+        style={{ minWidth: 0 }}
+        value={typed ?? (current?.name || chosen)}
+        selectedOptions={[chosen]}
+        onChange={(event) => setTyped(event.target.value)}
+        onBlur={() => setTyped(null)}
+        onOptionSelect={(_, { optionValue }) => {
+          setTyped(null);
+          if (optionValue) onChoose(optionValue);
+        }}
+      >
+        {found.map(({ id, name }) => (
+          <Option key={id} value={id} text={name || id}>
+            <NodeStackLabel name={name || id} id={id} stack />
+          </Option>
+        ))}
+      </Combobox>
+    </Field>
+  );
+}

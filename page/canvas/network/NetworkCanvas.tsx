@@ -1,0 +1,332 @@
+import '@xyflow/react/dist/base.css';
+import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { LockClosedRegular, LockOpenRegular } from '@fluentui/react-icons';
+import {
+  Background,
+  ConnectionMode,
+  MiniMap,
+  Panel,
+  ReactFlow,
+  ReactFlowProvider,
+  SelectionMode,
+  useReactFlow,
+} from '@xyflow/react';
+import {
+  type CSSProperties,
+  type MouseEvent,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import type { Network, Viewport } from '../../../common/document/documentTypes';
+import { NodeNameWithId, nameWithId } from '../../calculation/widgets/NodeNameWithId';
+import { useModelStore } from '../../model/store/modelStore';
+import { BRAND_BLUE } from '../../shell/display/displayColours';
+import { useInk } from '../../shell/display/useInk';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import { NodeCard } from '../cards/NodeCard';
+import { StickyNote } from '../cards/StickyNote';
+import { CanvasPanel } from '../controls/CanvasPanel';
+import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
+import { ConfounderEdge } from '../edges/ConfounderEdge';
+import { FarEdges, useIsFar } from '../edges/FarEdges';
+import { FloatingEdge } from '../edges/FloatingEdge';
+import { AddLinkDialog } from './AddLinkDialog';
+import { CanvasToolbar } from './CanvasToolbar';
+import { CanvasToolPanel } from './CanvasToolPanel';
+import { CreateNodeMenu } from './CreateNodeMenu';
+import { useCanvasActions, useGraphActionRequests } from './canvasActions';
+import type { FlowNode } from './flowElements';
+import { PaneMenu, type PaneMenuRequest } from './PaneMenu';
+import { useCanvasKeys } from './useCanvasKeys';
+import { useCanvasProjection } from './useCanvasProjection';
+import { useCanvasSelection } from './useCanvasSelection';
+import { CANVAS_FIT_OPTIONS, useCanvasViewport } from './useCanvasViewport';
+import { useConnectTool } from './useConnectTool';
+import { useEditGates } from './useEditGates';
+import { useFlowElements } from './useFlowElements';
+
+const NODE_TYPES = { bnNode: NodeCard, stickyNote: StickyNote };
+const EDGE_TYPES = { floating: FloatingEdge, confounder: ConfounderEdge };
+const NO_ATTRIBUTION = { hideAttribution: true };
+const CONNECTION_LINE: CSSProperties = { stroke: 'var(--colorBrandStroke1)', strokeWidth: 2 };
+
+const useStyles = makeStyles({
+  canvas: {
+    background: 'var(--colorNeutralBackground3)',
+    fontFamily: 'var(--fontFamilyBase)',
+    // The hover bar and the problem badge of a card reach over its neighbours.
+    '& .react-flow__node:hover': { zIndex: '1000 !important' },
+    '& .react-flow__node:focus-visible': {
+      outline: '2px solid var(--colorStrokeFocus2)',
+      outlineOffset: '3px',
+      borderRadius: '6px',
+    },
+    '& .react-flow__edge:focus-visible': { outline: 'none' },
+    '& .react-flow__selection, & .react-flow__nodesselection-rect': {
+      background: 'var(--zmRing)',
+      border: '1px dashed var(--colorBrandStroke1)',
+    },
+    // While the view is dragged nothing below the pointer is looked for.
+    '& .react-flow__pane.dragging::after': { content: '""', position: 'absolute', inset: 0, zIndex: 2000 },
+    // The connect tool draws from anywhere on a card to anywhere on another.
+    '&.zm-connecting .react-flow__handle.zm-whole-card': {
+      pointerEvents: 'all',
+      cursor: 'crosshair',
+      zIndex: 2,
+    },
+    '&.zm-connecting .zm-card:hover': { boxShadow: '0 0 0 2px var(--colorBrandStroke1)' },
+    '&.zm-far .zm-card': { boxShadow: 'none' },
+    '&.zm-far .zm-card-body': { visibility: 'hidden' },
+    '&.zm-colour-paint .react-flow__node-bnNode': { cursor: 'copy' },
+  },
+  map: {
+    '&.react-flow__panel': { margin: '10px' },
+    borderRadius: '6px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    overflow: 'hidden',
+    boxShadow: 'var(--shadow2)',
+  },
+  header: {
+    '&.react-flow__panel': { margin: '10px' },
+    display: 'flex',
+    flexDirection: 'column',
+    alignItems: 'center',
+    gap: '4px',
+    maxWidth: 'calc(100% - 30px)',
+  },
+  name: {
+    maxWidth: 'min(440px, 60vw)',
+    padding: '4px 10px',
+    borderRadius: '6px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    background: 'var(--colorNeutralBackground1)',
+    boxShadow: 'var(--shadow2)',
+    fontWeight: 600,
+  },
+  banner: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '10px',
+    padding: '4px 6px 4px 12px',
+    borderRadius: '6px',
+    border: '1px solid var(--colorBrandStroke1)',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground1)',
+    fontSize: '12px',
+    boxShadow: 'var(--shadow8)',
+  },
+});
+
+/** The drawing of the active network, on which it is edited. */
+export function NetworkCanvas({ id }: { id?: string }) {
+  return (
+    <ReactFlowProvider>
+      <NetworkGraphEditor id={id} />
+    </ReactFlowProvider>
+  );
+}
+
+function NetworkGraphEditor({ id }: { id?: string }) {
+  const styles = useStyles();
+  const drawn = useCanvasProjection();
+  const first = useFlowElements(drawn);
+  const { startViewport, requestFit } = useCanvasViewport(drawn);
+  const actions = useCanvasActions(requestFit);
+  useGraphActionRequests(actions);
+  const connecting = useConnectTool();
+  const selection = useCanvasSelection(connecting.endConnecting);
+  useCanvasKeys(!!connecting.createNode);
+  const menu = usePaneMenu();
+  const area = useCanvasSize();
+  useConnectionTrace();
+
+  const theme = useModelStore((state) => state.theme);
+  const showGrid = useModelStore((state) => state.showGrid);
+  const tool = useModelStore((state) => state.graphTool);
+  const painting = useModelStore((state) => state.colourPainting);
+  const showsFlow = useModelStore((state) => state.calculating && !state.calcIsAuto);
+  const showsTools = useModelStore((state) => state.showCanvasToolbars || state.shell !== 'ribbon');
+  const { canEditStructure, isLocked, calculating } = useEditGates();
+  const isFar = useIsFar();
+  const isFree = !calculating && !isLocked;
+  return (
+    <ReactFlow
+      id={id}
+      ref={area}
+      className={mergeClasses(
+        styles.canvas,
+        tool === 'connect' && 'zm-connecting',
+        painting && 'zm-colour-paint',
+        selection.isBoxDragged && 'zm-selection-drag',
+        showsFlow && 'zm-calc-flow',
+        isFar && 'zm-far',
+      )}
+      defaultNodes={first.nodes}
+      defaultEdges={first.edges}
+      nodeTypes={NODE_TYPES}
+      edgeTypes={EDGE_TYPES}
+      defaultViewport={startViewport}
+      minZoom={CANVAS_FIT_OPTIONS.minZoom}
+      maxZoom={CANVAS_FIT_OPTIONS.maxZoom}
+      forceColorMode={theme}
+      connectionMode={ConnectionMode.Loose}
+      connectionLineStyle={CONNECTION_LINE}
+      selectionMode={SelectionMode.Partial}
+      deleteKeyCode={null}
+      zoomOnDoubleClick={false}
+      nodesDraggable={isFree && tool === 'select'}
+      nodesConnectable={isFree && canEditStructure}
+      proOptions={NO_ATTRIBUTION}
+      onlyRenderVisibleElements
+      onMoveEnd={keepViewport}
+      onNodeContextMenu={keepBrowserMenuOff}
+      onEdgeContextMenu={keepBrowserMenuOff}
+      onPaneContextMenu={menu.open}
+      {...connecting.handlers}
+      {...selection.handlers}
+    >
+      {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
+      <FarEdges />
+      <OverviewMap />
+      <Panel position="top-center" className={styles.header}>
+        {tool === 'connect' && <ConnectBanner />}
+        {drawn.network && <NetworkName network={drawn.network} />}
+      </Panel>
+      {showsTools && (
+        <>
+          <CanvasToolPanel />
+          <CanvasToolbar actions={actions} requestFit={requestFit} />
+          <CanvasPanel position="bottom-left">
+            <ZoomButtons fitOptions={CANVAS_FIT_OPTIONS} />
+            {canEditStructure && <LockButton />}
+          </CanvasPanel>
+        </>
+      )}
+      {menu.request && <PaneMenu {...menu.request} onClose={menu.close} />}
+      {connecting.createNode && (
+        <CreateNodeMenu
+          request={connecting.createNode}
+          onClose={connecting.closeCreateNode}
+          onCreated={connecting.endConnecting}
+        />
+      )}
+    </ReactFlow>
+  );
+}
+
+function keepViewport(_: unknown, viewport: Viewport) {
+  const { activeNetworkId, setNetViewport } = useModelStore.getState();
+  setNetViewport(activeNetworkId, viewport);
+}
+
+/** Notes keep the browser's menu, for their text. */
+function keepBrowserMenuOff(event: MouseEvent, element: { type?: string }) {
+  if (element.type !== 'stickyNote') event.preventDefault();
+}
+
+function usePaneMenu() {
+  const flow = useReactFlow();
+  const [request, setRequest] = useState<PaneMenuRequest | null>(null);
+  const open = useCallback(
+    (event: MouseEvent | globalThis.MouseEvent) => {
+      event.preventDefault();
+      if (useModelStore.getState().calculating) return;
+      const { clientX: x, clientY: y } = event;
+      setRequest({ x, y, flow: flow.screenToFlowPosition({ x, y }) });
+    },
+    [flow],
+  );
+  const close = useCallback(() => setRequest(null), []);
+  return { request, open, close };
+}
+
+/** Tells the store how large the view is: it places new nodes in its middle. */
+function useCanvasSize() {
+  const area = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const observer = new ResizeObserver(([{ contentRect }]) => {
+      const { width, height } = contentRect;
+      if (width > 0 && height > 0) useModelStore.getState().setNetCanvasSize({ width, height });
+    });
+    observer.observe(area.current!);
+    return () => observer.disconnect();
+  }, []);
+  return area;
+}
+
+/** What is d-connected with a node changes with the network and the findings. */
+function useConnectionTrace() {
+  const model = useModelStore((state) => state.model);
+  const caseId = useModelStore((state) => state.activeDataSetId);
+  const focus = useModelStore((state) => state.dcFocus);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is told again when one of them changes
+  useEffect(() => {
+    if (focus) useModelStore.getState().recomputeDConnected();
+  }, [model, caseId, focus]);
+}
+
+function OverviewMap() {
+  const styles = useStyles();
+  const ink = useInk();
+  const colorOf = useMemo(
+    () => (node: unknown) => {
+      const { data, type } = node as FlowNode;
+      const own = type === 'bnNode' ? data.bgColor || data.chart?.color : undefined;
+      return `color-mix(in srgb, ${ink(own ?? BRAND_BLUE)} 50%, transparent)`;
+    },
+    [ink],
+  );
+  return (
+    <MiniMap
+      pannable
+      zoomable
+      className={styles.map}
+      style={{ width: 130, height: 96 }}
+      bgColor="var(--colorNeutralBackground1)"
+      maskColor="color-mix(in srgb, var(--colorNeutralBackground3) 60%, transparent)"
+      nodeColor={colorOf}
+      nodeStrokeColor="var(--colorNeutralStroke2)"
+      nodeStrokeWidth={2}
+      nodeBorderRadius={3}
+    />
+  );
+}
+
+function NetworkName({ network: { name, id } }: { network: Network }) {
+  const { name: className } = useStyles();
+  return (
+    <DelayedTooltip content={nameWithId({ name, id })}>
+      <div className={className}>
+        <NodeNameWithId name={name} id={id} />
+      </div>
+    </DelayedTooltip>
+  );
+}
+
+function LockButton() {
+  const interactive = useModelStore((state) => state.graphInteractive);
+  return (
+    <CanvasControlButton
+      tip={interactive ? 'Lock canvas (disable dragging)' : 'Unlock canvas'}
+      icon={interactive ? <LockOpenRegular /> : <LockClosedRegular />}
+      onClick={useModelStore.getState().toggleGraphInteractive}
+    />
+  );
+}
+
+function ConnectBanner() {
+  const { banner } = useStyles();
+  const [choosing, setChoosing] = useState(false);
+  return (
+    <div className={banner}>
+      Drag from a parent node onto a child to connect
+      <Button size="small" appearance="primary" onClick={() => setChoosing(true)}>
+        Add link
+      </Button>
+      {choosing && <AddLinkDialog onClose={() => setChoosing(false)} />}
+    </div>
+  );
+}

@@ -1,0 +1,104 @@
+import { type ReactFlowInstance, useReactFlow } from '@xyflow/react';
+import { useEffect, useMemo, useRef } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import type { Direction, GraphActionRequest } from '../../model/store/storeRecords';
+import { type ArrangeOperation, arrangeMinimum, arrangeSelection } from '../layout/arrange';
+import { layeredLayout } from '../layout/layeredLayout';
+import { timeSeriesGridLayout } from '../layout/timeSeriesGrid';
+import { type FlowStore, flowNodes, useFlowStore } from './flowElements';
+import { boxOf, partedMoves } from './useCanvasSelection';
+import { CANVAS_FIT_OPTIONS } from './useCanvasViewport';
+
+/** What the toolbar, the ribbon and the menus do with the whole drawing. */
+export interface CanvasActions {
+  /** Lays the network out anew, and goes on doing so in that direction. */
+  layout(direction: Direction): Promise<void>;
+  tidy(): Promise<void>;
+  timeGrid(direction?: Direction): void;
+  arrange(op: ArrangeOperation): void;
+}
+
+export function useCanvasActions(requestFit: () => void): CanvasActions {
+  const store = useFlowStore();
+  return useMemo(() => canvasActions(store, requestFit), [store, requestFit]);
+}
+
+function canvasActions(store: FlowStore, requestFit: () => void): CanvasActions {
+  const tidy = async () => {
+    const { activeNetworkId, graphDirection, notify } = useModelStore.getState();
+    const boxes = drawnNodes(store).map((node) => {
+      const { w: width, h: height } = boxOf(node);
+      return { id: node.id, width, height };
+    });
+    try {
+      const positions = await layeredLayout(boxes, store.edgesStore.getState().edges, graphDirection);
+      const now = useModelStore.getState();
+      // The user may have gone to another network meanwhile.
+      if (now.activeNetworkId !== activeNetworkId || !Object.keys(positions).length) return;
+      requestFit();
+      now.setNodePositions(positions);
+    } catch (error) {
+      notify('The network could not be laid out', error instanceof Error ? error.message : String(error));
+    }
+  };
+  return {
+    tidy,
+    layout(direction) {
+      useModelStore.getState().setGraphDirection(direction);
+      return tidy();
+    },
+    timeGrid(direction) {
+      const { graphDirection, notify, setNodePositions } = useModelStore.getState();
+      const nodes = drawnNodes(store).map((node) => {
+        const { w: width, h: height, x, y } = boxOf(node);
+        return { id: node.id, name: (node.data as { name: string }).name, width, height, x, y };
+      });
+      const { edges } = store.edgesStore.getState();
+      const found = timeSeriesGridLayout(nodes, edges, direction ?? graphDirection);
+      if (!found.applied) return notify('Not laid out as a time series', found.reason);
+      requestFit();
+      setNodePositions(found.positions);
+    },
+    arrange(op) {
+      const nodes = flowNodes(store).filter(({ hidden }) => !hidden);
+      const selected = nodes.flatMap((node) => (node.selected ? [node.id] : []));
+      if (selected.length < arrangeMinimum(op)) return;
+      const boxes = nodes.map((node) => ({ id: node.id, ...boxOf(node) }));
+      const moves = partedMoves(nodes, arrangeSelection(boxes, selected, op));
+      useModelStore.getState().setCanvasPositions(moves.nodes, moves.notes);
+    },
+  };
+}
+
+function drawnNodes(store: FlowStore) {
+  return flowNodes(store).filter(({ type }) => type === 'bnNode');
+}
+
+/** Carries out what the ribbon, the menus and the palette ask of the canvas. */
+export function useGraphActionRequests(actions: CanvasActions) {
+  const flow = useReactFlow();
+  const request = useModelStore((state) => state.graphActionRequest);
+  const handled = useRef<number>(undefined);
+  useEffect(() => {
+    if (!request || request.nonce === handled.current) return;
+    handled.current = request.nonce;
+    runGraphAction(request, actions, flow);
+    if (useModelStore.getState().graphActionRequest?.nonce === request.nonce)
+      useModelStore.setState({ graphActionRequest: null });
+  }, [request, actions, flow]);
+}
+
+export function runGraphAction(
+  { action, dir, arrange }: GraphActionRequest,
+  actions: CanvasActions,
+  flow: Pick<ReactFlowInstance, 'fitView' | 'zoomIn' | 'zoomOut'>,
+) {
+  if (action === 'layout' && dir) actions.layout(dir);
+  else if (action === 'tidy') actions.tidy();
+  else if (action === 'timeGrid') actions.timeGrid(dir);
+  else if (action === 'fit') flow.fitView({ ...CANVAS_FIT_OPTIONS, duration: 300 });
+  else if (action === 'zoomIn') flow.zoomIn({ duration: 200 });
+  else if (action === 'zoomOut') flow.zoomOut({ duration: 200 });
+  else if ((action === 'align' || action === 'distribute') && arrange)
+    actions.arrange(arrange as ArrangeOperation);
+}

@@ -1,0 +1,399 @@
+import type {
+  Case,
+  Model,
+  Network,
+  Node,
+  NodeChartSettings,
+  NodeConfiguration,
+  NodeType,
+  Observation,
+  ParentLink,
+  Position,
+} from '../../../common/document/documentTypes';
+import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import type {
+  CurvePoint,
+  CurveShape,
+  NodeResult,
+  ResultValue,
+  SummaryStatistics,
+} from '../../../common/document/resultTypes';
+import { formatStateLabel } from '../../../common/document/stateIntervals';
+import { validatedDensityCurve } from '../../../common/results/densityCurves';
+import { pointResultValues } from '../../../common/results/marginalBins';
+import { displayCurve } from '../../../common/results/resultCurves';
+import { observationEntryText } from '../../../common/results/resultTexts';
+import { type FigureExactness, figureExactness } from '../../model/cases/figureExactness';
+import { meaningfulName } from '../../model/document/placeholderNames';
+import { layeredNodePositions } from '../../model/layout/layeredPositions';
+import { hasPosition } from '../../model/layout/nodePositions';
+import { type CountRouting, countRoutingWords } from '../../model/networks/countRouting';
+import { nodeGroupColor, nodeGroupsOfNetwork } from '../../model/networks/groups';
+import { checkEntryValue, entryCheckMessage } from '../../rules/entries/entryChecks';
+import {
+  referenceCaseMarginal,
+  structuralEntryBounds,
+  type ValueBounds,
+} from '../../rules/entries/valueBounds';
+import type { ProblemFix } from '../../rules/problems/problemTypes';
+import { textWidth } from '../../shell/charts/textMeasure';
+import { type ForecastSource, forecastDefinition } from '../cards/definitionWords';
+import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../cards/nodeDefinition';
+import { bridgeHiddenNodes, type CanvasEdge, interventionValues, networkEdges } from './canvasEdges';
+import { keptPerObject } from './keptValues';
+
+/** A case whose figures the cards show. */
+export interface ShownCase {
+  id: string;
+  color: string;
+  /** Its last calculation failed. */
+  failed: boolean;
+}
+
+export interface NodeProblemSummary {
+  severity: 'error' | 'warning';
+  messages: string[];
+  fixes?: ProblemFix[];
+}
+
+/** Where the projection reads what is not in the network itself. */
+export interface CanvasLookups {
+  /** The first of them is the primary case. */
+  cases: ShownCase[];
+  /** Without a case id, of the active case. */
+  result(nodeId: string, caseId?: string): NodeResult | null;
+  /** The result of before the last change, while there is no new one. */
+  staleResult?(nodeId: string, caseId?: string): NodeResult | null;
+  observation(nodeId: string, caseId?: string): Observation | null;
+  problems?(nodeId: string): NodeProblemSummary | null;
+  showTypes?: boolean;
+  /** The cards are names only. */
+  compact?: boolean;
+}
+
+/** What a card shows of a node in one case. */
+export type CaseFigures = {
+  /** "soft observation" stands for several entries. */
+  observed: number | string | null;
+  /** With labels as they are shown. */
+  marginals: ResultValue[] | null;
+  rawMarginals: ResultValue[] | null;
+  stale: boolean;
+  summaryStatistics?: SummaryStatistics;
+  exactness?: FigureExactness;
+  smoothCurve?: CurvePoint[];
+  curveShape?: CurveShape | null;
+};
+
+export type CanvasNodeCase = ShownCase &
+  CaseFigures & {
+    /** Why the observed value can hardly be right. */
+    outOfRange: string | null;
+  };
+
+export type CanvasNodeData = CaseFigures & {
+  name: string;
+  networkId: string;
+  isInput: boolean;
+  isOutput: boolean;
+  /** A link between networks ends here. */
+  ioLinked: boolean;
+  continuous: boolean;
+  integer: boolean;
+  simulated: boolean;
+  states: string[];
+  countTrue: CountRouting;
+  chart?: NodeChartSettings;
+  axisBounds?: ValueBounds;
+  softEvidence: boolean;
+  intervened?: { value: string | number };
+  cases: CanvasNodeCase[];
+  groupColor?: string;
+  groupLabel?: string;
+  /** The node's own colour, else its group's. */
+  bgColor?: string;
+  notes: string;
+  problems: NodeProblemSummary | null;
+  nodeType: NodeType;
+  definition: NodeDefinitionSummary;
+  /** The node continues another one after the data. */
+  forecast?: ForecastSource;
+  /** Some name of the network needs two lines. */
+  twoLineNames: boolean;
+  /** The node only sums up others. */
+  singlePointMarginal: boolean;
+};
+
+export interface CanvasNode {
+  id: string;
+  type: 'bnNode';
+  position: Position;
+  data: CanvasNodeData;
+}
+
+export const SOFT_OBSERVATION = 'soft observation';
+
+/** A network as the canvas draws it; the model's first network when there is none of the id. */
+export function projectNetworkCanvas(
+  model: Model,
+  networkId: string,
+  lookups: CanvasLookups,
+): { nodes: CanvasNode[]; edges: CanvasEdge[] } {
+  const network = model.networks.find(({ id }) => id === networkId) ?? model.networks[0];
+  if (!network) return { nodes: [], edges: [] };
+  const hidden = new Set(
+    network.nodes.flatMap(({ id, graphics }) => (graphics?.visible === false ? [id] : [])),
+  );
+  const visible = network.nodes.filter(({ id }) => !hidden.has(id));
+  const bridges = bridgeHiddenNodes(
+    visible.map(({ id }) => id),
+    network.links ?? [],
+    (id) => hidden.has(id),
+  );
+  const primary = model.dataSets.find(({ id }) => id === lookups.cases[0]?.id);
+  const intervened = interventionValues(primary, network.id);
+  const positions = positionsOf(visible, bridges);
+  const context: NetworkContext = {
+    model,
+    network,
+    lookups,
+    primary,
+    intervened,
+    ...familyOf(network),
+    linked: linkedEnds(model, network.id),
+    groups: groupsByMember(model, network.id),
+    twoLineNames: needTwoLines(visible, lookups),
+  };
+  return {
+    nodes: visible.map((node) => ({
+      id: node.id,
+      type: 'bnNode',
+      position: positions(node),
+      data: nodeData(node, context),
+    })),
+    edges: networkEdges(network, bridges, intervened),
+  };
+}
+
+interface NetworkContext {
+  model: Model;
+  network: Network;
+  lookups: CanvasLookups;
+  primary?: Case;
+  intervened: Map<string, string | number>;
+  parents: Map<string, Node[]>;
+  linksInto: Map<string, ParentLink[]>;
+  linked: Set<string>;
+  groups: Map<string, { color: string; label: string }>;
+  twoLineNames: boolean;
+}
+
+function nodeData(node: Node, context: NetworkContext): CanvasNodeData {
+  const { model, network, lookups, primary, intervened, parents, linked, groups } = context;
+  const { configuration, graphics, chart, name } = node;
+  const integer = isInteger(node);
+  const continuous = isContinuousNode(node);
+  const entries = lookups.observation(node.id, primary?.id)?.entries ?? [];
+  const group = groups.get(node.id);
+  const bounds = boundsOf(configuration, node);
+  const cases = lookups.cases.map((shown): CanvasNodeCase => {
+    const figures = figuresOf(node, shown.id, context);
+    return { ...shown, ...figures, outOfRange: entryWarning(figures.observed, node, shown.id, context) };
+  });
+  const { observed, marginals, rawMarginals, stale, summaryStatistics, exactness, smoothCurve, curveShape } =
+    cases[0] ?? figuresOf(node, undefined, context);
+  const set = intervened.get(node.id);
+  const forecast =
+    node.timeRole === 'forecast' && node.forecastOf
+      ? { of: node.forecastOf, step: node.forecastStep ?? 1 }
+      : undefined;
+  const isSummary =
+    !!configuration.table?.expressions?.length &&
+    isSummaryNode({ ...network, links: context.linksInto.get(node.id) ?? NONE }, node);
+  return {
+    observed,
+    marginals,
+    rawMarginals,
+    stale,
+    summaryStatistics,
+    exactness,
+    smoothCurve,
+    curveShape,
+    name,
+    networkId: network.id,
+    isInput: configuration.input === true,
+    isOutput: configuration.output === true,
+    ioLinked: linked.has(node.id),
+    continuous,
+    integer,
+    simulated: configuration.simulated === true,
+    states: continuous ? shownStates(configuration, integer) : (configuration.states ?? NONE),
+    countTrue: countRoutingWords(model, primary ?? model.dataSets[0], network.id, node.id),
+    chart,
+    axisBounds: bounds && (bounds.min !== null || bounds.max !== null) ? bounds : undefined,
+    softEvidence: entries.length > 1,
+    intervened: set === undefined ? undefined : { value: set },
+    cases,
+    groupColor: group?.color,
+    groupLabel: group?.label,
+    bgColor: graphics?.appearance?.backgroundColor || group?.color,
+    notes: meaningfulName(node.description, name),
+    problems: lookups.problems?.(node.id) ?? null,
+    nodeType: configuration.type,
+    definition: forecast
+      ? forecastDefinition(forecast)
+      : definitionOf(node, network, parents.get(node.id) ?? NONE),
+    forecast,
+    twoLineNames: context.twoLineNames,
+    singlePointMarginal: isSummary,
+  };
+}
+
+const NONE: never[] = [];
+
+function figuresOf(node: Node, caseId: string | undefined, context: NetworkContext): CaseFigures {
+  const { model, network, lookups } = context;
+  const observed = observedValue(lookups.observation(node.id, caseId));
+  const point = pointResultValues(node, observed);
+  if (point) return { observed, marginals: point, rawMarginals: point, stale: false };
+
+  const current = lookups.result(node.id, caseId);
+  const result = current?.resultValues ? current : (lookups.staleResult?.(node.id, caseId) ?? current);
+  const values = result?.resultValues ?? null;
+  const continuous = isContinuousNode(node);
+  const figures = {
+    observed,
+    marginals: values && continuous ? shownValues(values, isInteger(node)) : values,
+    rawMarginals: values,
+    stale: result !== current,
+    summaryStatistics: result?.summaryStatistics,
+  };
+  if (figures.stale) return figures;
+  const each = model.dataSets.find(({ id }) => id === caseId);
+  return {
+    ...figures,
+    exactness: each && figureExactness(model, each, network.id, node.id, current?.summaryStatistics),
+    smoothCurve:
+      values && continuous
+        ? curveOf(values, displayCurve(current, isInteger(node)), isInteger(node))
+        : undefined,
+    curveShape: current?.curveShape,
+  };
+}
+
+/** The one value that was observed, a range as text, or the words for several entries. */
+export function observedValue(observation: Observation | null): number | string | null {
+  const entries = observation?.entries ?? [];
+  if (entries.length > 1) return SOFT_OBSERVATION;
+  const [entry] = entries;
+  if (!entry) return null;
+  const { min, max } = entry.censoring ?? {};
+  return min !== undefined || max !== undefined ? observationEntryText(entry) : entry.value;
+}
+
+function entryWarning(
+  value: CaseFigures['observed'],
+  node: Node,
+  caseId: string,
+  { model, network }: NetworkContext,
+) {
+  if (typeof value !== 'number') return null;
+  const reference = referenceCaseMarginal(model, network, node.id);
+  const check = checkEntryValue(
+    value,
+    node,
+    network.entryValidation,
+    reference?.values,
+    reference?.caseId,
+    reference?.ss,
+  );
+  const place = { value, nodeName: node.name, caseId, networkName: network.name || network.id };
+  return check && entryCheckMessage(check, place);
+}
+
+function isInteger({ configuration }: Node) {
+  return configuration.type === 'IntegerInterval';
+}
+
+// What takes time is worked out once for each object of the model, which is never changed in place.
+
+const shownStates = keptPerObject(({ states = [] }: NodeConfiguration, integer: boolean) =>
+  states.map((label) => formatStateLabel(label, integer)),
+);
+
+const shownValues = keptPerObject((values: ResultValue[], integer: boolean) =>
+  values.map(({ label, value }) => ({ label: formatStateLabel(label, integer), value })),
+);
+
+const curveOf = keptPerObject(
+  (values: ResultValue[], curve: CurvePoint[] | undefined, integer: boolean) =>
+    validatedDensityCurve(curve, values, integer) as CurvePoint[] | undefined,
+);
+
+const boundsOf = keptPerObject((_: NodeConfiguration, node: Node) => structuralEntryBounds(node));
+
+const summaries = new WeakMap<NodeConfiguration, { told: unknown[]; summary: NodeDefinitionSummary }>();
+
+/** The definition reads the node's own configuration, and its parents' names and states. */
+function definitionOf(node: Node, network: Network, parents: Node[]): NodeDefinitionSummary {
+  const told = parents.flatMap(({ id, name, configuration }) => [id, name, configuration]);
+  const known = summaries.get(node.configuration);
+  if (known && known.told.length === told.length && known.told.every((each, i) => each === told[i]))
+    return known.summary;
+  const summary = nodeDefinitionSummary(node, network);
+  summaries.set(node.configuration, { told, summary });
+  return summary;
+}
+
+function familyOf({ nodes, links = [] }: Network) {
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  const linksInto = new Map<string, ParentLink[]>();
+  for (const link of links) {
+    const known = linksInto.get(link.child);
+    if (known) known.push(link);
+    else linksInto.set(link.child, [link]);
+  }
+  const parents = new Map(
+    [...linksInto].map(([child, own]) => [child, own.flatMap(({ parent }) => byId.get(parent) ?? [])]),
+  );
+  return { linksInto, parents };
+}
+
+function linkedEnds({ links = [] }: Model, networkId: string): Set<string> {
+  return new Set(
+    links.flatMap(({ sourceNetwork, sourceNode, targetNetwork, targetNode }) => [
+      ...(sourceNetwork === networkId ? [sourceNode] : []),
+      ...(targetNetwork === networkId ? [targetNode] : []),
+    ]),
+  );
+}
+
+function groupsByMember(model: Model, networkId: string) {
+  const groups = new Map<string, { color: string; label: string }>();
+  nodeGroupsOfNetwork(model, networkId).forEach((group, i) => {
+    for (const member of group.members)
+      if (!groups.has(member)) groups.set(member, { color: nodeGroupColor(group, i), label: group.label });
+  });
+  return groups;
+}
+
+/** A node without a place of its own gets one for the drawing only. */
+function positionsOf(nodes: Node[], edges: { source: string; target: string }[]): (node: Node) => Position {
+  const layout = nodes.every(hasPosition)
+    ? undefined
+    : layeredNodePositions(
+        nodes.map(({ id }) => id),
+        edges,
+      );
+  return (node) =>
+    hasPosition(node) ? node.graphics!.graph!.position! : (layout?.get(node.id) ?? { x: 0, y: 0 });
+}
+
+const NAME_FONT = "'Segoe UI', system-ui, -apple-system, sans-serif";
+
+function needTwoLines(nodes: Node[], { compact, showTypes }: CanvasLookups): boolean {
+  const font = `600 ${compact ? 14 : 12}px ${NAME_FONT}`;
+  const room = showTypes ? 128 : 168;
+  // No letter is wider than it is high, so short names need not be measured.
+  return nodes.some(({ name }) => name.length * 14 > room && textWidth(name, font) > room);
+}

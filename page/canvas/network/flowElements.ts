@@ -1,0 +1,102 @@
+import { type NodeHandle, Position, type ReactFlowStoreApi, useReactFlowStoreApi } from '@xyflow/react';
+import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
+import { cardHeightEstimate } from '../cards/nodeCardStyle';
+import type { Box } from '../edges/edgeGeometry';
+import type { CanvasEdge } from './canvasEdges';
+import type { CanvasNode } from './canvasProjection';
+import { keptPerObject, sameContent } from './keptValues';
+import type { NoteNode } from './useCanvasProjection';
+
+/** What the canvas library adds to a drawn node: it alone keeps the selection, sizes and moves. */
+interface FlowState {
+  selected?: boolean;
+  dragging?: boolean;
+  hidden?: boolean;
+  measured?: { width?: number; height?: number };
+  handles?: NodeHandle[];
+}
+
+export type FlowNode = (CanvasNode | NoteNode) & FlowState;
+export type FlowStore = ReactFlowStoreApi<FlowNode, CanvasEdge>;
+
+/** The library's own store. Writing there moves and selects without drawing the whole canvas anew. */
+export function useFlowStore(): FlowStore {
+  return useReactFlowStoreApi<FlowNode, CanvasEdge>();
+}
+
+export function flowNodes(store: FlowStore): FlowNode[] {
+  return store.nodesStore.getState().nodes;
+}
+
+export function selectedIds(store: FlowStore): string[] {
+  return flowNodes(store).flatMap(({ id, selected }) => (selected ? [id] : []));
+}
+
+const boxesOf = keptPerObject((_: object, store: FlowStore): Map<string, Box> => {
+  const { nodeLookup } = store.nodesStore.getState();
+  return new Map(
+    [...nodeLookup].map(([id, { measured, internals }]) => {
+      const { x, y } = internals.positionAbsolute;
+      const { width = LAYOUT_NODE_WIDTH, height = LAYOUT_NODE_HEIGHT } = measured;
+      return [id, { minX: x, minY: y, maxX: x + width, maxY: y + height }];
+    }),
+  );
+});
+
+/** Where every node lies now; made once for all links that ask. */
+export function nodeBoxes(store: FlowStore): ReadonlyMap<string, Box> {
+  return boxesOf(store.nodesStore.getState(), store);
+}
+
+/** Makes these the only selected nodes, and no link. */
+export function selectOnly(store: FlowStore, ids: Iterable<string>) {
+  const { setNodes, unselectNodesAndEdges } = store.optionsStore.getState();
+  const chosen = new Set(ids);
+  unselectNodesAndEdges({ nodes: [], edges: store.edgesStore.getState().edges });
+  setNodes(
+    flowNodes(store).map((node) =>
+      !!node.selected === chosen.has(node.id) ? node : { ...node, selected: chosen.has(node.id) },
+    ),
+  );
+}
+
+/** With more nodes than this not every card is drawn once to be measured. */
+const MOST_MEASURED = 150;
+
+/** The node with the size that its card will about have, so that it need not be drawn before it is in view. */
+function withEstimatedSize(node: CanvasNode | NoteNode, showNodeCharts: boolean): FlowNode {
+  if (node.type !== 'bnNode') return node;
+  const width = LAYOUT_NODE_WIDTH;
+  const height = cardHeightEstimate(node.data, showNodeCharts);
+  const middle = { y: height / 2, width: 1, height: 1 };
+  return {
+    ...node,
+    measured: { width, height },
+    handles: [
+      { type: 'target', position: Position.Left, x: 0, ...middle },
+      { type: 'source', position: Position.Right, x: width, ...middle },
+      { id: 'whole', type: 'source', position: Position.Right, x: 0, y: 0, width, height },
+    ],
+  };
+}
+
+/**
+ * The newly projected nodes with what the library knows of them. A node of which nothing changed stays the
+ * same object, so that its card is not drawn again.
+ */
+export function followProjection(
+  present: readonly FlowNode[],
+  projected: readonly (CanvasNode | NoteNode)[],
+  showNodeCharts = true,
+): FlowNode[] {
+  const known = new Map(present.map((node) => [node.id, node]));
+  return projected.map((node) => {
+    const old = known.get(node.id);
+    if (!old || old.type !== node.type)
+      return projected.length > MOST_MEASURED ? withEstimatedSize(node, showNodeCharts) : node;
+    const data = sameContent(old.data, node.data) ? old.data : node.data;
+    // What is under the pointer goes on with it.
+    const position = old.dragging || sameContent(old.position, node.position) ? old.position : node.position;
+    return data === old.data && position === old.position ? old : ({ ...old, data, position } as FlowNode);
+  });
+}

@@ -1,0 +1,152 @@
+import { useMemo, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import type { Annotation, Model, Network, Position } from '../../../common/document/documentTypes';
+import type { DbnResultEntry } from '../../../common/document/resultTypes';
+import { meaningfulName } from '../../model/document/placeholderNames';
+import {
+  type DbnView,
+  inputValueAtStep,
+  linkedStepResult,
+  nodeResultAtStep,
+  observedAtStep,
+} from '../../model/dynamic/dbnNodeResults';
+import { useModelStore } from '../../model/store/modelStore';
+import { nodeKey, useModelProblems } from '../../calculation/problems/useModelProblems';
+import type { ModelProblem } from '../../rules/problems/problemTypes';
+import type { CanvasEdge } from './canvasEdges';
+import {
+  type CanvasLookups,
+  type CanvasNode,
+  type NodeProblemSummary,
+  projectNetworkCanvas,
+  type ShownCase,
+} from './canvasProjection';
+import { keepUnchanged } from './keptValues';
+import { shownCases } from './shownCases';
+
+export type NoteData = {
+  annotation: Annotation;
+  scope: 'network' | 'model';
+  networkId?: string;
+  linkedName?: string;
+  linkedText?: string;
+};
+
+/** A note as the canvas and the model map draw it. */
+export interface NoteNode {
+  id: string;
+  type: 'stickyNote';
+  position: Position;
+  connectable: false;
+  selectable: true;
+  data: NoteData;
+}
+
+export interface DrawnNetwork {
+  network?: Network;
+  nodes: (CanvasNode | NoteNode)[];
+  edges: CanvasEdge[];
+}
+
+/** The active network as it is to be drawn, worked out again only when something in it may have changed. */
+export function useCanvasProjection(): DrawnNetwork {
+  const shown = useModelStore(
+    useShallow((state) => ({
+      model: state.model,
+      networkId: state.activeNetworkId,
+      activeDataSetId: state.activeDataSetId,
+      shownCaseIds: state.shownCaseIds,
+      caseCalcErrors: state.caseCalcErrors,
+      showTypes: state.showNodeTypes,
+      compact: !state.showNodeCharts,
+      snapshots: state.resultSnapshots,
+      run: state.dbnResults[state.activeNetworkId] as DbnResultEntry | undefined,
+      step: state.dbnStepIndex[state.activeNetworkId] ?? 0,
+      view: (state.dbnView[state.activeNetworkId] ?? 'smoothed') as DbnView,
+    })),
+  );
+  const { byNode } = useModelProblems();
+  const last = useRef<DrawnNetwork>({ nodes: [], edges: [] });
+  return useMemo(() => {
+    const { model, networkId, showTypes, compact, run, step, view } = shown;
+    const network = model.networks.find(({ id }) => id === networkId);
+    const cases = shownCases(model, shown);
+    const lookups =
+      run && network
+        ? stepLookups(model, network, run, { step, view, cases })
+        : resultLookups(networkId, cases);
+    const problems = (nodeId: string) => problemSummary(byNode.get(nodeKey(networkId, nodeId)));
+    const drawn = projectNetworkCanvas(model, networkId, { ...lookups, problems, showTypes, compact });
+    last.current = {
+      network,
+      nodes: keepUnchanged(last.current.nodes, [...drawn.nodes, ...noteNodes(network)]),
+      edges: keepUnchanged(last.current.edges, drawn.edges),
+    };
+    return last.current;
+  }, [shown, byNode]);
+}
+
+function problemSummary(problems: ModelProblem[] | undefined): NodeProblemSummary | null {
+  if (!problems?.length) return null;
+  const fixes = problems.flatMap(({ fix }) => fix ?? []);
+  return {
+    severity: problems.some(({ severity }) => severity === 'error') ? 'error' : 'warning',
+    messages: problems.map(({ message }) => message),
+    ...(fixes.length && { fixes }),
+  };
+}
+
+function resultLookups(networkId: string, cases: ShownCase[]): CanvasLookups {
+  const { nodeResultFor, staleResultFor, observationFor } = useModelStore.getState();
+  return {
+    cases,
+    result: (nodeId, caseId) => nodeResultFor(networkId, nodeId, caseId),
+    staleResult: staleResultFor,
+    observation: (nodeId, caseId) => observationFor(nodeId, caseId, networkId),
+  };
+}
+
+/** A calculated dynamic network shows the figures of one of its steps. */
+function stepLookups(
+  model: Model,
+  network: Network,
+  { result }: DbnResultEntry,
+  { step, view, cases }: { step: number; view: DbnView; cases: ShownCase[] },
+): CanvasLookups {
+  const { nodeResultFor } = useModelStore.getState();
+  const first = cases.slice(0, 1);
+  const resultOf = (networkId: string, nodeId: string) => nodeResultFor(networkId, nodeId, first[0]?.id);
+  return {
+    cases: first,
+    result(nodeId) {
+      const found =
+        nodeResultAtStep(result, nodeId, step, view) ??
+        linkedStepResult(model, network.id, nodeId, step, resultOf);
+      return found && { ...found, curveShape: undefined };
+    },
+    observation(node) {
+      const value = observedAtStep(result, node, step) ?? inputValueAtStep(model, network, node, step);
+      return value === null ? null : { network: network.id, node, entries: [{ value }] };
+    },
+  };
+}
+
+function noteNodes(network: Network | undefined): NoteNode[] {
+  return (network?.annotations ?? []).map((annotation) => {
+    const linked = network!.nodes.find(({ id }) => id === annotation.linkedNodeId);
+    return {
+      id: annotation.id,
+      type: 'stickyNote',
+      position: annotation.position,
+      connectable: false,
+      selectable: true,
+      data: {
+        annotation,
+        scope: 'network',
+        networkId: network!.id,
+        linkedName: linked?.name,
+        linkedText: linked && meaningfulName(linked.description, linked.name),
+      },
+    };
+  });
+}

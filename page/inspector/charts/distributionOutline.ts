@@ -1,0 +1,246 @@
+import type { CurveShape } from '../../../common/document/resultTypes';
+import { continuousBins, hasSpike, massOf } from '../../../common/results/binShapes';
+import { type Curve, monotoneDensityCurve } from '../../../common/results/densityCurves';
+import type { MarginalBin } from '../../../common/results/marginalBins';
+
+/** The stretch of values in which a distribution is drawn, with what its neighbours decide. */
+export interface OutlineSpace {
+  domainLo: number;
+  domainHi: number;
+  /** Hard ends of the axis; absent where it is open. */
+  axisMin?: number;
+  axisMax?: number;
+  peakDensity: number;
+  /** Other distributions are drawn beside this one. */
+  several: boolean;
+  /** Curves stop at the hard ends, and stay open there. */
+  framed: boolean;
+}
+
+/** A recognised law in a form that can be drawn; at most one of the three. */
+export interface ShapeOverlay {
+  tent?: { a: number; m: number; b: number; apex: number };
+  rect?: { lo: number; hi: number; level: number };
+  gaussian?: Curve;
+}
+
+export interface OutlineSource {
+  bins: readonly MarginalBin[];
+  curve?: Curve;
+  shape: ShapeOverlay;
+  /** The result has no sampling error, so that a plateau is a plateau. */
+  exact: boolean;
+}
+
+/** `area` is closed along the base line; `line` may be open at a hard end of the axis. */
+export interface Outline {
+  area: Curve;
+  line: Curve;
+}
+
+const SAMPLES_PER_SEGMENT = 12;
+
+/** The line over a distribution's bins; null when there is nothing to draw. */
+export function distributionOutline(source: OutlineSource, space: OutlineSpace): Outline | null {
+  const { bins, shape, exact } = source;
+  const drawn = binsInDomain(bins, space);
+  if (!drawn.length) return null;
+  const curve = shape.gaussian ?? source.curve;
+  if (shape.tent) {
+    const { a, m, b, apex } = shape.tent;
+    return closed([
+      [a, 0],
+      [m, apex],
+      [b, 0],
+    ]);
+  }
+  if (shape.rect) return closed(box(shape.rect.lo, shape.rect.hi, shape.rect.level, space));
+  if (curve) return curveOutline(curve, bins, space);
+  const body = exact && plateauBody(drawn);
+  if (body) {
+    const [lo, hi] = [body[0].lo, body.at(-1)!.hi];
+    return closed(box(lo, hi, hi > lo ? massOf(body) / (hi - lo) : space.peakDensity, space));
+  }
+  const { vertices, smoothable, hasFeatures } = scannedBins(drawn, space);
+  return closed(
+    hasFeatures ? featureOutline(vertices, drawn, space) : smoothOutline(smoothable, drawn, bins, space),
+  );
+}
+
+const closed = (curve: Curve): Outline => ({ area: curve, line: curve });
+
+/** The bins that show between the ends of the axis, from left to right. */
+export function binsInDomain(
+  bins: readonly MarginalBin[],
+  { domainLo, domainHi }: Pick<OutlineSpace, 'domainLo' | 'domainHi'>,
+): MarginalBin[] {
+  const list = continuousBins({ bins: bins as MarginalBin[] });
+  if (!list.some(({ mass }) => mass > 0)) return [];
+  const slack = axisSlack(domainLo, domainHi);
+  return list.filter(({ lo, hi }) => hi > domainLo - slack && lo < domainHi + slack);
+}
+
+/** What counts as the same place on an axis. */
+export function axisSlack(lo: number, hi: number): number {
+  return 1e-9 * Math.max(Math.abs(lo), Math.abs(hi), 1);
+}
+
+function box(lo: number, hi: number, level: number, { domainLo, domainHi }: OutlineSpace): Curve {
+  const [from, to] = [Math.max(lo, domainLo), Math.min(hi, domainHi)];
+  return [
+    [from, 0],
+    [from, level],
+    [to, level],
+    [to, 0],
+  ];
+}
+
+/** The even top of a uniform law: bins side by side that hold nearly everything. */
+function plateauBody(drawn: readonly MarginalBin[]): MarginalBin[] | null {
+  const top = drawn.reduce((most, { density }) => Math.max(most, density), 0);
+  const isHigh = ({ density }: MarginalBin) => density >= 0.4 * top;
+  const first = drawn.findIndex(isHigh);
+  const body = drawn.slice(first, drawn.findLastIndex(isHigh) + 1);
+  const total = massOf(drawn);
+  const lowest = body.reduce((least, { density }) => Math.min(least, density), top);
+  const even = body.length >= 3 && body.every(isHigh) && top <= 1.7 * lowest;
+  return even && total > 0 && massOf(body) >= 0.85 * total && !hasSpike(body) ? body : null;
+}
+
+/** A smooth curve down to the base line at both ends. */
+function curveOutline(curve: Curve, bins: readonly MarginalBin[], space: OutlineSpace): Outline {
+  const { axisMin, axisMax, domainLo, domainHi, framed } = space;
+  const [low, high] = framed ? [axisMin ?? -Infinity, axisMax ?? Infinity] : [-Infinity, Infinity];
+  const cut = curve.filter(([x]) => x >= low && x <= high);
+  const slack = axisSlack(domainLo, domainHi);
+  const [from, to] = supportOf(bins);
+  const held = cut.filter(([x]) => x >= from - slack && x <= to + slack);
+  const points = (held.length >= 3 ? held : cut.length >= 3 ? cut : curve).map(([x, y]): Curve[number] => [
+    x,
+    Math.max(0, y),
+  ]);
+  const [first, last] = [points[0], points.at(-1)!];
+  const area: Curve = [[first[0], 0], ...points, [last[0], 0]];
+  if (!framed) return closed(area);
+  const near = 0.001 * (domainHi - domainLo);
+  const opensAtStart = axisMin !== undefined && first[1] > 0 && first[0] - axisMin <= near;
+  const opensAtEnd = axisMax !== undefined && last[1] > 0 && axisMax - last[0] <= near;
+  return { area, line: area.slice(opensAtStart ? 1 : 0, opensAtEnd ? -1 : undefined) };
+}
+
+/** The ends of what holds any mass. */
+function supportOf(bins: readonly MarginalBin[]): [lo: number, hi: number] {
+  let [from, to] = [Infinity, -Infinity];
+  for (const { point, mass, lo, hi } of bins) {
+    if (point || !(mass > 0)) continue;
+    from = Math.min(from, lo);
+    to = Math.max(to, hi);
+  }
+  return from <= to ? [from, to] : [-Infinity, Infinity];
+}
+
+/** Goes over the bins for what smoothing would hide: heavy single bins, and wide holes between humps. */
+function scannedBins(drawn: readonly MarginalBin[], { domainLo, domainHi, peakDensity }: OutlineSpace) {
+  const widths = drawn
+    .map(({ lo, hi }) => hi - lo)
+    .filter((width) => width > 0)
+    .sort((a, b) => a - b);
+  const medianWidth = widths[Math.min(widths.length - 1, Math.floor(drawn.length / 2))] ?? 0;
+  const heaviest = drawn.reduce((most, { mass }) => Math.max(most, mass), 1e-12);
+  const isHigh = ({ density }: MarginalBin) => density >= 0.1 * peakDensity;
+  const [firstHigh, lastHigh] = [drawn.findIndex(isHigh), drawn.findLastIndex(isHigh)];
+  const vertices: Curve = [];
+  const smoothable: Curve = [];
+  let hasFeatures = false;
+  for (const [i, bin] of drawn.entries()) {
+    const { x, density, mass } = bin;
+    const [lo, hi] = [Math.max(bin.lo, domainLo), Math.min(bin.hi, domainHi)];
+    const neighbour = Math.max(drawn[i - 1]?.density ?? 0, drawn[i + 1]?.density ?? 0);
+    const isSpike = density > 0 && density >= 3 * Math.max(neighbour, 1e-12);
+    const isWide = medianWidth > 0 && bin.hi - bin.lo > 4 * medianWidth;
+    const isGap = isWide && !isHigh(bin) && firstHigh >= 0 && firstHigh < i && lastHigh > i;
+    if (isSpike && mass >= 0.15 * heaviest) {
+      vertices.push([lo, neighbour], [x, density], [hi, neighbour]);
+      hasFeatures = true;
+    } else if (isGap) {
+      vertices.push([lo, density], [hi, density]);
+      hasFeatures = true;
+    } else {
+      const vertex: Curve[number] = [x, isSpike ? neighbour : density];
+      vertices.push(vertex);
+      smoothable.push(vertex);
+    }
+  }
+  return { vertices, smoothable, hasFeatures };
+}
+
+function featureOutline(vertices: Curve, drawn: readonly MarginalBin[], space: OutlineSpace): Curve {
+  const start = Math.max(drawn[0].lo, space.domainLo);
+  const end = Math.min(drawn.at(-1)!.hi, space.domainHi);
+  return [[start, 0], ...vertices, [end, 0]];
+}
+
+function smoothOutline(
+  points: Curve,
+  drawn: readonly MarginalBin[],
+  bins: readonly MarginalBin[],
+  { domainLo, domainHi, axisMin, axisMax, several }: OutlineSpace,
+): Curve {
+  const [supportLo, supportHi] = supportOf(bins);
+  const start = Math.max(domainLo, several ? drawn[0].lo : -Infinity, axisMin ?? -Infinity, supportLo);
+  const end = Math.min(domainHi, several ? drawn.at(-1)!.hi : Infinity, axisMax ?? Infinity, supportHi);
+  // Empty bins beyond the ends would take the line back on itself.
+  const inside = points.filter(([x]) => x > start && x < end);
+  return monotoneDensityCurve([[start, 0], ...mergeFlatPeaks(inside), [end, 0]], SAMPLES_PER_SEGMENT);
+}
+
+/** Points side by side near the top become one, so that smoothing makes no ripple there. */
+export function mergeFlatPeaks(points: Curve): Curve {
+  const top = points.reduce((most, [, y]) => Math.max(most, y), 0);
+  if (points.length < 3 || top <= 0) return points;
+  const merged: Curve = [];
+  for (let i = 0; i < points.length; ) {
+    const [x, y] = points[i];
+    let end = i;
+    const belongs = (next: number) => next >= 0.92 * top && Math.abs(next - y) <= 0.08 * top;
+    while (y >= 0.92 * top && end + 1 < points.length && belongs(points[end + 1][1])) end++;
+    const run = points.slice(i, end + 1);
+    merged.push(end > i ? [(x + points[end][0]) / 2, Math.max(...run.map(([, each]) => each))] : points[i]);
+    i = end + 1;
+  }
+  return merged;
+}
+
+/** The recognised shape over the bins, with their mass under it. */
+export function shapeOverlay(
+  shape: CurveShape | null | undefined,
+  bins: readonly MarginalBin[],
+): ShapeOverlay {
+  const mass = massOf(bins.filter((bin) => !bin.point && bin.mass > 0));
+  if (!shape || !(mass > 0)) return {};
+  if (shape.kind === 'triangle') {
+    const { a, m, b } = shape;
+    return b > a ? { tent: { a, m, b, apex: (2 * mass) / (b - a) } } : {};
+  }
+  if (shape.kind === 'uniform') {
+    const { lo, hi } = shape;
+    return hi > lo ? { rect: { lo, hi, level: mass / (hi - lo) } } : {};
+  }
+  const curve = normalCurve(shape, ...supportOf(bins));
+  return curve ? { gaussian: curve.map(([x, density]) => [x, density * mass]) } : {};
+}
+
+export function normalCurve(
+  { mean, sd }: { mean: number; sd: number },
+  lo: number,
+  hi: number,
+  segments = 72,
+): Curve | undefined {
+  const [from, to] = [Math.max(mean - 4 * sd, lo), Math.min(mean + 4 * sd, hi)];
+  if (!(to > from) || !(sd > 0)) return undefined;
+  const density = (x: number) => Math.exp(-((x - mean) ** 2) / (2 * sd ** 2)) / (sd * Math.sqrt(2 * Math.PI));
+  return Array.from({ length: segments + 1 }, (_, k) => {
+    const x = from + ((to - from) * k) / segments;
+    return [x, density(x)];
+  });
+}

@@ -1,0 +1,151 @@
+import type { ChartFrame, ChartScales, MarginalChartProps } from './marginalChartScales';
+import { distinctDigits, formatAxisNumber, formatTick } from './numberFormats';
+
+export interface AxisTick {
+  value: number;
+  label: string;
+  anchor: 'start' | 'middle' | 'end';
+}
+
+/** The share of the font size that a character is wide. */
+const CHARACTER = 0.62;
+
+export const tickFontSize = ({ compact }: Pick<ChartScales, 'compact'>) => (compact ? 10.5 : 11);
+
+/** The whole numbers at the ends of the axis of an integer distribution; null for any other. */
+export function integerRange(
+  { vmin, vmax, integer }: MarginalChartProps,
+  { distributions }: ChartScales,
+  frame?: ChartFrame,
+): [first: number, last: number] | null {
+  const spread = distributions[0].bins.filter(({ point }) => !point);
+  const isHalf = (end: number) => Number.isInteger(end - 0.5);
+  if (!integer && !(spread.length && spread.every(({ lo, hi }) => isHalf(lo) && isHalf(hi)))) return null;
+  if (frame && !frame.log) return [Math.ceil(frame.lo), Math.floor(frame.hi)];
+  return [Math.round(vmin + 0.5), Math.round(vmax - 0.5)];
+}
+
+export function valueTicks(props: MarginalChartProps, scales: ChartScales, frame?: ChartFrame): AxisTick[] {
+  const { vmin, vmax } = props;
+  const { logRange, degenerate, vertical, compact } = scales;
+  const most = compact ? 3 : 7;
+  if (logRange) return anchored(decadeTicks(logRange, most), vertical);
+
+  const whole = integerRange(props, scales, frame);
+  if (degenerate || (whole && whole[0] >= whole[1])) {
+    const value = degenerate ? vmin : (vmin + vmax) / 2;
+    return [{ value, label: whole ? String(whole[0]) : formatTick(vmin, 5), anchor: middle(vertical) }];
+  }
+  if (whole) return integerTicks(whole, most, scales);
+  const [from, to] = frame && !frame.log ? [frame.lo, frame.hi] : [vmin, vmax];
+  return evenValueTicks(from, to, most, scales);
+}
+
+const middle = (vertical: boolean) => (vertical ? 'middle' : 'end');
+
+/** Along the bottom the outer labels stay inside the chart; up the side all end at the axis. */
+function anchored(ticks: Omit<AxisTick, 'anchor'>[], vertical: boolean): AxisTick[] {
+  return ticks.map((tick, i) => {
+    if (!vertical) return { ...tick, anchor: 'end' };
+    if (ticks.length === 1) return { ...tick, anchor: 'middle' };
+    return { ...tick, anchor: i === 0 ? 'start' : i === ticks.length - 1 ? 'end' : 'middle' };
+  });
+}
+
+function decadeTicks([from, to]: readonly [number, number], most: number) {
+  const [first, last] = [Math.ceil(Math.log10(from)), Math.floor(Math.log10(to))];
+  const decades =
+    last >= first
+      ? Array.from({ length: last - first + 1 }, (_, k) => first + k)
+      : [Math.round((Math.log10(from) + Math.log10(to)) / 2)];
+  const step = Math.max(1, Math.ceil(decades.length / most));
+  return decades.filter((_, i) => i % step === 0).map((k) => ({ value: 10 ** k, label: `1e${k}` }));
+}
+
+function integerTicks([first, last]: [number, number], most: number, scales: ChartScales): AxisTick[] {
+  const { vertical, place } = scales;
+  const size = tickFontSize(scales);
+  const length = Math.max(1, Math.abs(place(last) - place(first)));
+  const digits = Math.max(String(first).length, String(last).length);
+  const slot = vertical ? digits * size * CHARACTER + 0.7 * size : 1.5 * size;
+  const fit = Math.max(2, Math.floor(length / slot) + 1);
+  const range = last - first;
+  let step = Math.max(1, Math.ceil((range + 1) / fit), Math.floor(range / (most - 1)));
+  while (Math.floor(range / step) >= most) step++;
+  const values: number[] = [];
+  for (let value = first; value <= last; value += step) values.push(value);
+  values[values.length - 1] = last;
+  const ticks = anchored(
+    values.map((value) => ({ value, label: String(value) })),
+    vertical,
+  );
+  return vertical ? withoutCrowding(ticks, scales) : ticks;
+}
+
+function evenValueTicks(from: number, to: number, most: number, scales: ChartScales): AxisTick[] {
+  const { vertical, compact, place } = scales;
+  const size = tickFontSize(scales);
+  // Against it, rounding noise beside zero reads "0".
+  const range = to - from;
+  const digits = distinctDigits(from, to, compact ? 3 : 4, range);
+  const label = (value: number) => formatAxisNumber(value, digits, range);
+  const length = Math.max(1, Math.abs(place(to) - place(from)));
+  const widest = Math.max(...[from, to, (from + to) / 2].map((value) => labelWidth(label(value), size)));
+  const slot = vertical ? 1.4 * widest + 8 : 1.7 * size;
+  const count = Math.max(2, Math.min(most, Math.floor(length / slot) + 1));
+  const all = anchored(
+    Array.from({ length: count }, (_, k) => {
+      const value = from + ((to - from) * k) / (count - 1);
+      return { value, label: label(value) };
+    }),
+    vertical,
+  );
+  const [first, last] = [all[0], all[count - 1]];
+  const seen = new Set([first.label, last.label]);
+  const inner = all.slice(1, -1).filter((tick) => !seen.has(tick.label) && seen.add(tick.label));
+  const kept = [first, ...inner, ...(last.label === first.label ? [] : [last])];
+  return vertical ? withoutCrowding(kept, scales) : kept;
+}
+
+/** Leaves out inner labels that would touch the one before or the last. */
+function withoutCrowding(ticks: AxisTick[], scales: ChartScales): AxisTick[] {
+  if (ticks.length <= 2) return ticks;
+  const size = tickFontSize(scales);
+  const gap = 0.6 * size;
+  const boxOf = ({ value, label, anchor }: AxisTick) => {
+    const width = labelWidth(label, size);
+    const start = scales.place(value) - { start: 0, middle: width / 2, end: width }[anchor];
+    return [start, start + width];
+  };
+  const [lastStart] = boxOf(ticks[ticks.length - 1]);
+  let [, taken] = boxOf(ticks[0]);
+  return ticks.filter((tick, i) => {
+    if (i === 0 || i === ticks.length - 1) return true;
+    const [start, end] = boxOf(tick);
+    if (start < taken + gap || end > lastStart - gap) return false;
+    taken = end;
+    return true;
+  });
+}
+
+function labelWidth(label: string, size: number) {
+  return CHARACTER * size * label.length;
+}
+
+export function densityTicks({
+  densityTop,
+  densityFloor,
+  peakDensity,
+}: ChartScales): Omit<AxisTick, 'anchor'>[] {
+  if (densityFloor === undefined || !(peakDensity > 0))
+    return [0, 1, 2, 3].map((k) => {
+      const value = (densityTop * k) / 3;
+      return { value, label: formatAxisNumber(value, 2) };
+    });
+  const highest = Math.floor(Math.log10(peakDensity));
+  const decades = Array.from({ length: Math.max(0, highest - densityFloor + 1) }, (_, k) => densityFloor + k);
+  return (decades.length ? decades.map((k) => 10 ** k) : [peakDensity]).map((value) => ({
+    value,
+    label: `1e${Math.round(Math.log10(value))}`,
+  }));
+}

@@ -1,0 +1,12 @@
+import { exactTooltip, type FigureExactness, isExactState } from '../../model/cases/figureExactness';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+
+/** Marks figures that were computed, not sampled. */
+export function ExactBadge({ ex, extra = '' }: { ex: FigureExactness; extra?: string }) {
+  if (!isExactState(ex)) return null;
+  return (
+    <AppTooltip relationship="description" content={exactTooltip(ex) + extra}>
+      <div style={{ color: 'var(--colorStatusSuccessForeground1)' }}>Exact — computed, not sampled</div>
+    </AppTooltip>
+  );
+}

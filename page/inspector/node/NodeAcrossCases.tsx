@@ -1,0 +1,85 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import type { Node } from '../../../common/document/documentTypes';
+import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { ownCases } from '../../model/networks/ownedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { tintColor } from '../../shell/display/displayColours';
+import { useInk } from '../../shell/display/useInk';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { ObservationCell } from '../observations/ObservationCell';
+
+const useStyles = makeStyles({
+  list: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '2px',
+    margin: '0 -10px',
+    padding: '8px 2px 0',
+    borderTop: '1px solid var(--colorNeutralStroke2)',
+  },
+  heading: { padding: '0 8px 2px' },
+  case: { display: 'flex', flexDirection: 'column', gap: '4px', padding: '4px 8px 6px', borderRadius: '4px' },
+  name: {
+    display: 'inline-flex',
+    alignItems: 'center',
+    alignSelf: 'flex-start',
+    gap: '6px',
+    maxWidth: '100%',
+    padding: 0,
+    border: 'none',
+    borderRadius: '4px',
+    background: 'transparent',
+    color: 'var(--colorNeutralForeground2)',
+    fontFamily: 'inherit',
+    fontSize: '12px',
+    lineHeight: '16px',
+    cursor: 'pointer',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+  active: { color: 'var(--colorNeutralForeground1)', fontWeight: 600 },
+  cut: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+});
+
+/** The node's finding in every case; with one case there is nothing to compare. */
+export function NodeAcrossCases({ node }: { node: Node }) {
+  const styles = useStyles();
+  const ink = useInk();
+  const networkId = useCurrentNetworkId();
+  const model = useModelStore((state) => state.model);
+  const activeId = useModelStore((state) => state.activeDataSetId);
+  const cases = ownCases(model);
+  if (cases.length <= 1) return null;
+  return (
+    <div className={styles.list}>
+      <div className={styles.heading}>
+        <MutedText>This node across cases</MutedText>
+      </div>
+      {cases.map(({ id }, i) => {
+        const active = id === activeId;
+        return (
+          <div
+            key={id}
+            className={styles.case}
+            style={{ background: active ? tintColor(ink(paletteColor(i)), 'transparent', 8) : undefined }}
+          >
+            <AppTooltip content={`${id} — click to make active`} relationship="description">
+              <button
+                type="button"
+                aria-current={active}
+                className={mergeClasses(styles.name, active && styles.active)}
+                onClick={() => useModelStore.getState().setActiveDataSet(id)}
+              >
+                <ColorSwatch index={i} />
+                <span className={styles.cut}>{id}</span>
+              </button>
+            </AppTooltip>
+            <ObservationCell node={node} caseId={id} networkId={networkId} />
+          </div>
+        );
+      })}
+    </div>
+  );
+}

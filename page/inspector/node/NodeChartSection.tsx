@@ -1,0 +1,6 @@
+import type { Node } from '../../../common/document/documentTypes';
+import { NodeChartPanel } from '../charts/NodeChartPanel';
+
+export function NodeChartSection({ node }: { node: Node }) {
+  return <NodeChartPanel nodeId={node.id} />;
+}

@@ -1,0 +1,137 @@
+import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useState } from 'react';
+import type { Node } from '../../../common/document/documentTypes';
+import {
+  identifierLengthWarning,
+  nameLengthWarning,
+  nodeIdentifierProblem,
+  spacesToUnderscores,
+} from '../../../common/document/identifiers';
+import { nodeOf } from '../../model/networkEdits/editedNodes';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+
+const useStyles = makeStyles({
+  row: { display: 'flex', alignItems: 'center', gap: '6px' },
+  label: { flexShrink: 0, minWidth: '42px', color: 'var(--colorNeutralForeground2)' },
+  field: { flex: 1, minWidth: 0 },
+  mono: { '& input': { fontFamily: 'var(--fontFamilyMonospace)' } },
+  note: {
+    marginTop: '2px',
+    paddingLeft: '48px',
+    fontSize: '11px',
+    lineHeight: '15px',
+    color: 'var(--colorStatusWarningForeground1)',
+  },
+  problem: { color: 'var(--colorStatusDangerForeground1)' },
+});
+
+interface LabelledRowProps {
+  label: string;
+  children: (id: string) => ReactNode;
+  note?: string;
+  problem?: string;
+  after?: ReactNode;
+}
+
+/** A field beside its label, which lines up with those above and below; what is to be said stands under it. */
+export function LabelledRow({ label, children, note, problem, after }: LabelledRowProps) {
+  const styles = useStyles();
+  const id = useId();
+  const text = problem || note;
+  return (
+    <div>
+      <div className={styles.row}>
+        <label htmlFor={id} className={styles.label}>
+          {label}
+        </label>
+        {children(id)}
+        {after}
+      </div>
+      {text && (
+        <div
+          role={problem ? 'alert' : undefined}
+          className={mergeClasses(styles.note, problem && styles.problem)}
+        >
+          {text}
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The typed text, which starts anew when another node shows and after undo and redo. */
+function useTypedText(stored: string, node: Node) {
+  const historyTick = useModelStore((state) => state.historyTick);
+  const [text, setText] = useState(stored);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: undo may bring back the same text
+  useEffect(() => setText(stored), [stored, node.id, historyTick]);
+  return [text, setText] as const;
+}
+
+/** Enter leaves the field, which commits it; Escape takes the stored text back. */
+function commitKeys(restore: () => void) {
+  return (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key === 'Enter') event.currentTarget.blur();
+    if (event.key === 'Escape') restore();
+  };
+}
+
+export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }) {
+  const styles = useStyles();
+  const networkId = useCurrentNetworkId();
+  const [text, setText] = useTypedText(node.name, node);
+  const restore = () => setText(node.name);
+  const commit = () => {
+    if (text.trim() && text !== node.name) useModelStore.getState().renameNode(node.id, text, networkId);
+    // What the model has now, also after a name that it trimmed or refused.
+    const { model } = useModelStore.getState();
+    setText(nodeOf(networkById(model, networkId), node.id)?.name ?? node.name);
+  };
+  return (
+    <LabelledRow label="Name" note={nameLengthWarning(text)} after={after}>
+      {(id) => (
+        <Input
+          id={id}
+          size="small"
+          className={styles.field}
+          value={text}
+          onChange={(_, data) => setText(data.value)}
+          onBlur={commit}
+          onKeyDown={commitKeys(restore)}
+        />
+      )}
+    </LabelledRow>
+  );
+}
+
+export function NodeIdField({ node, existingIds }: { node: Node; existingIds: string[] }) {
+  const styles = useStyles();
+  const networkId = useCurrentNetworkId();
+  const [text, setText] = useTypedText(node.id, node);
+  const problem = text === node.id ? '' : nodeIdentifierProblem(text, existingIds, node.id);
+  const restore = () => setText(node.id);
+  const commit = () => {
+    const id = text.trim();
+    if (id === node.id) restore();
+    else if (!problem) useModelStore.getState().changeNodeId(node.id, id, networkId);
+  };
+  return (
+    <LabelledRow label="ID" problem={problem} note={identifierLengthWarning(text)}>
+      {(id) => (
+        <Input
+          id={id}
+          size="small"
+          className={mergeClasses(styles.field, styles.mono)}
+          spellCheck={false}
+          aria-invalid={!!problem}
+          value={text}
+          onChange={(_, data) => setText(spacesToUnderscores(data.value))}
+          onBlur={commit}
+          onKeyDown={commitKeys(restore)}
+        />
+      )}
+    </LabelledRow>
+  );
+}

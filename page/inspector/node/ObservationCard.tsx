@@ -1,0 +1,115 @@
+import { Button, Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import { EraserRegular } from '@fluentui/react-icons';
+import { useEffect, useState } from 'react';
+import type { Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { observationEntryText } from '../../../common/results/resultTexts';
+import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { MutedText } from '../../shell/text/MutedText';
+import { SegmentedChoice } from '../frame/SegmentedChoice';
+import { interventionOn } from '../observations/commitObservation';
+import { InterventionBadge } from '../observations/DoControls';
+import { ObservationCell } from '../observations/ObservationCell';
+import { ENTRY_MODES, type EntryMode } from '../observations/ObservationPopover';
+import { SoftObservationEditor } from '../observations/SoftEvidenceEditor';
+import { NodeAcrossCases } from './NodeAcrossCases';
+
+const useStyles = makeStyles({
+  card: { display: 'flex', flexDirection: 'column', alignItems: 'stretch', gap: '8px' },
+  status: {
+    display: 'flex',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    gap: '8px',
+    minHeight: '24px',
+  },
+  observed: { minWidth: 0, overflowWrap: 'anywhere', color: 'var(--colorStatusWarningForeground1)' },
+  button: { flexShrink: 0 },
+  field: { minWidth: 0 },
+});
+
+/** What is known of the node in the active case, and in all others. */
+export function ObservationCard({ node }: { node: Node }) {
+  const styles = useStyles();
+  const networkId = useCurrentNetworkId();
+  const caseId = useModelStore((state) => state.activeDataSetId);
+  const model = useModelStore((state) => state.model);
+  const { observationFor, setObservation, clearObservation, clearIntervention } = useModelStore.getState();
+  const entries = observationFor(node.id, caseId, networkId)?.entries ?? [];
+  const intervention = interventionOn(model, caseId, networkId, node.id);
+  const interval = isContinuousNode(node);
+  const [mode, setMode] = useEntryMode(`${networkId} ${node.id} ${caseId}`, entries.length > 1);
+  const single = entries.length === 1 ? String(entries[0].value) : '';
+  return (
+    <div className={styles.card}>
+      {!intervention && !interval && (
+        <div>
+          <SegmentedChoice<EntryMode>
+            ariaLabel="Kind of observation"
+            value={mode}
+            options={ENTRY_MODES}
+            onChange={setMode}
+          />
+        </div>
+      )}
+      {!intervention && interval && <ObservationCell node={node} caseId={caseId} networkId={networkId} />}
+      {!intervention && !interval && mode === 'soft' && (
+        <SoftObservationEditor node={node} caseId={caseId} networkId={networkId} />
+      )}
+      {!intervention && !interval && mode === 'hard' && (
+        <Dropdown
+          size="small"
+          className={styles.field}
+          aria-label="Observed state"
+          placeholder="No observation — select a state"
+          value={single}
+          selectedOptions={single ? [single] : []}
+          onOptionSelect={(_, { optionValue }) =>
+            optionValue && optionValue !== single && setObservation(node.id, optionValue, caseId, networkId)
+          }
+        >
+          {(node.configuration.states ?? []).map((state) => (
+            <Option key={state}>{state}</Option>
+          ))}
+        </Dropdown>
+      )}
+      <div className={styles.status}>
+        {intervention ? (
+          <InterventionBadge node={node} intervention={intervention} />
+        ) : entries.length ? (
+          <span className={styles.observed}>
+            Observed: {entries.length > 1 ? 'soft observation' : observationEntryText(entries[0])}
+          </span>
+        ) : (
+          <MutedText>Not observed</MutedText>
+        )}
+        {(intervention || entries.length > 0) && (
+          <Button
+            size="small"
+            appearance="primary"
+            className={styles.button}
+            icon={<EraserRegular />}
+            onClick={() =>
+              intervention
+                ? clearIntervention(node.id, caseId, networkId)
+                : clearObservation(node.id, caseId, networkId)
+            }
+          >
+            {intervention ? 'Clear do()' : 'Clear'}
+          </Button>
+        )}
+      </div>
+      <NodeAcrossCases node={node} />
+    </div>
+  );
+}
+
+/** One state or weights; it follows the observation when another is shown, and after undo and redo. */
+function useEntryMode(shown: string, soft: boolean) {
+  const historyTick = useModelStore((state) => state.historyTick);
+  const [mode, setMode] = useState<EntryMode>(soft ? 'soft' : 'hard');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: writing an observation leaves the mode as it is
+  useEffect(() => setMode(soft ? 'soft' : 'hard'), [shown, historyTick]);
+  return [mode, setMode] as const;
+}

@@ -1,0 +1,188 @@
+import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { CopyRegular } from '@fluentui/react-icons';
+import type { Node } from '../../../common/document/documentTypes';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { FEW_PARTICLES_SUPPORT } from '../../calculation/precision/figureErrorTexts';
+import { wilsonUpperBound } from '../../calculation/precision/precisionAnalysis';
+import {
+  type AccuracyDisplay,
+  accuracyDisplayLabel,
+  ownErrorForDisplay,
+} from '../../engine/figures/figureAccuracy';
+import { formatProbability } from '../../engine/figures/figureTexts';
+import { figureExactness, isExactState } from '../../model/cases/figureExactness';
+import { useModelStore } from '../../model/store/modelStore';
+import { copyToClipboard, tsvCell } from '../../shell/display/clipboardText';
+import { IconButton } from '../../shell/display/IconButton';
+import { useTableStyles } from '../../shell/display/useTableStyles';
+import { AppTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { ExactBadge } from './ExactBadge';
+import { ResultChooser } from './ResultChooser';
+import { useFigureStyles } from './useFigureStyles';
+import { useShownResult } from './useShownResult';
+
+const LOGICAL_ZERO = 'logical zero';
+
+const useStyles = makeStyles({
+  table: { width: '100%' },
+  muted: { color: 'var(--colorNeutralForeground3)' },
+});
+
+/** The probabilities of a node's states with their precision. */
+export function StateProbabilitiesCard({ node }: { node: Node }) {
+  const styles = useStyles();
+  const figureStyles = useFigureStyles();
+  const tableStyles = useTableStyles();
+  const model = useModelStore((state) => state.model);
+  const display = useModelStore((state) => state.accuracyDisplay);
+  const sharpen = useModelStore((state) => state.setSharpenOpen);
+  const shown = useShownResult(node);
+  const { networkId, dataSet, step, result } = shown;
+  const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
+  const ss = result?.summaryStatistics;
+  const sampled = dataSet?.engine === 'particle' && !step.dynamic;
+  const exactness = sampled ? figureExactness(model, dataSet, networkId, node.id, ss) : undefined;
+  const exact = !!exactness && isExactState(exactness);
+  const errors = sampled && !exact ? ss?.stateSamplingErrors : undefined;
+  const hasValues = !!result?.resultValues.length;
+  const hasNotes = !!errors || !!ss?.impossibleStates?.length;
+  return (
+    <div className={figureStyles.card}>
+      <div className={figureStyles.head}>
+        <ResultChooser shown={shown} />
+        <span className={figureStyles.end}>
+          <IconButton
+            name="Copy state probabilities"
+            tip="Copy state probabilities (for .csv)"
+            icon={<CopyRegular />}
+            disabled={!hasValues}
+            onClick={() => copyToClipboard(stateProbabilitiesTsv(result!, errors, display))}
+          />
+        </span>
+      </div>
+      {!hasValues && <MutedText>No results for this case yet — calculate the model.</MutedText>}
+      {exact && hasValues && <ExactBadge ex={exactness} />}
+      {hasValues && (
+        <div className={tableStyles.frame}>
+          <table className={mergeClasses(tableStyles.table, styles.table)}>
+            <thead>
+              <tr>
+                <th scope="col">State</th>
+                <th scope="col" align="right">
+                  p
+                </th>
+                {hasNotes && (
+                  <th scope="col" align="right">
+                    {errors && `± ${accuracyDisplayLabel(display)}`}
+                  </th>
+                )}
+              </tr>
+            </thead>
+            <tbody>
+              {result.resultValues.map(({ label, value }, i) => {
+                const precision = statePrecision({
+                  value,
+                  particles,
+                  display,
+                  error: errors?.[i],
+                  sampled: !!errors,
+                  impossible: !!ss?.impossibleStates?.includes(label),
+                });
+                return (
+                  <tr key={label}>
+                    <td className={tableStyles.cut}>
+                      <TruncationTooltip content={label}>
+                        <div className={figureStyles.cut}>{label}</div>
+                      </TruncationTooltip>
+                    </td>
+                    <td align="right" title={String(value)}>
+                      {formatProbability(value)}
+                    </td>
+                    {hasNotes && (
+                      <AppTooltip relationship="description" content={precision?.tip}>
+                        <td align="right" className={styles.muted}>
+                          {precision?.text}
+                        </td>
+                      </AppTooltip>
+                    )}
+                  </tr>
+                );
+              })}
+            </tbody>
+          </table>
+        </div>
+      )}
+      {errors && hasValues && (
+        <div className={figureStyles.foot}>
+          <AppTooltip relationship="description" content={PRECISION_TIPS[display]}>
+            <span className={styles.muted}>{samplingPrecisionText(particles, replicates)}</span>
+          </AppTooltip>
+          <AppTooltip
+            relationship="description"
+            content="These probabilities tighten with the sampled quantities this node depends on: sharpen one of those."
+          >
+            <Button size="small" onClick={() => sharpen(true, { network: networkId })}>
+              Sharpen…
+            </Button>
+          </AppTooltip>
+        </div>
+      )}
+    </div>
+  );
+}
+
+const PRECISION_TIPS: Record<AccuracyDisplay, string> = {
+  se: 'The ± is the standard error of each state probability, from batch means over the particles (with the replicates’ scatter, when the run had replicates).',
+  interval:
+    "The ± is the half-width of a 90% interval on each state probability — precision of the ESTIMATE from batch means over the particles, not uncertainty about the state itself. A state under the sampler's resolution shows its 95% upper bound instead.",
+};
+
+export function samplingPrecisionText(particles: number, replicates?: number): string {
+  const runs = replicates ? ` (${replicates} replicates)` : '';
+  return `Sampling precision from ${particles.toLocaleString()} particles${runs}.`;
+}
+
+interface StateFigure {
+  value: number;
+  error?: number;
+  /** The result carries errors. */
+  sampled: boolean;
+  impossible: boolean;
+  particles: number;
+  display: AccuracyDisplay;
+}
+
+/** What stands beside a state's probability. */
+export function statePrecision({ value, error, sampled, impossible, particles, display }: StateFigure) {
+  if (impossible)
+    return {
+      text: LOGICAL_ZERO,
+      tip: 'A logical zero: the model itself rules this state out (a zero table row, prior or received marginal), so there is nothing to estimate.',
+    };
+  if (sampled && particles > 0 && value * particles < FEW_PARTICLES_SUPPORT)
+    return {
+      text: `≤ ${formatProbability(wilsonUpperBound(value, particles))}`,
+      tip: 'Fewer than ~10 particles support this state, so a sampling error means little; this is the 95% upper bound on its probability.',
+    };
+  return error === undefined ? null : { text: `±${formatProbability(ownErrorForDisplay(error, display))}` };
+}
+
+/** The states for a spreadsheet, their numbers in full. */
+export function stateProbabilitiesTsv(
+  { resultValues, summaryStatistics }: Pick<NodeResult, 'resultValues' | 'summaryStatistics'>,
+  errors: readonly number[] | undefined,
+  display: AccuracyDisplay,
+): string {
+  const precision = (label: string, i: number) => {
+    if (summaryStatistics?.impossibleStates?.includes(label)) return LOGICAL_ZERO;
+    return errors?.[i] === undefined ? '' : ownErrorForDisplay(errors[i], display);
+  };
+  const rows = resultValues.map(({ label, value }, i) => [
+    tsvCell(label),
+    value,
+    ...(errors ? [precision(label, i)] : []),
+  ]);
+  const head = ['State', 'Probability', ...(errors ? [`± ${accuracyDisplayLabel(display)}`] : [])];
+  return [head, ...rows].map((row) => row.join('\t')).join('\n');
+}

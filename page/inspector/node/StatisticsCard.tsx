@@ -1,0 +1,324 @@
+import { Button, Input, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { CopyRegular } from '@fluentui/react-icons';
+import { type ReactNode, useState } from 'react';
+import type { Case, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type { SharpenedFigure, SummaryStatistics } from '../../../common/document/resultTypes';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import { marginalBins } from '../../../common/results/marginalBins';
+import { mergedRouting } from '../../calculation/routing/routingRecords';
+import { currentEngineBuild } from '../../engine/client/modelToken';
+import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
+import {
+  fewDistinctParticlesNote,
+  formatProbabilityAsPercent,
+  samplingContextOf,
+} from '../../engine/figures/figureTexts';
+import { figureExactness, isExactState } from '../../model/cases/figureExactness';
+import { useModelStore } from '../../model/store/modelStore';
+import { copyToClipboard } from '../../shell/display/clipboardText';
+import { IconButton } from '../../shell/display/IconButton';
+import { AppTooltip, DelayedTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { undefinedShareNote } from '../observations/undefinedShare';
+import { ExactBadge } from './ExactBadge';
+import { noMarginalsText, ResultChooser } from './ResultChooser';
+import { StateProbabilitiesCard, samplingPrecisionText } from './StateProbabilitiesCard';
+import {
+  DEFAULT_PERCENTILES,
+  isMeanUnsettled,
+  parsePercentileList,
+  type StatisticRow,
+  type Statistics,
+  statisticsOf,
+  statisticsTsv,
+} from './statisticsRows';
+import { useFigureStyles } from './useFigureStyles';
+import { useShownResult } from './useShownResult';
+
+const useStyles = makeStyles({
+  percentiles: { flex: 1, minWidth: '90px' },
+  warning: { color: 'var(--colorStatusWarningForeground1)' },
+  danger: { color: 'var(--colorStatusDangerForeground1)' },
+  rows: { display: 'flex', flexDirection: 'column', fontVariantNumeric: 'tabular-nums' },
+  row: {
+    display: 'flex',
+    alignItems: 'baseline',
+    justifyContent: 'space-between',
+    gap: '12px',
+    minHeight: '22px',
+    lineHeight: '22px',
+  },
+  label: { color: 'var(--colorNeutralForeground3)' },
+  figure: { fontWeight: 600 },
+  error: { marginLeft: '6px', color: 'var(--colorNeutralForeground2)' },
+  dim: { color: 'var(--colorNeutralForeground3)' },
+  sharpened: {
+    padding: '8px',
+    borderRadius: '4px',
+    background: 'var(--colorNeutralBackground2)',
+    fontVariantNumeric: 'tabular-nums',
+  },
+});
+
+/** The figures of a node's result. */
+export function StatisticsCard({ node }: { node: Node }) {
+  return isContinuousNode(node) ? <NumericStatistics node={node} /> : <StateProbabilitiesCard node={node} />;
+}
+
+function NumericStatistics({ node }: { node: Node }) {
+  const styles = useStyles();
+  const figureStyles = useFigureStyles();
+  const model = useModelStore((state) => state.model);
+  const display = useModelStore((state) => state.accuracyDisplay);
+  const sharpen = useModelStore((state) => state.setSharpenOpen);
+  const shown = useShownResult(node);
+  const { networkId, dataSet, step, result } = shown;
+  const ss = result?.summaryStatistics;
+  const context = samplingContextOf(dataSet, networkId, step.dynamic);
+  const isParticle = dataSet?.engine === 'particle' && !step.dynamic;
+  const exactness = isParticle ? figureExactness(model, dataSet, networkId, node.id, ss) : undefined;
+  const exact = !!ss?.exact || (!!exactness && isExactState(exactness));
+  const bins = marginalBins(result?.resultValues, node.configuration.type === 'IntegerInterval');
+  const statistics =
+    bins &&
+    statisticsOf({
+      bins,
+      ss,
+      display,
+      percentiles: node.chart?.percentiles ?? DEFAULT_PERCENTILES,
+      context: exact ? { ...context, sampled: false } : context,
+      bound: exact ? mergedRouting(model, networkId).nodes[node.id]?.bound : undefined,
+    });
+  const hasErrors = !!statistics?.rows.some(({ error }) => error !== undefined);
+  const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
+  const sharpened = dataSet?.sharpen;
+  return (
+    <div className={figureStyles.card}>
+      <div className={figureStyles.head}>
+        <ResultChooser shown={shown} />
+        <MutedText>Percentiles</MutedText>
+        <PercentilesField node={node} networkId={networkId} />
+        <IconButton
+          name="Copy statistics"
+          tip="Copy statistics (for .csv)"
+          icon={<CopyRegular />}
+          disabled={!statistics}
+          onClick={() => copyToClipboard(statisticsTsv(statistics!.rows, display))}
+        />
+      </div>
+      {!step.dynamic && result && <EngineBuildNote dataSet={dataSet} networkId={networkId} />}
+      {exactness && (
+        <ExactBadge
+          ex={exactness}
+          extra=" Its per-particle draws are still available for correlations and sensitivity."
+        />
+      )}
+      {!exact && ss && (
+        <SamplingNotes
+          {...{ ss, isParticle }}
+          unsettled={!!statistics && isMeanUnsettled(ss, statistics.summary.mean, context)}
+          effective={dataSet?.diagnostics?.[networkId]?.ess}
+          particles={particles || (model.settings?.particle?.count ?? 1000)}
+        />
+      )}
+      {statistics ? (
+        <div className={styles.rows}>
+          {statistics.rows.map((row, i) => (
+            <FigureRow key={`${row.label} ${i}`} row={row} label={accuracyDisplayLabel(display)} />
+          ))}
+        </div>
+      ) : (
+        <MutedText>{noMarginalsText(shown)}</MutedText>
+      )}
+      {statistics && !exact && !!ss?.distinctDraws && (
+        <MutedText>{distinctDrawsText(ss.distinctDraws, step.dynamic)}</MutedText>
+      )}
+      {statistics && sharpened?.network === networkId && sharpened.node === node.id && (
+        <SharpenedBox figure={sharpened} format={statistics.format} />
+      )}
+      {statistics && isParticle && !exact && (
+        <div className={figureStyles.foot}>
+          <AppTooltip
+            relationship="description"
+            content={
+              hasErrors
+                ? `Each ± is the precision of the ESTIMATE, not the spread of the quantity: the statistic the run is estimating lies within ± this of the figure shown, with 90% confidence (Student's t on ${(replicates ?? 2) - 1} df × the between-replicate standard error).`
+                : 'This run carried no replicate error for these statistics.'
+            }
+          >
+            <span className={styles.label}>
+              {hasErrors
+                ? samplingPrecisionText(particles, replicates)
+                : `From ${particles.toLocaleString()} particles.`}
+            </span>
+          </AppTooltip>
+          <AppTooltip
+            relationship="description"
+            content="Run again until one of these figures is as close as you need."
+          >
+            <Button
+              size="small"
+              onClick={() => sharpen(true, { network: networkId, node: node.id, statistic: 'mean' })}
+            >
+              Sharpen…
+            </Button>
+          </AppTooltip>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The list of percentiles, taken when the user leaves the field. */
+function PercentilesField({ node, networkId }: { node: Node; networkId: string }) {
+  const styles = useStyles();
+  const setNodeChart = useModelStore((state) => state.setNodeChart);
+  const historyTick = useModelStore((state) => state.historyTick);
+  const stored = (node.chart?.percentiles ?? DEFAULT_PERCENTILES).join(', ');
+  const source = `${node.id} ${historyTick} ${stored}`;
+  const [typed, setTyped] = useState({ source, text: stored });
+  const text = typed.source === source ? typed.text : stored;
+  const commit = () => {
+    const percentiles = parsePercentileList(text);
+    setTyped({ source, text: stored });
+    if (percentiles.join(', ') !== stored) setNodeChart(node.id, { percentiles }, networkId);
+  };
+  return (
+    <Input
+      size="small"
+      className={styles.percentiles}
+      aria-label="Percentiles"
+      placeholder={DEFAULT_PERCENTILES.join(', ')}
+      value={text}
+      onChange={(_, data) => setTyped({ source, text: data.value })}
+      onBlur={commit}
+      onKeyDown={(event) => event.key === 'Enter' && commit()}
+    />
+  );
+}
+
+function EngineBuildNote({ dataSet, networkId }: { dataSet?: Case; networkId: string }) {
+  const styles = useStyles();
+  const current = currentEngineBuild();
+  const build = dataSet?.engineBuilds?.[networkId];
+  if (!current || build === current) return null;
+  const by = build ? `another engine build (${build})` : 'an earlier engine build';
+  return (
+    <div className={styles.warning}>Calculated by {by}. Calculate recalculates it with this engine.</div>
+  );
+}
+
+interface SamplingNotesProps {
+  ss: SummaryStatistics;
+  isParticle: boolean;
+  unsettled: boolean;
+  effective?: number;
+  particles: number;
+}
+
+/** What makes a sampled result less than it seems. */
+function SamplingNotes({ ss, isParticle, unsettled, effective, particles }: SamplingNotesProps) {
+  const styles = useStyles();
+  const { distinctFraction, moveFraction } = ss;
+  const few = isParticle && fewDistinctParticlesNote(effective, particles);
+  const undefinedNote = undefinedShareNote(ss.undefined);
+  const moved =
+    moveFraction === undefined ? '' : ` (the step changed ${(100 * moveFraction).toFixed(0)}% of them)`;
+  return (
+    <>
+      {unsettled && (
+        <Note
+          className={styles.warning}
+          tip="A few extreme particles decide this mean, so another calculation can give a very different one. Its sampling error is larger than the mean itself, and more particles help little: a tail this heavy may not have a mean at all. The median and percentiles settle; read those."
+        >
+          Mean not settled: the tail is too heavy for it. Read the median and percentiles.
+        </Note>
+      )}
+      {few && <div>{few}</div>}
+      {undefinedNote && <div>{undefinedNote}</div>}
+      {isParticle && distinctFraction !== undefined && distinctFraction < 0.5 && (
+        <Note
+          className={styles.danger}
+          tip={`Only ${formatProbabilityAsPercent(distinctFraction)} of this node's particle values are distinct after the final refinement step${moved}: the calculation was not able to spread the particles over this distribution, so the shape shown rests on repeated copies of a few values. More particles may resolve it; if the flag stays, the observations on or below this node are sharper than the calculation can handle and this result should be treated with caution.`}
+        >
+          Result may be unreliable — the calculation could not resolve this distribution. Try more particles.
+        </Note>
+      )}
+    </>
+  );
+}
+
+function Note({ tip, className, children }: { tip: string; className: string; children: ReactNode }) {
+  return (
+    <AppTooltip relationship="description" content={tip}>
+      <div className={className}>{children}</div>
+    </AppTooltip>
+  );
+}
+
+function FigureRow({ row, label }: { row: StatisticRow; label: string }) {
+  const styles = useStyles();
+  const errorTip = row.readable
+    ? `Precision of the estimate (${label}), not the spread of the quantity.`
+    : 'Not yet readable: the band is wider than the figure’s own scale at this particle count.';
+  return (
+    <div className={styles.row}>
+      <span className={styles.label}>{row.label}</span>
+      <span>
+        <DelayedTooltip content={row.tip}>
+          <span className={styles.figure}>{row.text}</span>
+        </DelayedTooltip>
+        {row.errorText && (
+          <DelayedTooltip content={errorTip}>
+            <span className={mergeClasses(styles.error, !row.readable && styles.dim)}>
+              {row.errorText}
+              {!row.readable && ' · not yet readable'}
+            </span>
+          </DelayedTooltip>
+        )}
+      </span>
+    </div>
+  );
+}
+
+function distinctDrawsText(draws: number, atStep: boolean) {
+  const count = draws.toLocaleString();
+  return atStep
+    ? `From ${count} distinct trajectories at this step: the mean's error is SD/√${count}.`
+    : `Computed from ${count} distinct paths of a dynamic network: the mean's error is at least SD/√${count}.`;
+}
+
+const SHARPENED_ENDS: Record<string, string> = {
+  ceiling: 'at the maximum, tolerance not reached',
+  exact: 'exact, nothing to sharpen',
+};
+
+function SharpenedBox({ figure, format }: { figure: SharpenedFigure } & Pick<Statistics, 'format'>) {
+  const styles = useStyles();
+  const {
+    statistic,
+    percentile,
+    state,
+    relative,
+    tolerance = 0,
+    value,
+    halfWidth,
+    particles,
+    status,
+  } = figure;
+  const what =
+    statistic === 'mean' ? 'mean' : statistic === 'percentile' ? `${percentile}th percentile` : `P(${state})`;
+  const within = relative ? `${formatSignificant(100 * tolerance, 3)}%` : format(tolerance);
+  return (
+    <AppTooltip
+      relationship="description"
+      content="The last Sharpen run was on this node. The figure, its 90% half-width, the tolerance you asked for and the particles it took."
+    >
+      <div className={styles.sharpened}>
+        Sharpened {what} to within ±{within}: <strong>{format(value)}</strong> ±{format(halfWidth)} from{' '}
+        {particles.toLocaleString()} particles · {SHARPENED_ENDS[status] ?? 'within tolerance'}
+      </div>
+    </AppTooltip>
+  );
+}

@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import { marginalBins } from '../../../common/results/marginalBins';
+import { wilsonUpperBound } from '../../calculation/precision/precisionAnalysis';
+import { formatProbability } from '../../engine/figures/figureTexts';
+import { marginalsTsv } from './marginalsTable';
+import { statePrecision, stateProbabilitiesTsv } from './StateProbabilitiesCard';
+import { parsePercentileList, type StatisticsSource, statisticsOf, statisticsTsv } from './statisticsRows';
+
+test('copied marginals: open ranges have no middle, single values no density, and no cell is a formula', () => {
+  const intervals = [
+    { label: '-Infinity - 0', value: 0.25 },
+    { label: '0 - 2', value: 0.5 },
+    { label: '1 - 1', value: 1e-7 },
+  ];
+  expect(marginalsTsv(intervals, { intervals: true, integer: false }).split('\n')).toEqual([
+    'Interval\tMid point\tProbability\tDensity',
+    'minus infinity - 0\t\t0.25\t',
+    '0 - 2\t1\t0.5\t0.25',
+    '1\t1\t1e-7\t',
+  ]);
+  const states = [
+    { label: '=SUM', value: 0.5 },
+    { label: '-1', value: 0.25 },
+    { label: 'a\tb\nc', value: 0.25 },
+  ];
+  expect(marginalsTsv(states, { intervals: false, integer: false })).toBe(
+    "State\tProbability\n'=SUM\t0.5\n'-1\t0.25\na b c\t0.25",
+  );
+});
+
+test('what stands beside a state depends on the particles behind it', () => {
+  const figure = {
+    particles: 1000,
+    display: 'interval' as const,
+    sampled: true,
+    impossible: false,
+    error: 0.01,
+  };
+  expect(statePrecision({ ...figure, value: 0.4 })?.text).toBe('±0.01645');
+  expect(statePrecision({ ...figure, value: 0.4, display: 'se' })?.text).toBe('±0.01');
+  expect(statePrecision({ ...figure, value: 0.004 })?.text).toBe(
+    `≤ ${formatProbability(wilsonUpperBound(0.004, 1000))}`,
+  );
+  expect(statePrecision({ ...figure, value: 0, impossible: true })?.text).toBe('logical zero');
+  expect(statePrecision({ ...figure, value: 0.4, sampled: false, error: undefined })).toBeNull();
+
+  const result = {
+    resultValues: [
+      { label: 'low', value: 0.004 },
+      { label: 'never', value: 0 },
+    ],
+    summaryStatistics: { impossibleStates: ['never'] },
+  };
+  expect(stateProbabilitiesTsv(result, [0.002, 0], 'se')).toBe(
+    'State\tProbability\t± SE\nlow\t0.004\t0.002\nnever\t0\tlogical zero',
+  );
+  expect(stateProbabilitiesTsv(result, undefined, 'se').split('\n')[0]).toBe('State\tProbability');
+});
+
+const bins = marginalBins([
+  { label: '0 - 1', value: 0.5 },
+  { label: '1 - 2', value: 0.5 },
+])!;
+const sampled: SummaryStatistics = {
+  mean: 1,
+  standardDeviation: 0.5,
+  particleSamplingError: 0.01,
+  percentiles: { 5: 0.1, 50: 1, 95: 1.9 },
+  percentileSamplingErrors: { 50: 0.9 },
+};
+const statistics = (changes: Partial<StatisticsSource>) =>
+  statisticsOf({
+    bins,
+    ss: sampled,
+    percentiles: [95, 99],
+    context: { sampled: true, reps: 4, particles: 1000 },
+    display: 'interval',
+    ...changes,
+  });
+
+test('statistics keep the order typed, carry their errors, and say what they cannot read', () => {
+  expect(parsePercentileList('95, 5,, abc, 150, 50,')).toEqual([95, 5, 50]);
+  expect(parsePercentileList(' ,')).toEqual([5, 25, 50, 75, 95]);
+  const { rows } = statistics({});
+  const byLabel = Object.fromEntries(rows.map((row) => [row.label, row]));
+  expect(Object.keys(byLabel).slice(-2)).toEqual(['P95', 'P99']);
+  expect(byLabel.Mean.errorText).toBe('±0.02353');
+  expect(byLabel.Median.readable).toBe(false);
+  expect(byLabel.P99.text).toBe('beyond P95');
+  const copied = statisticsTsv(rows, 'interval').split('\n');
+  expect(copied[0]).toBe('Statistic\tValue\t± 90% interval');
+  expect(copied.at(-1)).toBe('P99\tbeyond P95\t');
+});
+
+test('an exact figure tells its numerical error, a missing moment its reason', () => {
+  const exact = { ...sampled, exact: true };
+  const { rows } = statistics({ ss: exact, bound: { mean: 3.4e-4 } });
+  expect(rows[0]).toMatchObject({ tip: expect.stringContaining('at most ±0.0003') });
+  expect(statisticsTsv(rows, 'se').split('\n')[0]).toBe('Statistic\tValue');
+  const heavy = statistics({ ss: { momentsReason: 'the tail is too heavy' } }).rows[0];
+  expect(heavy).toMatchObject({ text: 'no finite mean', tip: 'the tail is too heavy' });
+});

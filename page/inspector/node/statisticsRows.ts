@@ -1,0 +1,145 @@
+import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import { type BinsSummary, binsSummary } from '../../../common/results/binsSummary';
+import type { MarginalBins } from '../../../common/results/marginalBins';
+import { valueAtPercentile } from '../../../common/results/percentileReading';
+import {
+  distributionScale,
+  formatRelativeToScale,
+  missingMomentText,
+  quantileReadText,
+} from '../../../common/results/resultTexts';
+import { exactErrorText } from '../../calculation/precision/figureErrorTexts';
+import { statisticValueOf } from '../../calculation/precision/precisionAnalysis';
+import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
+import {
+  type SamplingContext,
+  statisticDisplayedError,
+  statisticSamplingError,
+} from '../../engine/figures/figureTexts';
+import { tsvFromRows } from '../../shell/display/clipboardText';
+
+export const DEFAULT_PERCENTILES = [5, 25, 50, 75, 95];
+
+/** The percentiles typed, in their order; the usual ones when there are none. */
+export function parsePercentileList(text: string): number[] {
+  const typed = text
+    .split(/[,\s]+/)
+    .filter(Boolean)
+    .map(Number)
+    .filter((percent) => percent >= 0 && percent <= 100);
+  return typed.length ? typed : DEFAULT_PERCENTILES;
+}
+
+export interface StatisticRow {
+  label: string;
+  /** Not finite where there is no figure. */
+  value: number;
+  text: string;
+  tip: string;
+  /** As it is shown: half of an interval, or a standard error. */
+  error?: number;
+  errorText?: string;
+  /** The error is no larger than what it belongs to. */
+  readable: boolean;
+}
+
+export interface StatisticsSource {
+  bins: MarginalBins;
+  ss?: SummaryStatistics;
+  percentiles: readonly number[];
+  context: SamplingContext;
+  display: AccuracyDisplay;
+  /** The numerical errors of an exact result. */
+  bound?: { mean?: number; sd?: number; percentile?: number };
+}
+
+export interface Statistics {
+  summary: BinsSummary;
+  /** Writes a figure of this distribution. */
+  format(value: number): string;
+  rows: StatisticRow[];
+}
+
+export function statisticsOf({
+  bins,
+  ss,
+  percentiles,
+  context,
+  display,
+  bound,
+}: StatisticsSource): Statistics {
+  const summary = binsSummary(bins, ss);
+  const { mean, median, mode, std, variance } = summary;
+  const scale = distributionScale(summary);
+  const format = (value: number) => formatRelativeToScale(value, scale, 5);
+
+  const row = (label: string, value: number, statistic?: 'mean' | number, missing = momentWords(label)) => {
+    const known = Number.isFinite(value);
+    const error =
+      statistic === undefined ? undefined : statisticDisplayedError(ss, statistic, context, display);
+    const size = Math.max(Math.abs(value) || 0, std || 0);
+    const exactTip =
+      bound &&
+      exactErrorText(
+        statisticValueOf(bound, label),
+        Number.isFinite(std) ? std / Math.sqrt(1000) : undefined,
+      );
+    return {
+      label,
+      value,
+      text: known ? format(value) : missing,
+      tip: known ? (exactTip ?? String(value)) : missingTip(label, missing, ss),
+      ...(error !== undefined && { error, errorText: `±${format(error)}` }),
+      readable: !(error !== undefined && size > 1e-12 && error > size),
+    };
+  };
+  return {
+    summary,
+    format,
+    rows: [
+      row('Mean', mean, 'mean'),
+      row('Median', median, 50),
+      row('Mode', mode),
+      row('Std dev', std),
+      row('Variance', variance),
+      ...percentiles.map((percent) => {
+        const read = valueAtPercentile(percent, { ss, mb: bins });
+        return row(`P${percent}`, read.value ?? Number.NaN, percent, quantileReadText(read, format));
+      }),
+    ],
+  };
+}
+
+const MISSING: Record<string, string> = {
+  Mean: 'no finite mean',
+  'Std dev': 'no finite variance',
+  Variance: 'no finite variance',
+};
+
+const momentWords = (label: string) => MISSING[label] ?? '—';
+
+function missingTip(label: string, missing: string, ss: SummaryStatistics | undefined) {
+  return MISSING[label] ? missingMomentText(label, ss) : missing;
+}
+
+/** The rows for a spreadsheet, their numbers in full. */
+export function statisticsTsv(rows: readonly StatisticRow[], display: AccuracyDisplay): string {
+  const withErrors = rows.some(({ error }) => error !== undefined);
+  const head = ['Statistic', 'Value', ...(withErrors ? [`± ${accuracyDisplayLabel(display)}`] : [])];
+  const cells = rows.map(({ label, value, text, error }) => [
+    label,
+    Number.isFinite(value) ? value : text,
+    ...(withErrors ? [error] : []),
+  ]);
+  return tsvFromRows(head, cells) ?? '';
+}
+
+/** A mean that rests on a few extreme draws: its error is larger than itself. */
+export function isMeanUnsettled(
+  ss: SummaryStatistics | undefined,
+  mean: number,
+  context: SamplingContext,
+): boolean {
+  const error = statisticSamplingError(ss, 'mean', context);
+  return error !== undefined && Number.isFinite(mean) && error > Math.abs(mean);
+}

@@ -1,0 +1,41 @@
+import { useState } from 'react';
+import type { Case, Node } from '../../../common/document/documentTypes';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { type DbnStepShown, useDbnStepLabel } from '../../calculation/dynamicReport/useDbnStepLabel';
+import { ownCases } from '../../model/networks/ownedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+
+export interface ShownResult {
+  networkId: string;
+  caseId: string;
+  dataSet?: Case;
+  /** Chooses another case for this card alone. */
+  choose(caseId: string): void;
+  /** The step shown of a dynamic network, whose result then stands in place of the case's. */
+  step: DbnStepShown;
+  result: NodeResult | null;
+}
+
+/** The result that a card shows of a node: of the case chosen in the card, else of the active one. */
+export function useShownResult(node: Node | undefined): ShownResult {
+  const networkId = useCurrentNetworkId();
+  const model = useModelStore((state) => state.model);
+  const active = useModelStore((state) => state.activeDataSetId);
+  const resultFor = useModelStore((state) => state.nodeResultFor);
+  const step = useDbnStepLabel(networkId);
+  const [choice, setChoice] = useState({ nodeId: '', caseId: '' });
+  const nodeId = node?.id ?? '';
+  // The choice belongs to the node that it was made for.
+  const chosen = choice.nodeId === nodeId && ownCases(model).some(({ id }) => id === choice.caseId);
+  const caseId = chosen ? choice.caseId : active;
+  return {
+    networkId,
+    caseId,
+    dataSet: caseById(model, caseId),
+    choose: (id) => setChoice({ nodeId, caseId: id }),
+    step,
+    result: !node ? null : step.dynamic ? step.resultFor(nodeId) : resultFor(networkId, nodeId, caseId),
+  };
+}

@@ -1,0 +1,114 @@
+import { Input, makeStyles } from '@fluentui/react-components';
+import { WarningRegular } from '@fluentui/react-icons';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { ObservationEntry } from '../../../common/document/documentTypes';
+import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import { observationEntryText } from '../../../common/results/resultTexts';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { entryHintText } from '../../rules/entries/entryText';
+import { referenceCaseMarginal } from '../../rules/entries/valueBounds';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { commitNumericObservation, type EntryPlace, entryProblem } from './commitObservation';
+
+const useStyles = makeStyles({
+  field: { flex: 1, minWidth: 0, '& input': { minWidth: 0 } },
+  icon: { display: 'inline-flex', fontSize: '16px' },
+});
+
+interface NumericObservationFieldProps extends EntryPlace {
+  /** The only entry of the observation. */
+  entry?: ObservationEntry;
+  intervening: boolean;
+  /** Said of an observed range, before the other hints. */
+  rangeTip?: ReactNode;
+}
+
+/** A field for a number, or for a range in which it lies: "≥5", "≤10", "5..10". */
+export function NumericObservationField(props: NumericObservationFieldProps) {
+  const { node, caseId, networkId, entry, intervening, rangeTip } = props;
+  const styles = useStyles();
+  const historyTick = useModelStore((state) => state.historyTick);
+  const stored = entry ? observationEntryText(entry) : '';
+  const [text, setText] = useState(stored);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a stored text that comes back drops what was typed
+  useEffect(() => setText(stored), [stored, node.id, caseId, networkId, historyTick]);
+  const flagged = useFlaggedValue(props);
+  const hint = useEntryHint(props);
+  const commit = (typed: string) => {
+    const kept = commitNumericObservation(typed, stored, props, intervening);
+    setText(kept ? typed.trim() : stored);
+  };
+  const tip = intervening ? (
+    'Value to clamp this node to (do() intervention)'
+  ) : (
+    <>
+      {[rangeTip ?? hint].filter(Boolean).map((line, i) => (
+        <div key={i}>{line}</div>
+      ))}
+      <div>Uncertain? Enter a range — e.g. ≥5, ≤10, 5..10</div>
+    </>
+  );
+  return (
+    <AppTooltip content={flagged ? undefined : tip} relationship="description">
+      <Input
+        size="small"
+        className={styles.field}
+        style={{
+          borderColor:
+            flagged?.color ?? (intervening ? 'var(--colorPaletteMarigoldBorderActive)' : undefined),
+        }}
+        aria-label={intervening ? `do() value of ${node.name}` : `Observed value of ${node.name}`}
+        placeholder="—"
+        value={text}
+        onChange={(_, { value }) => setText(value)}
+        onBlur={() => commit(text)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.preventDefault();
+          commit(text);
+        }}
+        contentAfter={
+          flagged && (
+            <AppTooltip content={flagged.message} relationship="label">
+              <span role="img" className={styles.icon} style={{ color: flagged.color }}>
+                <WarningRegular />
+              </span>
+            </AppTooltip>
+          )
+        }
+      />
+    </AppTooltip>
+  );
+}
+
+/** Why the stored value looks wrong, in the colour to say it in. */
+function useFlaggedValue({ node, caseId, networkId, entry }: NumericObservationFieldProps) {
+  const model = useModelStore((state) => state.model);
+  const network = networkById(
+    model,
+    useModelStore((state) => networkId ?? state.activeNetworkId),
+  );
+  const shownCase = useModelStore((state) => caseId ?? state.activeDataSetId);
+  const failed = useModelStore((state) => !!state.calcError);
+  const value = entry?.censoring || !String(entry?.value ?? '').trim() ? Number.NaN : Number(entry!.value);
+  const problem = entryProblem(value, model, network, node, shownCase);
+  const color = failed ? 'var(--colorStatusDangerForeground1)' : 'var(--colorStatusWarningForeground1)';
+  return problem && { message: problem.message, color };
+}
+
+function useEntryHint({ node, networkId }: EntryPlace) {
+  const model = useModelStore((state) => state.model);
+  const particle = useModelStore((state) => state.particle);
+  const network = networkById(
+    model,
+    useModelStore((state) => networkId ?? state.activeNetworkId),
+  );
+  const reference = referenceCaseMarginal(model, network, node.id);
+  return entryHintText(
+    node,
+    reference?.values,
+    resolvedNetworkEngine(model, network, particle),
+    reference?.ss,
+  );
+}

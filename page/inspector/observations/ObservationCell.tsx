@@ -1,0 +1,152 @@
+import { Dropdown, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
+import { useState } from 'react';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { uniformBounds } from '../../../common/document/stateIntervals';
+import { expressionNodeReferences } from '../../../common/expressions/nodeReferences';
+import { constructOfNode } from '../../model/networks/constructLookups';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { incomingLinkText } from '../../rules/links/linkWords';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { type EntryPlace, interventionOn } from './commitObservation';
+import { DoSwitch, InterventionBadge, interventionText } from './DoControls';
+import { NumericObservationField } from './NumericObservationField';
+import { ObservationPopover } from './ObservationPopover';
+import { isSoftObservation } from './rangeLikelihood';
+
+const useStyles = makeStyles({
+  line: { display: 'flex', alignItems: 'center', gap: '4px', minWidth: 0 },
+  dropdown: { flex: 1, minWidth: 0 },
+  chip: {
+    display: 'inline-block',
+    padding: '0 6px',
+    border: '1px solid var(--colorNeutralStroke1)',
+    borderRadius: '4px',
+    color: 'var(--colorNeutralForeground3)',
+    lineHeight: '20px',
+    fontVariantNumeric: 'tabular-nums',
+  },
+  computed: { border: '1px dashed var(--colorNeutralStroke1)', fontStyle: 'italic' },
+});
+
+const NONE = '__none__';
+
+/** What is known of a node in a case, to read and to change in one line. */
+export function ObservationCell({ node, caseId, networkId }: EntryPlace) {
+  const model = useModelStore((state) => state.model);
+  const activeNetworkId = useModelStore((state) => state.activeNetworkId);
+  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const particle = useModelStore((state) => state.particle);
+  const [intervening, setIntervening] = useState(false);
+  const styles = useStyles();
+  const place = { node, caseId, networkId };
+  const { observationFor, clearIntervention } = useModelStore.getState();
+  const network = networkById(model, networkId ?? activeNetworkId);
+  const closed = network && closedEntry(model, network, node, particle);
+  if (closed) return <ReadOnlyChip {...closed} />;
+
+  const intervention = interventionOn(model, caseId ?? activeCaseId, network?.id ?? '', node.id);
+  if (intervention)
+    return (
+      <InterventionBadge
+        node={node}
+        intervention={intervention}
+        tip="do() intervention — this node is clamped (its incoming causes cut) for this case. Click to clear it and observe the node instead."
+        onClear={() => clearIntervention(node.id, caseId, network?.id)}
+      />
+    );
+
+  const entries = observationFor(node.id, caseId, network?.id)?.entries ?? [];
+  if (isSoftObservation(node, entries)) return <ObservationPopover {...place} />;
+  const trials = !entries.length && boundedTrials(model, node);
+  if (trials)
+    return (
+      <ReadOnlyChip
+        text={`${trials.min}–${trials.max}`}
+        tip="Bounded trial count — a hidden node inferred from the successes. Edit the range through the learning network’s Edit."
+      />
+    );
+
+  const causal = network?.kind === 'causal';
+  const sets = causal && intervening;
+  return (
+    <div className={styles.line}>
+      {causal && <DoSwitch intervening={intervening} onChange={setIntervening} />}
+      {isContinuousNode(node) ? (
+        <NumericObservationField {...place} entry={entries[0]} intervening={sets} />
+      ) : (
+        <StateDropdown {...place} value={entries[0]?.value} intervening={sets} />
+      )}
+    </div>
+  );
+}
+
+function ReadOnlyChip({ text, tip, computed }: { text: string; tip: string; computed?: boolean }) {
+  const styles = useStyles();
+  return (
+    <AppTooltip content={tip} relationship="description">
+      <span className={mergeClasses(styles.chip, computed && styles.computed)}>{text}</span>
+    </AppTooltip>
+  );
+}
+
+/** Why the node takes no findings, if it takes none. */
+function closedEntry(model: Model, network: Network, node: Node, particle: boolean) {
+  if (node.configuration.input) {
+    const source = incomingLinkText(model, network.id, node.id, particle);
+    const tip = source
+      ? `Fed by ${source} — observe the source, not here.`
+      : 'This input node is fed by its source network — observe the source, not here.';
+    return { text: 'fed by source', tip, computed: true };
+  }
+  if (!isSummaryNode(network, node)) return null;
+  const read = new Set((node.configuration.table?.expressions ?? []).flatMap(expressionNodeReferences));
+  const names = [...read].map((id) => `'${network.nodes.find((each) => each.id === id)?.name ?? id}'`);
+  const tip = names.length
+    ? `A one-way summary of ${names.join(', ')}; it can't be observed. Observe the source node instead.`
+    : "A one-way summary of another node's distribution; it can't be observed.";
+  return { text: 'computed one-way', tip, computed: true };
+}
+
+/** The range of a learning network's number of trials, which nobody enters. */
+function boundedTrials(model: Model, node: Node) {
+  const [expression = ''] = node.configuration.table?.expressions ?? [];
+  if (node.configuration.type !== 'IntegerInterval' || !constructOfNode(model, node.id)) return undefined;
+  return uniformBounds(expression);
+}
+
+interface StateDropdownProps extends EntryPlace {
+  value?: string | number;
+  intervening: boolean;
+}
+
+function StateDropdown({ node, caseId, networkId, value, intervening }: StateDropdownProps) {
+  const styles = useStyles();
+  const { activeNetworkId, clearObservation, setObservation, setIntervention } = useModelStore.getState();
+  const chosen = value === undefined ? '' : String(value);
+  const choose = (state: string) => {
+    if (intervening) {
+      if (state !== NONE) setIntervention(node.id, { state }, caseId, networkId ?? activeNetworkId);
+    } else if (state === NONE) clearObservation(node.id, caseId, networkId);
+    else if (state !== chosen) setObservation(node.id, state, caseId, networkId);
+  };
+  return (
+    <Dropdown
+      size="small"
+      className={styles.dropdown}
+      aria-label={`State of ${node.name}`}
+      placeholder={intervening ? 'set do()…' : '—'}
+      value={chosen}
+      selectedOptions={chosen ? [chosen] : []}
+      onOptionSelect={(_, { optionValue }) => optionValue && choose(optionValue)}
+    >
+      <Option value={NONE}>— none</Option>
+      {(node.configuration.states ?? []).map((state) => (
+        <Option key={state} value={state}>
+          {intervening ? interventionText(node, { state }) : state}
+        </Option>
+      ))}
+    </Dropdown>
+  );
+}

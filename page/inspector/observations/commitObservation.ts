@@ -1,0 +1,91 @@
+import type { Intervention, Model, Network, Node } from '../../../common/document/documentTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { checkEntryValue, type EntryCheck, entryCheckMessage } from '../../rules/entries/entryChecks';
+import { parseEntryText } from '../../rules/entries/entryText';
+import { referenceCaseMarginal } from '../../rules/entries/valueBounds';
+
+/** A node in a case. Without a case it is the active one, without a network the one that has the node. */
+export interface EntryPlace {
+  node: Node;
+  caseId?: string;
+  networkId?: string;
+}
+
+/**
+ * Stores what was typed for a node of numbers: a value, a range, or nothing to clear it. False when the text can't
+ * be stored and the field has to show the stored one again. `shown` is the text that the field started with.
+ */
+export function commitNumericObservation(
+  text: string,
+  shown: string,
+  { node, caseId, networkId }: EntryPlace,
+  intervening = false,
+): boolean {
+  const typed = text.trim();
+  if (typed === shown) return true;
+  const store = useModelStore.getState();
+  const network = networkById(store.model, networkId ?? store.activeNetworkId);
+  const isAllowed = (value: number) => {
+    const problem = entryProblem(value, store.model, network, node, caseId ?? store.activeDataSetId);
+    if (problem?.level !== 'block') return true;
+    store.notify('Value out of range', problem.message);
+    return false;
+  };
+
+  if (intervening) {
+    if (!typed) store.clearIntervention(node.id, caseId, network?.id);
+    const value = typed ? Number(typed) : Number.NaN;
+    if (!Number.isFinite(value)) return !typed;
+    if (!isAllowed(value)) return false;
+    store.setIntervention(node.id, { value }, caseId, network?.id);
+    return true;
+  }
+  if (!typed) {
+    store.clearObservation(node.id, caseId, networkId);
+    return true;
+  }
+  const { value, censoring } = parseEntryText(typed);
+  if (censoring) store.setObservationCensored(node.id, censoring, caseId, networkId);
+  else if (typeof value !== 'number' || !isAllowed(value)) return false;
+  else store.setObservation(node.id, value, caseId, networkId);
+  return true;
+}
+
+/** What is wrong with a value of the node, in words. */
+export function entryProblem(
+  value: number,
+  model: Model,
+  network: Network | undefined,
+  node: Node,
+  caseId: string,
+): (EntryCheck & { message: string }) | null {
+  const reference = referenceCaseMarginal(model, network, node.id);
+  const check = checkEntryValue(
+    value,
+    node,
+    network?.entryValidation,
+    reference?.values,
+    reference?.caseId,
+    reference?.ss,
+  );
+  const networkName = network?.name || network?.id || '';
+  return (
+    check && {
+      ...check,
+      message: entryCheckMessage(check, { value, nodeName: node.name, caseId, networkName }),
+    }
+  );
+}
+
+/** The do() setting of a node in a case. One of an older file, without a network, holds wherever the node is. */
+export function interventionOn(
+  model: Model,
+  caseId: string,
+  networkId: string,
+  nodeId: string,
+): Intervention | undefined {
+  return caseById(model, caseId)?.interventions?.find(
+    ({ node, network }) => node === nodeId && (!network || network === networkId),
+  );
+}

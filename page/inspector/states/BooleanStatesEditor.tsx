@@ -1,0 +1,81 @@
+import { Dropdown, Input, Option } from '@fluentui/react-components';
+import { useState } from 'react';
+import { BOOLEAN_STATE_NAMES, reservedBooleanStatesProblem } from '../../../common/document/booleanStates';
+import type { Node } from '../../../common/document/documentTypes';
+import { STATE_PRESETS } from '../../model/document/nodeTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { StatesBlock, stateNamesProblem, useStateStyles } from './StatesBlock';
+
+export const CUSTOM_LABELS_OPTION = 'Custom…';
+
+const PRESETS: Readonly<Record<string, readonly string[]>> = STATE_PRESETS.Boolean;
+
+/** Two labels: a preset pair, or two words of the user's own. */
+export function BooleanStatesEditor({ node, embedded }: { node: Node; embedded?: boolean }) {
+  const styles = useStateStyles();
+  const networkId = useCurrentNetworkId();
+  const stored = BOOLEAN_STATE_NAMES.map((label, i) => node.configuration.states?.[i] ?? label);
+  const [labels, setLabels] = useState(stored);
+  const [custom, setCustom] = useState(false);
+  const [warning, setWarning] = useState('');
+  const preset = Object.keys(PRESETS).find((name) => PRESETS[name].every((label, i) => label === stored[i]));
+  const isCustom = custom || !preset;
+  const write = (states: string[]) => useModelStore.getState().setNodeStates(node.id, states, networkId);
+
+  const choose = (option: string) => {
+    setWarning('');
+    setCustom(option === CUSTOM_LABELS_OPTION);
+    if (!PRESETS[option]) return;
+    setLabels([...PRESETS[option]]);
+    write([...PRESETS[option]]);
+  };
+  const commit = () => {
+    if (labels.every((label, i) => label === stored[i])) return setWarning('');
+    const problem = stateNamesProblem(labels) || (reservedBooleanStatesProblem(labels, stored) ?? '');
+    setWarning(problem);
+    if (!problem) write(labels);
+  };
+  return (
+    <StatesBlock title={embedded ? undefined : 'States'}>
+      <Dropdown
+        size="small"
+        aria-label="Labels"
+        style={{ minWidth: 0 }}
+        value={isCustom ? CUSTOM_LABELS_OPTION : preset}
+        selectedOptions={[isCustom ? CUSTOM_LABELS_OPTION : preset]}
+        onOptionSelect={(_, { optionValue }) => optionValue && choose(optionValue)}
+      >
+        {[...Object.keys(PRESETS), CUSTOM_LABELS_OPTION].map((option) => (
+          <Option key={option}>{option}</Option>
+        ))}
+      </Dropdown>
+      <div className={styles.row}>
+        {labels.map((label, i) => (
+          <Input
+            key={i}
+            size="small"
+            className={styles.field}
+            aria-label={`State ${i + 1}`}
+            disabled={!isCustom}
+            readOnly={!isCustom}
+            value={label}
+            onChange={(_, { value }) => setLabels(labels.with(i, value))}
+            onBlur={commit}
+            onKeyDown={(event) => event.key === 'Enter' && commit()}
+          />
+        ))}
+      </div>
+      {warning && (
+        <div role="alert" className={styles.warning}>
+          {warning}
+        </div>
+      )}
+      {!isCustom && (
+        <div className={styles.note}>
+          Fixed labels and order. Choose <b>Custom…</b> to name the states yourself.
+        </div>
+      )}
+    </StatesBlock>
+  );
+}

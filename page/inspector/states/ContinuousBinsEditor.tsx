@@ -1,0 +1,181 @@
+import { Button, Checkbox, Input } from '@fluentui/react-components';
+import { AddRegular, DismissRegular, SplitVerticalRegular } from '@fluentui/react-icons';
+import { useRef, useState } from 'react';
+import type { Node } from '../../../common/document/documentTypes';
+import { boundariesProblem, boundaryLabels, formatStateLabel } from '../../../common/document/stateIntervals';
+import { NODE_TYPES } from '../../model/document/nodeTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { IconButton } from '../../shell/display/IconButton';
+import { TitledBlock } from '../../shell/display/PrecisionBlocks';
+import {
+  binCount,
+  boundariesText,
+  boundaryNumbers,
+  type EditedBoundaries,
+  equalBins,
+  pastedBoundaries,
+  storedBoundaries,
+  withBinAdded,
+  withBinSplit,
+  withBoundaryPoint,
+  withOpenFirst,
+  withOpenLast,
+} from './binBoundaries';
+import { confirmStateRemoval } from './confirmStateRemoval';
+import { AddPoint, GenerateIntervals, ListActions } from './IntervalEditorParts';
+import { StatesBlock, useStateStyles } from './StatesBlock';
+
+/** The states of a continuous node, edited as the boundaries between them. */
+export function ContinuousBinsEditor({ node }: { node: Node }) {
+  const styles = useStateStyles();
+  const networkId = useCurrentNetworkId();
+  const [boundaries, setBoundaries] = useState(() => storedBoundaries(node.configuration.states));
+  const [problem, setProblem] = useState('');
+  const [listFits, setListFits] = useState(true);
+  /** A click right after a field has lost the focus must see what that committed. */
+  const latest = useRef(boundaries);
+  const last = boundaries.length - 1;
+
+  const edit = (next: string[]) => {
+    latest.current = next;
+    setBoundaries(next);
+  };
+  const commit = (next: string[]) => {
+    edit(next);
+    const numbers = boundaryNumbers(next);
+    const found = boundariesProblem(numbers, false);
+    setProblem(found);
+    setListFits(!found);
+    if (!found) useModelStore.getState().setNodeStates(node.id, boundaryLabels(numbers, false), networkId);
+  };
+  const commitEdited = (edited: EditedBoundaries) =>
+    edited.problem === undefined ? commit(edited.boundaries) : setProblem(edited.problem);
+  const remove = async (position: number) => {
+    if (await confirmStateRemoval(node, networkId, 'bins')) commit(latest.current.toSpliced(position, 1));
+  };
+
+  return (
+    <StatesBlock
+      title={`Intervals · ${Math.max(0, last)} bins`}
+      actions={
+        <ListActions
+          what="boundaries"
+          resetTip="Clear all and reset to the default bins"
+          text={() => boundariesText(latest.current)}
+          onPaste={(text) => {
+            const pasted = pastedBoundaries(text);
+            if (pasted.length > 1) commit(pasted);
+          }}
+          onReset={() => commit(storedBoundaries(NODE_TYPES.ContinuousInterval.defaultStates()))}
+        />
+      }
+    >
+      <div className={styles.line}>
+        <Checkbox
+          label="−∞ start"
+          checked={boundaries[0] === '-Infinity'}
+          onChange={(_, { checked }) => commit(withOpenFirst(latest.current, checked === true))}
+        />
+        <Checkbox
+          label="+∞ end"
+          checked={boundaries[last] === 'Infinity'}
+          onChange={(_, { checked }) => commit(withOpenLast(latest.current, checked === true))}
+        />
+      </div>
+      <div className={styles.rows}>
+        {boundaries.map((text, i) => {
+          const infinite = text.endsWith('Infinity');
+          return (
+            <div key={i} className={styles.row}>
+              <span className={styles.position} aria-hidden>
+                {i === 0 ? '⌜' : i === last ? '⌞' : '·'}
+              </span>
+              <Input
+                size="small"
+                type={infinite ? 'text' : 'number'}
+                className={styles.field}
+                aria-label={`Boundary ${i + 1}`}
+                disabled={infinite}
+                value={infinite ? text.replace('-', '−').replace('Infinity', '∞') : text}
+                onChange={(_, { value }) => edit(latest.current.with(i, value))}
+                onBlur={() => commit(latest.current)}
+                onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+              />
+              <IconButton
+                tip="Insert a bin below (split this bin)"
+                icon={<SplitVerticalRegular />}
+                disabled={i === last}
+                onClick={() => commit(withBinSplit(latest.current, i))}
+              />
+              <IconButton
+                tip="Remove boundary (merge bins)"
+                icon={<DismissRegular />}
+                disabled={i === 0 || i === last}
+                onClick={() => remove(i)}
+              />
+            </div>
+          );
+        })}
+      </div>
+      <div className={styles.line}>
+        <Button size="small" icon={<AddRegular />} onClick={() => commit(withBinAdded(latest.current))}>
+          Add bin
+        </Button>
+      </div>
+      {listFits && <BinChips states={node.configuration.states ?? []} onRemovePoint={remove} />}
+      <AddPoint
+        ariaLabel="point value"
+        placeholder="e.g. 2.5"
+        onAdd={(text) => commitEdited(withBoundaryPoint(latest.current, text))}
+      />
+      <GenerateIntervals
+        count="4"
+        endNames={['lower bound', 'upper bound']}
+        note={(count) =>
+          `Replaces the boundaries above with ${Math.max(1, binCount(count) || 1)} equal-width bins. ` +
+          'Tick the ∞ boxes after to make the ends open.'
+        }
+        onGenerate={(...boxes) => commitEdited(equalBins(...boxes))}
+      />
+      {problem && (
+        <div role="alert" className={styles.problem}>
+          {problem}
+        </div>
+      )}
+    </StatesBlock>
+  );
+}
+
+interface BinChipsProps {
+  states: string[];
+  /** Gets the position of the second of the point's two boundaries. */
+  onRemovePoint(boundary: number): void;
+}
+
+function BinChips({ states, onRemovePoint }: BinChipsProps) {
+  const styles = useStateStyles();
+  return (
+    <TitledBlock title={`States · ${states.length}`}>
+      <div className={styles.line}>
+        {states.map((label, i) => {
+          const shown = formatStateLabel(label, false);
+          const isPoint = !shown.includes(' - ');
+          return (
+            <span key={label} className={styles.chip}>
+              {isPoint ? `• ${shown}` : shown}
+              {isPoint && (
+                <IconButton
+                  tip="Remove point"
+                  icon={<DismissRegular fontSize={12} />}
+                  style={{ minWidth: 18, width: 18, height: 18, padding: 0 }}
+                  onClick={() => onRemovePoint(i + 1)}
+                />
+              )}
+            </span>
+          );
+        })}
+      </div>
+    </TitledBlock>
+  );
+}

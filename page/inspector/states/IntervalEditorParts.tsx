@@ -1,0 +1,108 @@
+import { Button, Input } from '@fluentui/react-components';
+import { ArrowResetRegular, ClipboardPasteRegular, CopyRegular } from '@fluentui/react-icons';
+import { useState } from 'react';
+import { IconButton } from '../../shell/display/IconButton';
+import { TitledBlock } from '../../shell/display/PrecisionBlocks';
+import { useStateStyles } from './StatesBlock';
+
+interface ListActionsProps {
+  /** "states" or "boundaries". */
+  what: string;
+  resetTip: string;
+  text(): string;
+  onPaste(text: string): void;
+  onReset(): void;
+}
+
+/** Copies the list, takes one from the clipboard, and brings the type's own back. */
+export function ListActions({ what, resetTip, text, onPaste, onReset }: ListActionsProps) {
+  const tell = (error: unknown) => console.warn('[states] the clipboard did not answer', error);
+  return (
+    <>
+      <IconButton
+        tip={`Copy ${what}`}
+        icon={<CopyRegular />}
+        onClick={() => navigator.clipboard.writeText(text()).catch(tell)}
+      />
+      <IconButton
+        tip={`Paste ${what}`}
+        icon={<ClipboardPasteRegular />}
+        onClick={() => navigator.clipboard.readText().then(onPaste).catch(tell)}
+      />
+      <IconButton tip={resetTip} icon={<ArrowResetRegular />} onClick={onReset} />
+    </>
+  );
+}
+
+interface AddPointProps {
+  ariaLabel: string;
+  placeholder: string;
+  /** The button rests while the box is empty. */
+  needsText?: boolean;
+  onAdd(text: string): void;
+}
+
+export function AddPoint({ ariaLabel, placeholder, needsText, onAdd }: AddPointProps) {
+  const styles = useStateStyles();
+  const [text, setText] = useState('');
+  const add = () => {
+    if (needsText && !text.trim()) return;
+    onAdd(text);
+    setText('');
+  };
+  return (
+    <div className={styles.line}>
+      <span>Add point at</span>
+      <Input
+        size="small"
+        type="number"
+        className={styles.short}
+        aria-label={ariaLabel}
+        placeholder={placeholder}
+        value={text}
+        onChange={(_, data) => setText(data.value)}
+        onKeyDown={(event) => event.key === 'Enter' && add()}
+      />
+      <Button size="small" disabled={needsText && !text.trim()} onClick={add}>
+        Add point
+      </Button>
+    </div>
+  );
+}
+
+interface GenerateIntervalsProps {
+  count: string;
+  /** What the two ends are called for a screen reader. */
+  endNames: readonly [string, string];
+  note(count: string): string;
+  onGenerate(count: string, min: string, max: string): void;
+}
+
+export function GenerateIntervals({ count: usual, endNames, note, onGenerate }: GenerateIntervalsProps) {
+  const styles = useStateStyles();
+  const [count, setCount] = useState(usual);
+  const [min, setMin] = useState('0');
+  const [max, setMax] = useState('10');
+  const box = (name: string, value: string, onChange: (text: string) => void) => (
+    <Input
+      size="small"
+      type="number"
+      className={styles.short}
+      aria-label={name}
+      value={value}
+      onChange={(_, data) => onChange(data.value)}
+    />
+  );
+  return (
+    <TitledBlock title="Generate equal intervals">
+      <div className={styles.line}>
+        Make {box('number of intervals', count, setCount)} intervals from {box(endNames[0], min, setMin)} to{' '}
+        {box(endNames[1], max, setMax)}
+        <Button size="small" onClick={() => onGenerate(count, min, max)}>
+          Generate
+        </Button>
+      </div>
+      <div className={styles.note}>{note(count)}</div>
+    </TitledBlock>
+  );
+}

@@ -1,0 +1,86 @@
+import type { NodeType } from '../../../common/document/documentTypes';
+
+/** The sentences of the expression checks. Names are written as they stand in the expression. */
+export const EXPRESSION_TEXTS = {
+  malformedNumber: (run: string) => `"${run}" is not a number — it has more than one decimal point.`,
+
+  comparativeBoolean: (argument: string, [first, second]: readonly string[] = []) => {
+    const states = second === undefined ? '"<state>", "<other state>"' : `"${first}", "${second}"`;
+    return `"${argument}" is a true/false condition, not a state of this node. Comparative assigns the state its body evaluates to — wrap it: Comparative(if(${argument}, ${states})).`;
+  },
+
+  nestedLaw: (name: string) =>
+    `${name}(…) is a distribution: make it the node's whole expression (a node of its own), then use that node here.`,
+
+  notAllowed: (name: string) => `"${name}" isn't available for this node type.`,
+
+  unknownFunction: (name: string) => `Unknown function "${name}".`,
+
+  partitionParent: (name: string) =>
+    `"${name}" is a partition parent — this expression already applies to one of its states, so it can't also appear in the formula. Remove it here, or stop partitioning on it.`,
+
+  unlinkedParent: (name: string) =>
+    `"${name}" is referenced but has no edge to this node — add the link or remove it from the expression.`,
+
+  danglingParent: (name: string) =>
+    `"${name}" is not a parent, a constant, or a known value (deleted node or a typo?).`,
+
+  indicatorAlias: (label: string, parent: string, base: string) =>
+    `Indicator compares a Boolean parent's underlying "False"/"True", not its custom labels, so "${label}" never matches "${parent}" — write "${base}" instead.`,
+
+  indicatorState: (label: string, parent: string, nearest?: string) =>
+    nearest === undefined
+      ? `"${label}" is not a state of "${parent}".`
+      : `"${label}" is not a state of "${parent}" — did you mean "${nearest}"?.`,
+
+  indicatorNumber: (raw: string, parent: string, type: NodeType | undefined, states: readonly string[]) => {
+    const call = `Indicator(${parent}, ${raw})`;
+    if (type === 'Ranked')
+      return `"${parent}" is a Ranked node — its states sit on a 0–1 scale, so ${call} never matches and the term is silently ignored. Use a value between 0 and 1, or condition on it with Partition.`;
+    if (type === 'DiscreteReal')
+      return `${raw} is not one of "${parent}"'s values (${states.join(', ')}), so ${call} never matches and the term is silently ignored.`;
+    return `"${parent}" is a ${type ?? 'discrete'} node — its states enter an expression as labels, so ${call} never matches. Name the state instead, e.g. Indicator(${parent}, "${states[0]}").`;
+  },
+
+  noisyWrapped: (name: string) =>
+    `"${name}" returns a probability, so wrapping it in if(...) discards it — the engine reads any non-zero value as true and the node becomes a certainty (measured: 0.66 becomes 1.0). Use it as the whole expression instead: Comparative(${name}(…)).`,
+
+  labelArithmetic: (name: string, type: NodeType, firstState: string) =>
+    `"${name}" is a ${type} node — its states enter an expression as a label, not a number, so using it in arithmetic silently collapses this node to a uniform distribution. Use Indicator(${name}, "${firstState}") for a 0/1 dummy, or condition on it with Partition.`,
+
+  unknownState: (text: string, nearest?: string) =>
+    `"${text}" is not a state of this node${didYouMean(nearest)}.`,
+
+  orderedLabel: (operator: string, comparison: string) =>
+    `"${operator}" can't order a state label — the engine throws on ${comparison} and leaves the column empty. Use == or != for a label, or compare against a number.`,
+
+  literalFirst: (operator: string, node: string, label: string) =>
+    `A state label on the left of "${operator}" never matches — the engine's comparison is one-directional. Write the parent first: ${node} ${operator} "${label}".`,
+
+  twoNodes: (operator: string, nodes: readonly string[]) => {
+    const [which, other, partitions] =
+      nodes.length > 1
+        ? [`"${nodes[0]}" and "${nodes[1]}"`, 'each other', 'both']
+        : [`"${nodes[0]}"`, 'another node', 'it'];
+    return `${operator === '!=' ? 'Always' : 'Never'} true: the engine matches a state label against a value, never against another node, so ${which} can't be compared to ${other} this way. Partition on ${partitions} instead (a decision table).`;
+  },
+
+  labelOfNumber: (node: string, type: NodeType, label: string) =>
+    `"${node}" is a ${type} node — its states enter an expression as numbers, so it never equals the label "${label}". Compare it numerically, or condition on it with Partition (a decision table) instead.`,
+
+  compareState: (label: string, node: string, nearest?: string) =>
+    `"${label}" is not a state of "${node}", so this condition is never true${didYouMean(nearest)}.`,
+
+  booleanLiteral: (label: string, node: string, state: string) =>
+    `The engine resolves the literal "${label}" by state POSITION, so on "${node}" this selects "${state}" — not the state spelled "${label}". Compare by name: ${node} == "${state}".`,
+
+  needsNode: (name: string, argument: string) =>
+    `${name} needs a node here, not “${argument}”. A marginal function reads a node’s distribution one-way, so this argument must name a node in this network.`,
+
+  emptyArgument: (name: string) =>
+    `${name} has an empty argument — every parameter needs a value (fill it in, or remove a stray comma).`,
+} as const;
+
+function didYouMean(nearest: string | undefined) {
+  return nearest === undefined ? '' : ` — did you mean "${nearest}"?`;
+}

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import type { NodeType } from '../../../common/document/documentTypes';
+import { checkExpression } from './expressionChecks';
+import type { ExpressionCheckContext } from './expressionDiagnostic';
+
+const NODES: Record<string, [NodeType, ...string[]]> = {
+  x: ['ContinuousInterval'],
+  far: ['ContinuousInterval'],
+  flag: ['Boolean', 'False', 'True'],
+  light: ['Boolean', 'Off', 'On'],
+  colour: ['Labelled', 'red', 'so-called "blue" :)'],
+  shape: ['Labelled', 'round', 'v 1.2.3'],
+  level: ['Ranked', 'Low', 'High'],
+  size: ['DiscreteReal', '1', '2.5'],
+};
+
+const context: ExpressionCheckContext = {
+  allowedTokens: new Set(['Arithmetic', 'Comparative', 'Normal', 'Beta', 'Triangle', 'CompoundSum']),
+  allTokens: new Set(['CompoundSum']),
+  parentIds: new Set(Object.keys(NODES).filter((id) => id !== 'far')),
+  partitionParentIds: new Set(),
+  numericPartitionParentIds: new Set(),
+  nodeIds: new Set(Object.keys(NODES)),
+  constantNames: new Set(['k']),
+  mathAllowed: true,
+  dd: false,
+  stateLabels: ['Good', 'Bad (worse)'],
+  checkQuotedStates: true,
+  nodeStates: new Map(Object.entries(NODES).map(([id, [type, ...states]]) => [id, { type, states }])),
+};
+
+/** "code: the text it is about" */
+const found = (expression: string, more: Partial<ExpressionCheckContext> = {}) =>
+  checkExpression(expression, { ...context, ...more }).map(
+    ({ code, from, to }) => `${code.slice('expr.'.length)}: ${expression.slice(from, to)}`,
+  );
+
+test.each([
+  ['Arithmetic(x + (k)', 'unbalanced: )'],
+  [')(', 'unbalanced: )'],
+  ['Arithmetic(1.2.3 + x)', 'malformed-number: 1.2.3'],
+  ['Comparative(x > 2)', 'comparative-boolean: >'],
+  ['Arithmetic(2 * Sensitivity(10, 20))', 'dist-nested: Sensitivity'],
+  ['Sensitivity(10, 20)'],
+  ['Poisson(3)', undefined, { mathAllowed: true }],
+  ['Poisson(3)', 'fn-not-allowed: Poisson', { mathAllowed: false }],
+  ['Poisson(3)', undefined, { mathAllowed: false, allowedTokens: new Set<string>() }],
+  ['foo(x)', 'unknown-fn: foo'],
+  ['Arithmetic(far + 2e5)', 'unlinked-parent: far'],
+  ['CompoundSum(far, x)'],
+  ['Arithmetic(lost + k + pi)', 'dangling-parent: lost'],
+  ['Arithmetic(x + level)', 'partition-parent: x', { partitionParentIds: new Set(['x']) }],
+  ['Arithmetic(Indicator(light, "On"))', 'indicator-boolean-alias: "On"'],
+  ['Arithmetic(Indicator(light, "True") + Indicator(size, "1.0") + Indicator(level, 0.5))'],
+  ['Arithmetic(Indicator(colour, "reed"))', 'indicator-state: "reed"'],
+  ['Arithmetic(Indicator(level, 1.5))', 'indicator-numeric-value: 1.5'],
+  ['Comparative(if(noisyor(flag, 0.3), "Good", "Bad (worse)"))', 'noisy-wrapped: noisyor'],
+  ['Arithmetic(colour * 2)', 'discrete-parent-arithmetic: colour'],
+  ['Comparative(if(x > 2, "Good", "Fine"))', 'unknown-state: "Fine"'],
+  ['Comparative(if(colour < "red", "Good", "Good"))', 'compare-ordered-label: colour < "red"'],
+  ['Comparative(if("red" == colour, "Good", "Good"))', 'compare-literal-first: "red" == colour'],
+  ['Comparative(if(colour == shape, "Good", "Good"))', 'compare-two-nodes: colour == shape'],
+  ['Comparative(if(level == "Low", "Good", "Good"))', 'discrete-compare: level == "Low"'],
+  ['Comparative(if(colour == "round", "Good", "Good"))', 'compare-state: colour == "round"'],
+  ['Triangle(0, 5, 10)', 'triangle: Triangle(0, 5, 10)'],
+  ['Arithmetic(max(x, , 2))', 'empty-arg:  '],
+  ['Arithmetic(mean("x"))', 'marginal-needs-node: "x"'],
+  // Labels may hold quotes, brackets and numbers of any kind.
+  [String.raw`Comparative(if(colour == "so-called \"blue\" :)", "Good", "Bad (worse)"))`],
+  ['Comparative(if(shape == "v 1.2.3" && x == k, "Good", "Bad (worse)"))'],
+] as [string, string?, Partial<ExpressionCheckContext>?][])('%s', (expression, problem, more) => {
+  const inState = { checkQuotedStates: expression.startsWith('Comparative'), ...more };
+  expect(found(expression, inState)).toEqual(problem ? [problem] : []);
+});
+
+test('the reader is told what to write instead', () => {
+  const [condition] = checkExpression('Comparative(x > 2)', context);
+  expect(condition.message).toContain('Comparative(if(x > 2, "Good", "Bad (worse)")).');
+  const [label] = checkExpression('Arithmetic(Indicator(colour, "reed"))', context);
+  expect(label.message).toContain('did you mean "red"?');
+  const [triangle] = checkExpression('Triangle(0, 5, 10)', { ...context, dd: true });
+  expect(triangle).toMatchObject({
+    severity: 'warning',
+    message:
+      'Triangle(0, 5, 10): the Middle 10 is outside [Left 0, Right 5]. The order is Triangle(Left, Right, Middle); did you mean Triangle(0, 10, 5)? Dynamic discretisation will run it with a warning: correct the parameters.',
+  });
+});
+
+test('a dynamic node reads the steps that its links give it', () => {
+  const lagged = (lags: number[]) => ({
+    dynamic: {
+      lagged: new Map(lags.some(Boolean) ? [['x', Math.max(...lags)]] : []),
+      lags: new Map([['x', lags]]),
+    },
+  });
+  expect(found('Arithmetic(x)', lagged([1]))).toEqual(['lagged-plain: x']);
+  expect(found('Arithmetic(Previous(x, 2))', lagged([1]))).toEqual(['previous-lag: Previous(x, 2)']);
+  expect(found('Arithmetic(Previous(x))', lagged([0]))).toEqual(['previous-not-lagged: Previous(x)']);
+  expect(found('Arithmetic(x + Previous(x) + Previous( x, 3 ) + t * dt)', lagged([0, 1, 3]))).toEqual([]);
+});

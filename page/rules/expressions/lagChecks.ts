@@ -1,0 +1,74 @@
+import {
+  type ExpressionCheckContext,
+  type ExpressionDiagnostic,
+  expressionError,
+} from './expressionDiagnostic';
+import { type ScannedName, type Span, withoutQuotedText } from './expressionScan';
+
+type Lags = NonNullable<ExpressionCheckContext['dynamic']>;
+
+/** In a dynamic network, whether the steps that the expression reads are those that its links give it. */
+export function checkPreviousLags(
+  expression: string,
+  parentIds: ReadonlySet<string>,
+  dynamic: Lags,
+  names: readonly ScannedName[],
+): ExpressionDiagnostic[] {
+  const found: ExpressionDiagnostic[] = [];
+  const earlierReads: Span[] = [];
+  for (const match of withoutQuotedText(expression).matchAll(
+    /(?<!\w)Previous\s*\(\s*([A-Za-z_]\w*)\s*(?:,\s*(\d+)\s*)?\)/g,
+  )) {
+    const [text, parent, steps = '1'] = match;
+    if (!parentIds.has(parent)) continue;
+    const span = { from: match.index, to: match.index + text.length };
+    earlierReads.push(span);
+    const lag = Number(steps);
+    const available = lagsOf(dynamic, parent);
+    if (available.includes(lag)) continue;
+    const isLagged = available.some((each) => each > 0);
+    const call = previousCall(parent, lag);
+    found.push(
+      isLagged
+        ? expressionError(
+            'expr.previous-lag',
+            `Previous(${parent}, ${lag}) reads ${lagWords(lag)}, but the link from ${parent} reads ${available.map(lagWords).join(', ')}: add ${lagWords(lag)} to the link's steps (its menu).`,
+            span,
+            parent,
+          )
+        : expressionError(
+            'expr.previous-not-lagged',
+            `"${parent}" is linked within the step only, so ${call} has nothing to read: add ${lagWords(lag)} to the link's steps (its menu), or write ${parent}.`,
+            span,
+            parent,
+          ),
+    );
+  }
+  for (const { name, call, ...span } of names) {
+    const lag = dynamic.lagged.get(name);
+    if (call || lag === undefined || lagsOf(dynamic, name).includes(0)) continue;
+    if (earlierReads.some(({ from, to }) => span.from >= from && span.to <= to)) continue;
+    found.push(
+      expressionError(
+        'expr.lagged-plain',
+        `"${name}" is linked from ${lagWords(lag)}: write ${previousCall(name, lag)}, or change the link to within the step.`,
+        span,
+        name,
+      ),
+    );
+  }
+  return found;
+}
+
+function lagsOf({ lagged, lags }: Lags, parent: string): readonly number[] {
+  return lags.get(parent) ?? [lagged.get(parent) ?? 0];
+}
+
+function previousCall(parent: string, lag: number) {
+  return lag > 1 ? `Previous(${parent}, ${lag})` : `Previous(${parent})`;
+}
+
+function lagWords(lag: number) {
+  if (lag === 0) return 'the step itself';
+  return lag === 1 ? 'the previous step' : `${lag} steps back`;
+}

@@ -1,0 +1,228 @@
+import { BOOLEAN_STATE_NAMES, misplacedBooleanState } from '../../../common/document/booleanStates';
+import { isLabelType, RANKED_OR_DISCRETE_REAL } from '../../../common/document/nodeTypeClasses';
+import { parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { EXPRESSION_TEXTS } from './expressionCheckTexts';
+import {
+  type ExpressionCheckContext,
+  type ExpressionDiagnostic,
+  expressionError,
+  expressionWarning,
+  type ReadableNode,
+} from './expressionDiagnostic';
+import {
+  findIndicatorCalls,
+  type IndicatorCall,
+  nearestName,
+  nextCharacter,
+  quotedStrings,
+  type ScannedName,
+  type Span,
+} from './expressionScan';
+
+/** How the expression names states, of its parents and of the node itself. */
+export function checkStateLabels(
+  expression: string,
+  context: ExpressionCheckContext,
+  names: readonly ScannedName[],
+): ExpressionDiagnostic[] {
+  const indicators = findIndicatorCalls(expression);
+  return [
+    ...indicators.flatMap((call) => checkIndicatorLabel(call, context)),
+    ...indicators.flatMap((call) => checkIndicatorNumber(call, context)),
+    ...checkNoisyWrapped(expression, names),
+    ...checkLabelArithmetic(expression, context, names, indicators),
+    ...checkQuotedStates(expression, context, indicators),
+    ...checkComparisons(expression, context),
+  ];
+}
+
+/** The labels by which the states of a node can be named: a Boolean's also answer to "False" and "True". */
+export function statesForChecks({ type, states }: ReadableNode): readonly string[] {
+  return type === 'Boolean' ? [...new Set([...states, ...BOOLEAN_STATE_NAMES])] : states;
+}
+
+function checkIndicatorLabel(
+  { parent, label, labelFrom, labelTo }: IndicatorCall,
+  { nodeStates }: ExpressionCheckContext,
+): ExpressionDiagnostic[] {
+  const node = nodeStates.get(parent);
+  if (label === undefined || !node?.states.length) return [];
+  const span = { from: labelFrom, to: labelTo };
+  const isNumeric = RANKED_OR_DISCRETE_REAL.includes(node.type);
+  if (node.type === 'Boolean') {
+    if (BOOLEAN_STATE_NAMES.includes(label)) return [];
+    const base = BOOLEAN_STATE_NAMES[node.states.indexOf(label)];
+    if (base) {
+      const message = EXPRESSION_TEXTS.indicatorAlias(label, parent, base);
+      return [expressionWarning('expr.indicator-boolean-alias', message, span)];
+    }
+  }
+  const fits = (state: string) =>
+    state === label || (isNumeric && label.trim() !== '' && Number(state) === Number(label));
+  const states = statesForChecks(node);
+  if (states.some(fits)) return [];
+  const message = EXPRESSION_TEXTS.indicatorState(label, parent, nearestName(label, states));
+  return [expressionError('expr.indicator-state', message, span)];
+}
+
+function checkIndicatorNumber(
+  { parent, label, raw, labelFrom, labelTo }: IndicatorCall,
+  { nodeStates }: ExpressionCheckContext,
+): ExpressionDiagnostic[] {
+  const node = nodeStates.get(parent);
+  const value = raw ? Number(raw) : Number.NaN;
+  if (label !== undefined || !Number.isFinite(value) || !node?.states.length) return [];
+  const { type, states } = node;
+  const values = states.map(Number);
+  const matches =
+    type === 'Ranked'
+      ? value >= 0 && value <= 1
+      : type === 'DiscreteReal' && (values.some(Number.isNaN) || values.includes(value));
+  if (matches) return [];
+  const message = EXPRESSION_TEXTS.indicatorNumber(raw, parent, type, states);
+  return [expressionError('expr.indicator-numeric-value', message, { from: labelFrom, to: labelTo })];
+}
+
+function checkNoisyWrapped(expression: string, names: readonly ScannedName[]): ExpressionDiagnostic[] {
+  return names
+    .filter(({ name, call, from }) => {
+      const isNoisy = name === 'noisyor' || name === 'noisyand';
+      return call && isNoisy && expression.slice(0, from).trimEnd().endsWith('if(');
+    })
+    .map((each) => expressionError('expr.noisy-wrapped', EXPRESSION_TEXTS.noisyWrapped(each.name), each));
+}
+
+function checkLabelArithmetic(
+  expression: string,
+  { nodeStates, parentIds, partitionParentIds }: ExpressionCheckContext,
+  names: readonly ScannedName[],
+  indicators: readonly IndicatorCall[],
+): ExpressionDiagnostic[] {
+  return names.flatMap(({ name, call, from, to }) => {
+    const node = nodeStates.get(name);
+    if (call || !node?.states.length || !isLabelType(node.type)) return [];
+    if (!parentIds.has(name) || partitionParentIds.has(name)) return [];
+    if (indicators.some(({ parentFrom, parentTo }) => from >= parentFrom && to <= parentTo)) return [];
+    const around = [expression.slice(0, from).trimEnd().at(-1), nextCharacter(expression, to)];
+    if (!around.some((char) => char && '+-*/^%'.includes(char))) return [];
+    const message = EXPRESSION_TEXTS.labelArithmetic(name, node.type, node.states[0]);
+    return expressionError('expr.discrete-parent-arithmetic', message, { from, to }, name);
+  });
+}
+
+/** Labels that the expression yields must be states of the node. */
+function checkQuotedStates(
+  expression: string,
+  { checkQuotedStates: wanted, stateLabels }: ExpressionCheckContext,
+  indicators: readonly IndicatorCall[],
+): ExpressionDiagnostic[] {
+  const leading = parseExpressionCall(expression)?.token ?? '';
+  if (!wanted || !stateLabels || ['MultinomialLogit', 'Probit'].includes(leading)) return [];
+  return quotedStrings(expression)
+    .filter(({ value, from, to }) => {
+      const isCompared =
+        /(?:[=!<>]=|<|>)\s*$/.test(expression.slice(0, from)) ||
+        /^\s*(?:[=!<>]=|<|>)/.test(expression.slice(to));
+      const isIndicated = indicators.some(({ labelFrom, labelTo }) => from >= labelFrom && to <= labelTo);
+      return !isCompared && !isIndicated && !stateLabels.includes(value);
+    })
+    .map(({ value, ...span }) =>
+      expressionError(
+        'expr.unknown-state',
+        EXPRESSION_TEXTS.unknownState(value, nearestName(value, stateLabels)),
+        span,
+      ),
+    );
+}
+
+const OPERAND = String.raw`((?<!\w)[A-Za-z_]\w*|"(?:\\.|[^"\\])*")`;
+const COMPARISON = new RegExp(String.raw`${OPERAND}\s*(==|!=|<=|>=|<|>)\s*${OPERAND}`, 'gs');
+
+/** One comparison of names and quoted texts. */
+interface Comparison extends Span {
+  text: string;
+  operator: string;
+  /** As written; a quoted side has its label. */
+  left: Side;
+  right: Side;
+}
+
+interface Side {
+  name: string;
+  label?: string;
+}
+
+function checkComparisons(
+  expression: string,
+  { nodeStates }: ExpressionCheckContext,
+): ExpressionDiagnostic[] {
+  if (!nodeStates.size) return [];
+  const quoted = quotedStrings(expression);
+  return [...expression.matchAll(COMPARISON)].flatMap(
+    ({ 0: text, 1: left, 2: operator, 3: right, index }) => {
+      if (quoted.some(({ from, to }) => index > from && index < to)) return [];
+      const span = { from: index, to: index + text.length };
+      return checkComparison(
+        { ...span, text, operator, left: sideOf(left), right: sideOf(right) },
+        nodeStates,
+      );
+    },
+  );
+}
+
+function sideOf(text: string): Side {
+  return { name: text, label: quotedStrings(text)[0]?.value };
+}
+
+function checkComparison(
+  comparison: Comparison,
+  nodeStates: ExpressionCheckContext['nodeStates'],
+): ExpressionDiagnostic[] {
+  const { text, operator, left, right } = comparison;
+  const node = nodeStates.get(left.label === undefined ? left.name : right.name);
+  if (!node?.states.length) return [];
+  const error = (code: ExpressionDiagnostic['code'], message: string) => [
+    expressionError(code, message, comparison),
+  ];
+  const isOrdering = operator !== '==' && operator !== '!=';
+  if (isOrdering) {
+    if (left.label === undefined && right.label === undefined) return [];
+    return error('expr.compare-ordered-label', EXPRESSION_TEXTS.orderedLabel(operator, text));
+  }
+  if (left.label !== undefined)
+    return error(
+      'expr.compare-literal-first',
+      EXPRESSION_TEXTS.literalFirst(operator, right.name, left.label),
+    );
+  if (right.label === undefined) {
+    const labelled = [left.name, right.name].filter((name) => isLabelType(nodeStates.get(name)?.type));
+    return labelled.length
+      ? error('expr.compare-two-nodes', EXPRESSION_TEXTS.twoNodes(operator, labelled))
+      : [];
+  }
+  return checkLabelOf(node, comparison, right.label);
+}
+
+function checkLabelOf(
+  node: ReadableNode,
+  { left: { name }, ...span }: Comparison,
+  label: string,
+): ExpressionDiagnostic[] {
+  if (RANKED_OR_DISCRETE_REAL.includes(node.type))
+    return [
+      expressionWarning(
+        'expr.discrete-compare',
+        EXPRESSION_TEXTS.labelOfNumber(name, node.type, label),
+        span,
+      ),
+    ];
+  const states = statesForChecks(node);
+  if (!states.includes(label)) {
+    const message = EXPRESSION_TEXTS.compareState(label, name, nearestName(label, states));
+    return [expressionError('expr.compare-state', message, span)];
+  }
+  const selected = node.type === 'Boolean' ? misplacedBooleanState(node.states, label) : undefined;
+  if (selected === undefined) return [];
+  const message = EXPRESSION_TEXTS.booleanLiteral(label, name, selected);
+  return [expressionWarning('expr.boolean-canonical-literal', message, span)];
+}

@@ -1,0 +1,170 @@
+import { expect, test } from 'vitest';
+import type { Model, Network, Node, NodeConfiguration } from '../../../common/document/documentTypes';
+import { checkDdConvergence, checkMixedJoinPass } from './calculationWarnings';
+import { findModelProblems } from './modelProblems';
+
+const node = (id: string, configuration: Partial<NodeConfiguration>): Node => ({
+  id,
+  name: `The ${id}`,
+  configuration: { type: 'Boolean', states: ['False', 'True'], ...configuration },
+});
+const formula = (id: string, expression: string): Node =>
+  node(id, {
+    type: 'ContinuousInterval',
+    states: undefined,
+    simulated: true,
+    table: { type: 'Expression', expressions: [expression] },
+  });
+const network = (id: string, nodes: Node[], ...links: string[]): Network => ({
+  id,
+  name: `Network ${id}`,
+  nodes,
+  links: links.map((ends) => {
+    const [parent, child] = ends.split('>');
+    return { parent, child };
+  }),
+});
+const model = (networks: Network[], more: Partial<Model> = {}): Model => ({
+  id: 'M',
+  networks,
+  dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+  ...more,
+});
+
+const codesOf = (given: Model) => findModelProblems(given).map(({ code, nodeId }) => `${nodeId}: ${code}`);
+
+test('links, cases and inputs that have lost their other end come with the change that removes them', () => {
+  const dam = network('dam', [node('gate', { input: true })], 'lost>gate', 'gone>away');
+  const river = network('river', [node('lost', {})]);
+  const given = model([dam, river], {
+    links: [{ sourceNetwork: 'sea', sourceNode: 'tide', targetNetwork: 'river', targetNode: 'lost' }],
+    dataSets: [
+      {
+        id: 'Storm',
+        results: [],
+        observations: [
+          { network: 'dam', node: 'gate', entries: [{ value: 'ajar' }] },
+          { network: 'dam', node: 'gate', entries: [{ value: 'True' }] },
+          { node: 'nowhere', entries: [{ value: 1 }] },
+          { network: 'dam', node: 'gate', constantName: 'k', entries: [{ value: 7 }] },
+        ],
+      },
+    ],
+  });
+  expect(findModelProblems(given).map(({ code, message, fix }) => [code, message, fix?.kind])).toEqual([
+    [
+      'link.dangling',
+      'Link lost → gate refers to "lost", which is not a node in this network (a node with that id exists in "Network river").',
+      'remove-link',
+    ],
+    [
+      'link.dangling',
+      'Cross-network link refers to network "sea", which no longer exists.',
+      'remove-cross-link',
+    ],
+    ['link.io-unconnected', 'Input node has no incoming cross-network link.', undefined],
+    [
+      'case.unknown-state',
+      'Case "Storm" observes "The gate" at "ajar", which is not one of its states (False, True) — the engine ignores that observation and calculates without it.',
+      'clear-observation',
+    ],
+    [
+      'case.unknown-network',
+      'Case "Storm" observes "nowhere", which no longer exists — the engine ignores that observation and calculates without it.',
+      'clear-observation',
+    ],
+  ]);
+});
+
+test('a parent that is linked but never used', () => {
+  const ranked = (id: string, table?: NodeConfiguration['table']) =>
+    node(id, { type: 'Ranked', states: ['Low', 'High'], table });
+  const table = { type: 'Expression' as const, expressions: ['TNormal(0.5, 0.1, 0, 1)'] };
+  const given = network(
+    'N',
+    [
+      node('flag', {}),
+      ranked('skill'),
+      formula('x', 'Normal(0, 1)'),
+      formula('y', 'Normal(2, 1)'),
+      ranked('z', table),
+    ],
+    'flag>y',
+    'x>y',
+    'skill>z',
+  );
+  const found = findModelProblems(model([given]));
+  expect(found.map(({ code, fix }) => [code, fix?.label])).toEqual([
+    ['expr.unused-discrete-parent', 'Partition on The flag'],
+    ['expr.unused-parent', 'Remove link The x → The y'],
+    ['expr.unused-ranked-parent', 'Remove link The skill → The z'],
+  ]);
+  expect(found[0].message).toContain('test it in the expression (e.g. `flag == "False"` inside if(...))');
+});
+
+test('a value that a link passes has a name, and a wrong one can be put right', () => {
+  const source = network('rain', [formula('amount', 'Normal(3, 1)')]);
+  const link = { sourceNetwork: 'rain', sourceNode: 'amount', targetNetwork: 'dam', type: 'Mean' as const };
+  const reading = (name: string) =>
+    model([source, network('dam', [formula('depth', `Normal(${name}, 1)`)])], {
+      links: [{ ...link, targetNode: 'depth' }],
+    });
+  expect(codesOf(reading('dynamic_The_amount'))).toEqual([]);
+  expect(findModelProblems(reading('dynamic_old'))[0]).toMatchObject({
+    code: 'expr.dangling-parent',
+    fix: { kind: 'use-dynamic-name', label: 'use dynamic_The_amount' },
+  });
+});
+
+test('after an edit every node that it concerns is checked again', () => {
+  const chooses = 'Arithmetic(if(flag == "True", x, 2))';
+  const start = model([
+    network('A', [node('flag', {}), formula('x', 'Normal(0, 1)'), formula('y', chooses)], 'flag>y', 'x>y'),
+  ]);
+  const edit = (change: (each: Network) => Partial<Network>): Model => ({
+    ...start,
+    networks: start.networks.map((each) => ({ ...each, ...change(each) })),
+  });
+  const edits: [Model, string[]][] = [
+    [start, []],
+    [edit(({ nodes }) => ({ nodes: [node('flag', { states: ['No', 'Yes'] }), ...nodes.slice(1)] })), []],
+    [
+      edit(({ nodes }) => ({
+        nodes: [node('flag', { type: 'Labelled', states: ['a', 'b'] }), ...nodes.slice(1)],
+      })),
+      ['y: expr.compare-state'],
+    ],
+    [edit(({ links }) => ({ links: links.slice(1) })), ['y: expr.unlinked-parent']],
+    [edit(({ nodes }) => ({ nodes: nodes.slice(1) })), ['y: link.dangling', 'y: expr.dangling-parent']],
+    [start, []],
+  ];
+  for (const [given, expected] of edits) expect(codesOf(given)).toEqual(expected);
+  const renamed = edit(({ links }) => ({ id: 'B', links: links.slice(1) }));
+  expect(findModelProblems(renamed)[0].fix).toMatchObject({ kind: 'add-link', networkId: 'B' });
+});
+
+test('warnings about how the networks are calculated', () => {
+  const result = (entropyError: number) => ({
+    node: 'x',
+    resultValues: [],
+    summaryStatistics: { entropyError },
+  });
+  const networks = ['A', 'B'].map((id) => network(id, [formula('x', 'Normal(0, 1)')]));
+  const cases = [0.02, 0.05].map((error, i) => ({
+    id: `${i}`,
+    engine: 'dd' as const,
+    observations: [],
+    results: [result(error)],
+  }));
+  const ends = { sourceNetwork: 'A', sourceNode: 'x', targetNetwork: 'B', targetNode: 'x' };
+  const given = model(networks, { dataSets: cases, links: [ends, { ...ends, type: 'MarginalForward' }] });
+  const missed = checkDdConvergence(given);
+  expect(missed).toHaveLength(1);
+  expect(missed[0].message).toContain('case “1”: 1 simulation node hit');
+  expect(missed[0].message).toContain('worst ≈5.0× target');
+  expect(checkMixedJoinPass(given, true)[0]).toMatchObject({
+    networkId: 'B',
+    fix: { kind: 'unify-cross-links', type: 'MarginalForward' },
+  });
+  expect(checkMixedJoinPass(given, false)).toEqual([]);
+});

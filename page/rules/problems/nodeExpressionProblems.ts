@@ -1,0 +1,225 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode, stateCount } from '../../../common/document/nodePredicates';
+import { isDiscreteNode, isNumericNodeType } from '../../../common/document/nodeTypeClasses';
+import { parseExpressionCall, wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { lagsByParent, maxLagByParent } from '../../model/dynamic/lagRules';
+import { dynamicNameRepairFor } from '../../model/links/linkedNameRepairs';
+import { parentsComparedToBoolean, trueFirstBooleanParents } from '../../model/tables/conditionTreeEdits';
+import { isPartitionedTable } from '../../model/tables/tableForm';
+import { checkExpression } from '../expressions/expressionChecks';
+import type { ExpressionCheckContext, ExpressionDiagnostic } from '../expressions/expressionDiagnostic';
+import { isDecisionUniform, PARENT_AGGREGATES, scanExpressionNames } from '../expressions/expressionScan';
+import { type EngineFunctionIndex, isLockedFor } from './engineFunctionIndex';
+import { networkIndex } from './networkIndex';
+import type { CheckedNode, NodeCheckContext } from './nodeCheckContext';
+import { counted, PROBLEM_TEXTS } from './problemTexts';
+import { type NetworkProblem, onNode, type ProblemFix } from './problemTypes';
+
+/** What is wrong with a table that is written as expressions. */
+export function checkNodeExpressions(context: NodeCheckContext, checked: CheckedNode): NetworkProblem[] {
+  const { node } = checked;
+  const { expressions = [], initialExpressions = [] } = node.configuration.table ?? {};
+  const texts = expressions.map((text) => wrapArithmetic(text ?? ''));
+  const checks = expressionContext(context, checked);
+  const trueFirst = trueFirstBooleanParents(localNetwork(context, checked), node);
+  const kind = isPartitionedTable(node) ? 'partition' : 'expression';
+  const found = texts.flatMap((text, index) => {
+    if (!text) return [];
+    const target = { kind, index } as const;
+    const compared = parentsComparedToBoolean(text, trueFirst);
+    const problems: NetworkProblem[] = checkExpression(text, checks).map((diagnostic) => ({
+      code: diagnostic.code,
+      severity: diagnostic.severity,
+      message: diagnostic.message,
+      ...onNode(node),
+      target,
+      ...fixOf(context, node, diagnostic),
+    }));
+    const warn = (code: string, message: string): NetworkProblem => ({
+      code,
+      severity: 'warning',
+      message,
+      ...onNode(node),
+      target,
+    });
+    const miscounted = argumentCountMessage(text, node, context.functions);
+    return [
+      ...(compared.length
+        ? [
+            warn(
+              'expr.bool-true-first-compare',
+              PROBLEM_TEXTS.trueFirstComparison(namesOf(checked, compared)),
+            ),
+          ]
+        : []),
+      ...problems,
+      ...(miscounted ? [warn('expr.arg-count', miscounted)] : []),
+    ];
+  });
+  const noExpression: NetworkProblem = {
+    code: 'npt.no-expression',
+    severity: 'error',
+    message: 'No expression defined for this node.',
+    ...onNode(node),
+    target: { kind: 'expression', index: 0 },
+  };
+  const firstSteps = context.network.kind === 'dynamic' ? initialExpressions : [];
+  const used = usedParents(checked, texts, firstSteps);
+  return [
+    ...(texts.some(Boolean) ? [] : [noExpression]),
+    ...found,
+    ...checked.parents.filter(({ id }) => !used.has(id)).map((parent) => unusedParent(context, node, parent)),
+    ...checkPartitions(context, checked, texts.length),
+  ];
+}
+
+/** The node and its parents alone, for functions that search a network for them. */
+function localNetwork({ network }: NodeCheckContext, { node, parents, links }: CheckedNode): Network {
+  return { ...network, nodes: [...parents, node], links: [...links] };
+}
+
+/** What the expression checks need to know of the node. */
+export function expressionContext(context: NodeCheckContext, checked: CheckedNode): ExpressionCheckContext {
+  const { network, functions, dd, linkedNames } = context;
+  const { node, parents } = checked;
+  const { type, states = [], variables = [], table } = node.configuration;
+  const { nodeById, readable } = networkIndex(network);
+  const partitions = isPartitionedTable(node) ? (table?.partitions ?? []) : [];
+  const yieldsState = type === 'Boolean' || type === 'Labelled' || type === 'DiscreteReal';
+  const local = localNetwork(context, checked);
+  return {
+    allowedTokens: functions?.allowedByType.get(type) ?? new Set(),
+    allTokens: functions?.allTokens ?? new Set(),
+    parentIds: new Set(parents.map(({ id }) => id)),
+    partitionParentIds: new Set(partitions),
+    numericPartitionParentIds: new Set(
+      partitions.filter((id) => isNumericNodeType(nodeById.get(id)?.configuration.type)),
+    ),
+    nodeIds: nodeById,
+    constantNames: new Set([...variables.map(({ name }) => name), ...(linkedNames?.get(node.id) ?? [])]),
+    mathAllowed: isContinuousNode(node) || type === 'Ranked',
+    dd,
+    ...(yieldsState && { stateLabels: states }),
+    checkQuotedStates: yieldsState,
+    nodeStates: readable,
+    ...(network.kind === 'dynamic' && {
+      dynamic: { lagged: maxLagByParent(local, node.id), lags: lagsByParent(local, node.id) },
+    }),
+  };
+}
+
+function fixOf(
+  { model, network }: NodeCheckContext,
+  node: Node,
+  { code, token }: ExpressionDiagnostic,
+): { fix?: ProblemFix } {
+  const networkId = network.id;
+  if (code === 'expr.unlinked-parent' && token) {
+    const label = `Add link ${token} → ${node.name || node.id}`;
+    return { fix: { kind: 'add-link', label, networkId, parent: token, child: node.id } };
+  }
+  const repair = token?.startsWith('dynamic_') && dynamicNameRepairFor(model, networkId, node.id);
+  if (!repair || repair.from !== token) return {};
+  return { fix: { kind: 'use-dynamic-name', label: `use ${repair.to}`, networkId, nodeId: node.id } };
+}
+
+function namesOf({ parents }: CheckedNode, ids: readonly string[]): string[] {
+  return ids.map((id) => parents.find((parent) => parent.id === id)?.name || id);
+}
+
+/** A law with too many or too few arguments. */
+function argumentCountMessage(
+  expression: string,
+  { configuration: { type } }: Node,
+  functions: EngineFunctionIndex | undefined,
+): string | undefined {
+  const call = parseExpressionCall(expression);
+  const parameters = call && functions?.distParamNames.get(call.token);
+  if (!parameters || isLockedFor(functions!, call.token, type)) return undefined;
+  const truncatable = functions!.truncatableTokens.has(call.token);
+  const given = call.args.length;
+  if (given === parameters.length || (truncatable && given === parameters.length + 2)) return undefined;
+  return PROBLEM_TEXTS.argumentCount(call.token, given, { parameters, truncatable });
+}
+
+function usedParents(
+  { node, parents }: CheckedNode,
+  expressions: readonly string[],
+  firstSteps: readonly (string | null)[],
+): ReadonlySet<string> {
+  const { partitions = [] } = node.configuration.table ?? {};
+  const isPartitioned = isPartitionedTable(node);
+  const names = expressions.flatMap(scanExpressionNames);
+  const readsAll =
+    names.some(({ name, call }) => call && PARENT_AGGREGATES.includes(name)) ||
+    (!isPartitioned && expressions.some(isDecisionUniform));
+  if (readsAll) return new Set(parents.map(({ id }) => id));
+  const first = firstSteps.flatMap((text) => scanExpressionNames(text ?? ''));
+  return new Set([...[...names, ...first].map(({ name }) => name), ...(isPartitioned ? partitions : [])]);
+}
+
+function unusedParent({ network }: NodeCheckContext, node: Node, parent: Node): NetworkProblem {
+  const ends = { networkId: network.id, parent: parent.id, child: node.id };
+  const name = parent.name || parent.id;
+  const bothRanked = [node, parent].every(({ configuration }) => configuration.type === 'Ranked');
+  const common = { severity: 'error', ...onNode(node), target: { kind: 'expression' } } as const;
+  if (!bothRanked && isDiscreteNode(parent)) {
+    const partitions = [...(node.configuration.table?.partitions ?? []), parent.id];
+    return {
+      code: 'expr.unused-discrete-parent',
+      message: PROBLEM_TEXTS.unusedDiscreteParent(parent),
+      ...common,
+      fix: {
+        kind: 'rebuild-partitions',
+        label: `Partition on ${name}`,
+        networkId: network.id,
+        nodeId: node.id,
+        partitions,
+      },
+    };
+  }
+  return {
+    code: bothRanked ? 'expr.unused-ranked-parent' : 'expr.unused-parent',
+    message: bothRanked ? PROBLEM_TEXTS.unusedRankedParent(name) : PROBLEM_TEXTS.unusedParent(name),
+    ...common,
+    fix: { kind: 'remove-link', label: `Remove link ${name} → ${node.name || node.id}`, ...ends },
+  };
+}
+
+/** A partitioned table has one expression for each combination of its parents' states. */
+function checkPartitions(
+  { network }: NodeCheckContext,
+  { node, parents }: CheckedNode,
+  expressionCount: number,
+): NetworkProblem[] {
+  if (!isPartitionedTable(node)) return [];
+  const { nodeById } = networkIndex(network);
+  const partitions = node.configuration.table?.partitions ?? [];
+  const isParent = (id: string) => parents.some((parent) => parent.id === id);
+  const problem = (code: string, message: string): NetworkProblem => ({
+    code,
+    severity: 'error',
+    message,
+    ...onNode(node),
+    target: { kind: 'partition' },
+    fix: {
+      kind: 'rebuild-partitions',
+      label: 'Rebuild partitioned table',
+      networkId: network.id,
+      nodeId: node.id,
+      partitions: partitions.filter(isParent),
+    },
+  });
+  const stale = partitions.find((id) => !isParent(id));
+  if (stale !== undefined) {
+    const gone = nodeById.get(stale);
+    const message = gone
+      ? `Partitioned on "${gone.name || stale}", which is no longer a parent.`
+      : `Partitioned on "${stale}", which has been deleted.`;
+    return [problem('part.stale-parent', message)];
+  }
+  const combinations = partitions.reduce((count, id) => count * stateCount(nodeById.get(id)!), 1);
+  if (combinations === expressionCount) return [];
+  const message = `Partitioned table has ${counted(expressionCount, 'expression')} but ${counted(combinations, 'parent-state combination')}.`;
+  return [problem('part.size-mismatch', message)];
+}

@@ -1,0 +1,113 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
+import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../common/document/tableSize';
+import { wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { isComputedNode } from '../../model/tables/tableForm';
+import { numericFunctionReading } from '../expressions/statisticReaders';
+import { networkIndex } from './networkIndex';
+import type { CheckedNode, NodeCheckContext } from './nodeCheckContext';
+import { checkNodeExpressions } from './nodeExpressionProblems';
+import { PROBLEM_TEXTS } from './problemTexts';
+import { type NetworkProblem, onNode } from './problemTypes';
+
+export interface NodeProblems {
+  /** Labelled parents read as numbers. */
+  numericReads: NetworkProblem[];
+  table: NetworkProblem[];
+}
+
+interface Remembered {
+  /** The names in the node's texts. */
+  names: readonly string[];
+  /** Everything that the problems were found from. */
+  reads: readonly unknown[];
+  problems: NodeProblems;
+}
+
+const remembered = new WeakMap<Node, Remembered>();
+
+/** A node is checked again only when it, or something that its table reads, has changed. */
+export function nodeProblems(context: NodeCheckContext, node: Node): NodeProblems {
+  const { model, network, functions, dd, linkedNames } = context;
+  const { nodeById, linksInto } = networkIndex(network);
+  const links = linksInto.get(node.id) ?? [];
+  const before = remembered.get(node);
+  const names = before?.names ?? namesIn(node);
+  const ownLinkedNames = linkedNames?.get(node.id);
+  const reads = [
+    functions,
+    dd,
+    network.id,
+    network.kind,
+    ownLinkedNames && model.links,
+    ownLinkedNames && [...ownLinkedNames].join(),
+    ...links,
+    ...links.map(({ parent }) => nodeById.get(parent)),
+    ...names.map((name) => nodeById.get(name)),
+  ];
+  if (before?.reads.length === reads.length && before.reads.every((each, i) => each === reads[i]))
+    return before.problems;
+  const parents = [...new Set(links.map(({ parent }) => nodeById.get(parent)!))];
+  const checked = { node, parents, links };
+  const problems = { numericReads: checkNumericReads(checked), table: checkTable(context, checked) };
+  remembered.set(node, { names, reads, problems });
+  return problems;
+}
+
+function namesIn({ configuration: { table } }: Node): string[] {
+  const texts = [...(table?.expressions ?? []), ...(table?.partitions ?? [])];
+  return [...new Set(texts.flatMap((text) => text?.match(/[A-Za-z_]\w*/g) ?? []))];
+}
+
+function checkTable(context: NodeCheckContext, checked: CheckedNode): NetworkProblem[] {
+  const { node } = checked;
+  const noStates: NetworkProblem = {
+    code: 'node.no-states',
+    severity: 'error',
+    message: 'Node has no states or intervals defined.',
+    ...onNode(node),
+    target: { kind: 'config' },
+  };
+  return [
+    ...(isSimulationNode(node) || stateCount(node) ? [] : [noStates]),
+    ...(isComputedNode(node) ? checkNodeExpressions(context, checked) : checkGrid(context, checked)),
+  ];
+}
+
+/** Why the node cannot keep a grid. */
+function checkGrid({ network }: NodeCheckContext, { node, parents, links }: CheckedNode): NetworkProblem[] {
+  const over: Network = { ...network, nodes: [...parents, node], links: [...links] };
+  const hasSimulationParent = network.kind !== 'dynamic' && parents.some(isSimulationNode);
+  const found: [code: string, message: string][] = [];
+  if (hasSimulationParent) found.push(['npt.sim-parent', PROBLEM_TEXTS.simulationParent]);
+  if (isTableTooLarge(over, node))
+    found.push(['npt.too-large', PROBLEM_TEXTS.tooLarge(bigNumberWords(nodeTableCellCount(over, node)))]);
+  return found.map(([code, message]) => ({
+    code,
+    severity: 'error',
+    message,
+    ...onNode(node),
+    target: { kind: 'npt' },
+    fix: { kind: 'to-expression', label: 'Convert to Expression', networkId: network.id, nodeId: node.id },
+  }));
+}
+
+function checkNumericReads({ node, parents }: CheckedNode): NetworkProblem[] {
+  const labelled = parents.filter(({ configuration }) => configuration.type === 'Labelled');
+  if (!labelled.length) return [];
+  const found = new Map<string, NetworkProblem>();
+  for (const [index, expression] of (node.configuration.table?.expressions ?? []).entries())
+    for (const parent of labelled) {
+      const reader = numericFunctionReading(wrapArithmetic(expression ?? ''), parent.id);
+      const key = `${reader} ${parent.id}`;
+      if (!reader || found.has(key)) continue;
+      found.set(key, {
+        code: 'expression.labelled-numeric',
+        severity: 'error',
+        message: PROBLEM_TEXTS.labelledNumeric(node.name || node.id, reader, parent.name || parent.id),
+        ...onNode(node),
+        target: { kind: 'expression', index },
+      });
+    }
+  return [...found.values()];
+}

@@ -1,0 +1,66 @@
+import type { Node } from '../../../common/document/documentTypes';
+import { isDiscreteNode, isLabelType } from '../../../common/document/nodeTypeClasses';
+
+/** The longer sentences of the model problems. Names are those that the user sees. */
+export const PROBLEM_TEXTS = {
+  simulationParent:
+    'This node has a simulation parent, so its table must be an Expression — a grid can’t enumerate a simulation node’s states.',
+
+  tooLarge: (cells: string) =>
+    `This node’s grid would need ${cells} cells — too large to build. Define it with an expression instead; the engine factorises expressions into small tables, and a grid can’t be factorised.`,
+
+  trueFirstComparison: (parents: readonly string[]) =>
+    `Comparing ${parents.join(', ')} against "True"/"False" matches the wrong state, because ${parents.length > 1 ? 'those nodes list' : 'that node lists'} True before False. The engine computes a wrong probability here with no error. Use the logical functions instead — and(…), or(…), not(…) — which are correct whatever the state order.`,
+
+  argumentCount: (
+    token: string,
+    given: number,
+    { parameters, truncatable }: { parameters: readonly string[]; truncatable: boolean },
+  ) => {
+    const expected = parameters.length;
+    const names = expected ? ` (${parameters.join(', ')})` : '';
+    const window = truncatable ? `, or ${expected + 2} with a truncation window (lower, upper)` : '';
+    const missing = parameters.slice(given);
+    const rest = missing.length
+      ? ` — ${missing.join(', ')} ${missing.length > 1 ? 'are' : 'is'} missing`
+      : '';
+    return `"${token}" expects ${counted(expected, 'argument')}${names}${window}, got ${given}${rest}.`;
+  },
+
+  unusedRankedParent: (parent: string) =>
+    `Parent "${parent}" is linked but this ranked node's mean does not use it — include it in the weighted combination (wmean, wmin, wmax or mixminmax) in the expression editor, or remove the link.`,
+
+  unusedParent: (parent: string) =>
+    `Parent "${parent}" is linked but never used — reference it in the expression or remove the link.`,
+
+  unusedDiscreteParent: (parent: Node) => {
+    const { type, states = [] } = parent.configuration;
+    const name = parent.name || parent.id;
+    const partition = isDiscreteNode(parent)
+      ? `, or partition the table on it (one expression per state of "${name}")`
+      : '';
+    const use =
+      isLabelType(type) && states.length
+        ? `test it in the expression (e.g. \`${parent.id} == "${states[0]}"\` inside if(...))`
+        : 'its states bind as numbers, not labels, so a quoted label never matches: compare it numerically instead';
+    return `Parent "${name}" is linked but never used, and being a ${type} node it cannot be used in arithmetic — ${use}${partition}, or remove the link.`;
+  },
+
+  labelledNumeric: (node: string, reader: string, parent: string) =>
+    `"${node}": ${reader} reads "${parent}", a Labelled node - its states are names with no number, so ${reader} cannot use it: partition "${node}" on "${parent}" (or use a numeric node).`,
+
+  evidenceBackFlow: (names: { reader: string; read: string; observed: string; cases: string }) => {
+    const { reader, read, observed, cases } = names;
+    return `"${reader}" reads a statistic of "${read}" (a one-way value), but its descendant "${observed}" carries an observation${cases} and also depends on "${read}" through other arcs. That observation would flow back and change the statistic it was read from, so the model cannot compute. Remove the observation on "${observed}", or link "${read}" to "${reader}" as a real parent instead of a statistic.`;
+  },
+
+  observedReader: (node: string, source: string, token: string, caseIds: readonly string[]) => {
+    const cases = `${caseIds.length > 1 ? 'cases' : 'case'} ${caseIds.map((id) => `"${id}"`).join(', ')}`;
+    return `"${node}" is a one-way summary of "${source}" (${token}): a number read from "${source}"'s distribution, so it can't be observed. Remove the observation on "${node}" in ${cases}; to condition on it, model "${node}" as a real child of "${source}".`;
+  },
+} as const;
+
+/** "1 argument", "2 arguments" */
+export function counted(count: number, word: string): string {
+  return `${count} ${word}${count === 1 ? '' : 's'}`;
+}

@@ -1,0 +1,120 @@
+import { makeStyles } from '@fluentui/react-components';
+import { ReactFlowProvider } from '@xyflow/react';
+import { useEffect } from 'react';
+import { setMessageLogModel } from '../model/notices/messageLog';
+import { dismissAllNotes } from '../model/notices/notifications';
+import { useModelStore } from '../model/store/modelStore';
+import { useCommands } from './commands/useCommands';
+import { NotificationHost } from './notices/NotificationHost';
+import { useCommandKeys } from './surface/useCommandKeys';
+import { useCloseGuard } from './workbench/closeGuard';
+import { DialogHosts } from './workbench/DialogHosts';
+import { useModeRules } from './workbench/modeRules';
+import { NavigationRow } from './workbench/NavigationRow';
+import { PaneRow, type SidePaneContent } from './workbench/PaneRow';
+import { LAYOUT_KEYS, usePaneLayout } from './workbench/paneLayout';
+import { GuardedView, LeftPane, RightPane } from './workbench/SidePanes';
+import { useShellKeys } from './workbench/shellKeys';
+import { useShownMode, useShownWorkspace } from './workbench/shownPlaces';
+import { TitleRow, useActiveNetworkName } from './workbench/TitleRow';
+import { CENTRE, FRAME, INSPECTOR } from './workbench/workbenchPanes';
+
+const useStyles = makeStyles({
+  shell: {
+    display: 'flex',
+    flexDirection: 'column',
+    height: '100%',
+    overflow: 'hidden',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground1)',
+    fontSize: '12px',
+    lineHeight: '16px',
+  },
+  body: { display: 'flex', flex: 1, minHeight: 0 },
+});
+
+/** All canvases share one context. */
+export function WorkbenchRoot() {
+  return (
+    <ReactFlowProvider>
+      <WorkbenchShell />
+    </ReactFlowProvider>
+  );
+}
+
+/** The frame around every view of the open model. */
+export function WorkbenchShell() {
+  const styles = useStyles();
+  const isCovered = useModelStore((state) => state.showWelcome || state.fileBackstageOpen);
+  useCommandKeys(useCommands());
+  useShellKeys();
+  useCloseGuard();
+  useModeRules();
+  usePanelRequests();
+  useModelNames();
+  return (
+    <>
+      <div className={styles.shell} inert={isCovered}>
+        <TitleRow />
+        <CommandBar />
+        <NavigationRow />
+        {FRAME.banners.map((View, i) => (
+          <View key={i} />
+        ))}
+        <div className={styles.body}>
+          <Panes />
+          {FRAME.beside.map((View, i) => (
+            <View key={i} />
+          ))}
+        </div>
+        {FRAME.statusBar && <FRAME.statusBar />}
+      </div>
+      <NotificationHost />
+      <DialogHosts />
+    </>
+  );
+}
+
+function CommandBar() {
+  const mode = useShownMode();
+  if (mode === 'use') return FRAME.useModeBar && <FRAME.useModeBar hasData={!!CENTRE.data} />;
+  return FRAME.commandSurface && <FRAME.commandSurface only={mode === 'analyse' ? ['Data'] : undefined} />;
+}
+
+function Panes() {
+  const mode = useShownMode();
+  const workspace = useShownWorkspace();
+  const centre = <GuardedView key={workspace} {...CENTRE[workspace]!} />;
+  if (mode === 'analyse') return centre;
+  const sides: SidePaneContent[] = [{ side: 'left', name: 'Navigation', children: <LeftPane /> }];
+  if (INSPECTOR && (workspace === 'network' || workspace === 'model'))
+    sides.push({ side: 'right', name: 'Properties', children: <RightPane /> });
+  return (
+    <PaneRow layoutKey={LAYOUT_KEYS[workspace]} sides={sides}>
+      {centre}
+    </PaneRow>
+  );
+}
+
+/** Other views open and close the side panes through the store. */
+function usePanelRequests() {
+  const request = useModelStore((state) => state.panelRequest);
+  useEffect(() => {
+    if (request) usePaneLayout.getState().setOpen(request.side, request.open);
+  }, [request]);
+}
+
+/** The window's title and the message log follow the model. */
+function useModelNames() {
+  const modelId = useModelStore((state) => state.model.id);
+  const fileName = useModelStore((state) => state.fileName);
+  const dirty = useModelStore((state) => state.dirty);
+  const network = useActiveNetworkName();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the notices were about the model before
+  useEffect(dismissAllNotes, [modelId]);
+  useEffect(() => setMessageLogModel(fileName ?? ''), [fileName]);
+  useEffect(() => {
+    const file = `${dirty ? '• ' : ''}${fileName}${network ? ` · ${network}` : ''}`;
+    document.title = fileName ? `${file} — Zorvik modeller` : 'Zorvik modeller';
+  }, [fileName, dirty, network]);
+}

@@ -1,0 +1,113 @@
+import { cmpxNameFor } from '../../../../common/files/modelFormats';
+import { openModelDialog, reopenRecentModel } from '../../../model/files/openModel';
+import type { OpenedModel } from '../../../model/files/openRepairs';
+import { saveModelAs, saveModelToTarget } from '../../../model/files/saveModel';
+import { readyToReplaceModel } from '../../../model/modelEdits/replaceModel';
+import { addRecent, type RecentModel } from '../../../model/storage/recentModels';
+import { useModelStore } from '../../../model/store/modelStore';
+import { confirmDiscardChanges, unsavedChanges } from '../../requests/discardChanges';
+
+const store = useModelStore.getState;
+
+export async function startModel() {
+  if (await mayReplaceModel('Discard them and start a new model?', 'Discard & new')) store().startNewModel();
+}
+
+export async function openModelFile() {
+  if (await mayReplaceModel('Discard them and open another model?', 'Discard & open'))
+    await openAndAdoptModel();
+}
+
+/** Lets the user choose a model and puts it in place of the open one; false when it stays. */
+export async function openAndAdoptModel(): Promise<boolean> {
+  const opened = await openModelDialog();
+  return !!opened && adoptOpenedModel(opened);
+}
+
+/** Puts the opened model in place of the open one. False when a calculation stands in the way, as the user then knows. */
+export async function adoptOpenedModel(opened: OpenedModel): Promise<boolean> {
+  // One may have started since the file was chosen.
+  if (!(await readyToReplaceModel()) || !store().setModel(opened.model, opened)) return false;
+  const { model, name, target } = opened;
+  addRecent(name, model, target?.kind === 'desktop' ? target.path : undefined);
+  store().setFileName(name);
+  store().setSaveTarget(target);
+  return true;
+}
+
+/** Opens a model of the recent list; false when the open one stays. */
+export async function openRecent(
+  entry: Omit<RecentModel, 'ts'>,
+  failure = 'Could not open model',
+): Promise<boolean> {
+  try {
+    const opened = await reopenRecentModel(entry);
+    return !!opened && (await adoptOpenedModel(opened));
+  } catch (error) {
+    store().notify(failure, (error as Error).message);
+    return false;
+  }
+}
+
+export async function openFavourite(favourite: RecentModel) {
+  if (await mayReplaceModel('Discard them and open the favourite?', 'Discard & open'))
+    await openRecent(favourite, 'Could not open favourite');
+}
+
+/** The start screen follows, over an empty model: nothing of the closed one is left to be saved by itself. */
+export async function closeModel() {
+  const mayClose = await mayReplaceModel('Close it without saving?', 'Close without saving');
+  if (mayClose && store().newModel()) store().setShowWelcome(true);
+}
+
+/** The host closes the window, which asks about unsaved changes. */
+export function exitApplication() {
+  if (window.desktop) window.desktop.quit();
+  else window.close();
+}
+
+/** Before anything takes the place of the open model: true when no calculation and no wish of the user stands against it. */
+export async function mayReplaceModel(question: string, confirmLabel: string): Promise<boolean> {
+  return (
+    (await readyToReplaceModel()) && (await confirmDiscardChanges(unsavedChanges(question), confirmLabel))
+  );
+}
+
+/** To its file; a model without one, or whose file can't be written, asks where. */
+export const saveOpenModel = () => inTurn(save);
+export const saveOpenModelAs = () => inTurn(saveAs);
+
+async function save() {
+  const { saveTarget, fileName, model, buildSaveModel, notify } = store();
+  if (!saveTarget) return saveAs();
+  const result = await saveModelToTarget(buildSaveModel(), saveTarget);
+  if (result.ok) store().markSaved(model);
+  else if (result.reason === 'permission')
+    notify(
+      'Not saved',
+      `The browser didn’t grant permission to edit “${fileName ?? 'this file'}”, so nothing was written.\n\nPress Ctrl+S again to retry (choose “Save changes” when it asks), or use “Save model as” to write a copy elsewhere.`,
+    );
+  else await saveAs();
+}
+
+async function saveAs() {
+  const { fileName, model, buildSaveModel } = store();
+  const saved = await saveModelAs(buildSaveModel(), fileName ? modelFileName(fileName) : undefined);
+  // Another model may have been opened while this one was written.
+  if (!saved || store().model.id !== model.id) return;
+  store().setFileName(saved.name);
+  store().setSaveTarget(saved.target);
+  store().markSaved(model);
+}
+
+/** A model that came from an older binary file is not written over it. */
+const modelFileName = (name: string) => (/\.(cmpx|json)$/i.test(name) ? name : cmpxNameFor(name));
+
+let lastSave: Promise<unknown> = Promise.resolve();
+
+/** One save after the other: the file never ends up with the older of two contents. */
+export function inTurn(saving: () => Promise<void>): Promise<void> {
+  const turn = lastSave.then(saving);
+  lastSave = turn.catch(() => {});
+  return turn;
+}

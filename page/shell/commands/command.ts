@@ -1,0 +1,52 @@
+import type { FluentIcon } from '@fluentui/react-icons';
+
+/** The tabs of the ribbon, in order. */
+export const RIBBON_GROUPS = [
+  'File',
+  'Model',
+  'Network',
+  'Data',
+  'Analysis',
+  'Elicitation',
+  'View',
+  'Help',
+  'Assistant',
+] as const;
+
+export type RibbonGroup = (typeof RIBBON_GROUPS)[number];
+
+/** Something the user can do, written once for the ribbon, the palette, the keys, the backstage and the assistant. */
+export interface Command {
+  /** An area and a name: "file.open". */
+  id: string;
+  label: string;
+  group: RibbonGroup;
+  /** Neighbours of the same section stand together in the ribbon. */
+  section: string;
+  icon: FluentIcon;
+  /** Lower-case words that also find it. */
+  keywords?: string[];
+  run(): unknown;
+  /** As `keyCombination` writes it: "Ctrl+Shift+S". */
+  keybinding?: string;
+  /** Only false disables. */
+  enabled?: boolean;
+  checked?: boolean;
+  danger?: boolean;
+  /** Drawn with a tint while enabled. */
+  emphasis?: boolean;
+  paletteOnly?: boolean;
+  ribbonOnly?: boolean;
+  /** In the palette only once something is typed. */
+  searchOnly?: boolean;
+  /** The ribbon's button opens this menu instead of running. */
+  menu?: CommandMenuItem[];
+  /** The menu's first item, which runs the command; "Open" when absent. */
+  menuPrimaryLabel?: string;
+  menuNoPrimary?: boolean;
+}
+
+export type CommandMenuItem =
+  | { label: string; icon?: FluentIcon; onClick(): void; hint?: string; checked?: boolean }
+  | { header: string }
+  | { divider: true };

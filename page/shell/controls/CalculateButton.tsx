@@ -1,0 +1,117 @@
+import {
+  Menu,
+  MenuItem,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
+  makeStyles,
+  SplitButton,
+} from '@fluentui/react-components';
+import { PlayFilled } from '@fluentui/react-icons';
+import {
+  calculationTargetNetworks,
+  networkScopeLabel,
+} from '../../calculation/architecture/calculationTargets';
+import { useCalculate } from '../../calculation/run/calculateCommand';
+import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
+import { useModelStore } from '../../model/store/modelStore';
+import { fadeMotion } from '../display/fadeMotion';
+import { AppTooltip } from '../notices/Tooltips';
+import { AutoCalcToggle } from './AutoCalcToggle';
+import { CalculateTip } from './CalculateTip';
+import { CaseStatusDot } from './CaseStatusDot';
+import { calcWithAncestorsApplies, useCalcButtonState } from './calcButtonState';
+import { EngineSelector } from './EngineSelector';
+
+const useStyles = makeStyles({
+  controls: { display: 'flex', alignItems: 'center', gap: '6px', flexShrink: 0 },
+  place: { position: 'relative', display: 'inline-flex' },
+  button: {
+    '& .fui-Button': { height: '26px', fontSize: '12px', lineHeight: '16px', whiteSpace: 'nowrap' },
+    '& .fui-SplitButton__primaryActionButton': { minWidth: '26px', padding: '0 9px', gap: '5px' },
+    '& .fui-SplitButton__menuButton': { minWidth: '20px', padding: '0 4px' },
+    '& .fui-SplitButton__primaryActionButton .fui-Button__icon': { margin: 0, fontSize: '16px' },
+  },
+  label: { '@media (width <= 1320px)': { display: 'none' } },
+});
+
+/** Starts calculations: the engine, the button with its menu, and the switch for calculating after each change. */
+export function CalculateButton() {
+  const styles = useStyles();
+  const calculate = useCalculate();
+  const disabled = useCalcButtonState((state) => state.disabled);
+  const prominent = useCalcButtonState((state) => state.prominent);
+  const showEngineToggle = useModelStore((state) => state.showEngineToggle);
+  return (
+    <div className={styles.controls}>
+      {showEngineToggle && <EngineSelector />}
+      <span className={styles.place}>
+        <Menu positioning="below-end" surfaceMotion={fadeMotion}>
+          <MenuTrigger disableButtonEnhancement>
+            {(trigger) => (
+              <AppTooltip content={<CalculateTip />} relationship="description">
+                <SplitButton
+                  size="small"
+                  appearance={prominent ? 'primary' : 'subtle'}
+                  className={styles.button}
+                  icon={<PlayFilled />}
+                  menuButton={{ ...trigger, 'aria-label': 'More ways to calculate' }}
+                  primaryActionButton={{
+                    'aria-label': 'Calculate',
+                    disabledFocusable: disabled,
+                    onClick: () => calculate(),
+                  }}
+                >
+                  <span className={styles.label}>Calculate</span>
+                </SplitButton>
+              </AppTooltip>
+            )}
+          </MenuTrigger>
+          <MenuPopover>
+            <CalculateMenu disabled={disabled} />
+          </MenuPopover>
+        </Menu>
+        <CaseStatusDot top={-2} right={-2} />
+      </span>
+      <AutoCalcToggle />
+    </div>
+  );
+}
+
+function CalculateMenu({ disabled }: { disabled: boolean }) {
+  const calculate = useCalculate();
+  const calculateScope = useCalculateWithAncestors();
+  const model = useModelStore((state) => state.model);
+  const particle = useModelStore((state) => state.particle);
+  const activeNetworkId = useModelStore((state) => state.activeNetworkId);
+  const groupId = useModelStore((state) => state.selectedGroupId);
+  const calculateChosen = () => {
+    const request = { groupId, activeNetworkId };
+    const targets = calculationTargetNetworks(model, request);
+    if (targets.length) calculateScope(targets, networkScopeLabel(model, request, targets));
+  };
+  return (
+    <MenuList>
+      {calcWithAncestorsApplies(model, particle) && (
+        <AppTooltip
+          content="Calculate only the selected network (or group) and the networks upstream that feed it."
+          relationship="description"
+          positioning="before"
+        >
+          <MenuItem disabled={disabled || !activeNetworkId} onClick={calculateChosen}>
+            Calculate with ancestors
+          </MenuItem>
+        </AppTooltip>
+      )}
+      <AppTooltip
+        content="Re-run every network and case, even when nothing has changed."
+        relationship="description"
+        positioning="before"
+      >
+        <MenuItem disabled={disabled} onClick={() => calculate({ force: true })}>
+          Recalculate (force)
+        </MenuItem>
+      </AppTooltip>
+    </MenuList>
+  );
+}

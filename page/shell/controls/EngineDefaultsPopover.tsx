@@ -1,0 +1,89 @@
+import { Button, makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/react-components';
+import { SettingsRegular } from '@fluentui/react-icons';
+import type { ParticleSettings } from '../../../common/document/documentTypes';
+import type { EngineMode } from '../../model/store/engineModes';
+import { useModelStore } from '../../model/store/modelStore';
+import { fadeMotion } from '../display/fadeMotion';
+import { NumberSettingField } from '../display/NumberSettingField';
+import { AppTooltip } from '../notices/Tooltips';
+
+const useStyles = makeStyles({
+  surface: { display: 'flex', flexDirection: 'column', gap: '10px', width: '264px', padding: '12px' },
+  title: { fontWeight: 600 },
+  note: { color: 'var(--colorNeutralForeground3)', fontSize: '11px', lineHeight: '15px' },
+});
+
+interface EngineDefaultsPopoverProps {
+  /** The engine mode of the model. */
+  mode: EngineMode;
+  className?: string;
+}
+
+/** The settings of the model's engine that are changed most. */
+export function EngineDefaultsPopover({ mode, className }: EngineDefaultsPopoverProps) {
+  const styles = useStyles();
+  const name = mode === 'dd' ? 'Dynamic Discretisation' : 'TRAVEX';
+  return (
+    <Popover positioning="below" trapFocus surfaceMotion={fadeMotion}>
+      <PopoverTrigger disableButtonEnhancement>
+        <AppTooltip content={`${name} settings — tune the model defaults`} relationship="description">
+          <Button
+            appearance="subtle"
+            size="small"
+            className={className}
+            icon={<SettingsRegular fontSize={16} />}
+            aria-label={mode === 'dd' ? 'DD settings' : 'TRAVEX settings'}
+          />
+        </AppTooltip>
+      </PopoverTrigger>
+      <PopoverSurface className={styles.surface}>
+        <span className={styles.title}>{name} — model defaults</span>
+        {mode === 'dd' ? <DdDefaults /> : <ParticleDefaults />}
+      </PopoverSurface>
+    </Popover>
+  );
+}
+
+function DdDefaults() {
+  const convergence = useModelStore(({ model }) => model.settings?.convergence);
+  return (
+    <NumberSettingField
+      label="Simulation convergence"
+      placeholder="0.01"
+      value={convergence}
+      onCommit={(value) => useModelStore.getState().setModelSettings({ convergence: value })}
+    />
+  );
+}
+
+function ParticleDefaults() {
+  const { count, refineTarget } = useModelStore(({ model }) => model.settings?.particle) ?? {};
+  const { setSessionPrecision } = useModelStore.getState();
+  return (
+    <>
+      <NumberSettingField
+        label="Particle count"
+        placeholder="1000"
+        value={count}
+        onCommit={setParticleCount}
+      />
+      <NumberSettingField
+        label="Sign-off precision (%)"
+        placeholder="10"
+        value={refineTarget === undefined ? undefined : Math.round(10_000 * refineTarget) / 100}
+        onCommit={(value) => {
+          if (value !== undefined && value >= 0) setSessionPrecision('refineTarget', value / 100);
+        }}
+      />
+    </>
+  );
+}
+
+/** Results of another count are no longer what the model calculates. */
+function setParticleCount(count: number | undefined) {
+  const { model, particle, setModelSettings, invalidateAllResults } = useModelStore.getState();
+  const { count: _replaced, ...others } = model.settings?.particle ?? {};
+  const settings: ParticleSettings = count === undefined ? others : { ...others, count };
+  setModelSettings({ particle: Object.keys(settings).length ? settings : undefined });
+  if (particle) invalidateAllResults('Particle engine settings changed');
+}

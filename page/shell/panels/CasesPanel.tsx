@@ -1,0 +1,322 @@
+import {
+  Input,
+  Menu,
+  MenuDivider,
+  MenuItem,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
+  makeStyles,
+  mergeClasses,
+  Popover,
+  PopoverSurface,
+  PopoverTrigger,
+} from '@fluentui/react-components';
+import {
+  AddRegular,
+  ChartMultipleRegular,
+  ChevronDownRegular,
+  MoreHorizontalRegular,
+  OpenRegular,
+} from '@fluentui/react-icons';
+import { useState } from 'react';
+import type { Case } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
+import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
+import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
+import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
+import { ownCases } from '../../model/networks/ownedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { fadeMotion } from '../display/fadeMotion';
+import { IconButton } from '../display/IconButton';
+import { useInk } from '../display/useInk';
+import { AppTooltip } from '../notices/Tooltips';
+
+const useStyles = makeStyles({
+  opener: {
+    display: 'inline-flex',
+    alignItems: 'center',
+    gap: '6px',
+    flexShrink: 0,
+    height: '26px',
+    padding: '0 4px 0 6px',
+    border: 'none',
+    borderRadius: '4px',
+    background: 'transparent',
+    color: 'var(--colorNeutralForeground2)',
+    font: 'inherit',
+    cursor: 'pointer',
+    ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+  openerName: { maxWidth: '96px', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  count: { color: 'var(--colorNeutralForeground3)' },
+  surface: { width: '300px', maxHeight: '60vh', boxSizing: 'border-box', overflow: 'auto', padding: '6px' },
+  head: { display: 'flex', alignItems: 'center', gap: '2px', padding: '0 0 4px 6px' },
+  title: { flex: 1, fontWeight: 600 },
+  row: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '6px',
+    height: '28px',
+    padding: '0 2px 0 6px',
+    borderRadius: '4px',
+    ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
+  },
+  name: {
+    flex: 1,
+    minWidth: 0,
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    whiteSpace: 'nowrap',
+    padding: '4px 0',
+    border: 'none',
+    background: 'transparent',
+    color: 'inherit',
+    font: 'inherit',
+    textAlign: 'left',
+    cursor: 'pointer',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+  active: { fontWeight: 600 },
+  danger: { color: 'var(--colorStatusDangerForeground1)' },
+});
+
+/** The button in the navigation row that shows the active case and opens the list of cases. */
+export function CasesPanel() {
+  const styles = useStyles();
+  const isDynamic = useModelStore(({ model, activeNetworkId }) =>
+    isDynamicNetwork(networkById(model, activeNetworkId)),
+  );
+  const activeId = useModelStore((state) => state.activeDataSetId);
+  const count = useModelStore(({ model }) => ownCases(model).length);
+  const [isOpen, setOpen] = useState(false);
+  const [isOut, setOut] = useState(false);
+  const [position, setPosition] = useState({ x: 120, y: 140 });
+  if (isDynamic) return null;
+  return (
+    <>
+      <Popover
+        trapFocus
+        positioning="below-start"
+        surfaceMotion={fadeMotion}
+        open={isOpen && !isOut}
+        onOpenChange={(_, data) => setOpen(data.open)}
+      >
+        <PopoverTrigger disableButtonEnhancement>
+          <AppTooltip content="Cases — click to manage" relationship="description">
+            <button type="button" className={styles.opener} aria-label="Cases">
+              <CaseSwatch caseId={activeId} />
+              <span className={styles.openerName}>{activeId}</span>
+              {count > 1 && <span className={styles.count}>{count}</span>}
+              <ChevronDownRegular fontSize={12} />
+            </button>
+          </AppTooltip>
+        </PopoverTrigger>
+        <PopoverSurface className={styles.surface}>
+          <div className={styles.head}>
+            <span className={styles.title}>Cases</span>
+            <IconButton
+              icon={<OpenRegular />}
+              name="Pop out cases"
+              tip="Pop out into a movable window"
+              onClick={() => {
+                setOut(true);
+                setOpen(false);
+              }}
+            />
+            <AddCaseButton />
+          </div>
+          <CaseList />
+        </PopoverSurface>
+      </Popover>
+      {isOut && (
+        <FloatingWindow
+          title="Cases"
+          icon={<CaseSwatch caseId={activeId} />}
+          fitContent
+          initial={{ ...position, w: 320, h: 0 }}
+          onPosChange={setPosition}
+          onDock={() => setOut(false)}
+          headerAction={<AddCaseButton />}
+        >
+          <CaseList />
+        </FloatingWindow>
+      )}
+    </>
+  );
+}
+
+function AddCaseButton() {
+  return (
+    <IconButton
+      icon={<AddRegular />}
+      name="Add case"
+      tip="New empty case"
+      onClick={() => useModelStore.getState().addDataSet()}
+    />
+  );
+}
+
+function CaseList() {
+  const model = useModelStore((state) => state.model);
+  const [renamed, setRenamed] = useState<string | null>(null);
+  const [dragged, setDragged] = useState<string | null>(null);
+  const cases = ownCases(model);
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: the rows hold further controls
+    <div role="list" aria-label="Cases">
+      {cases.map((each, index) => (
+        // biome-ignore lint/a11y/useSemanticElements: as above
+        <div
+          key={each.uid ?? each.id}
+          role="listitem"
+          draggable={renamed !== each.id}
+          onDragStart={() => setDragged(each.id)}
+          onDragEnd={() => setDragged(null)}
+          onDragOver={(event) => dragged && dragged !== each.id && event.preventDefault()}
+          onDrop={() => dragged && moveTo(dragged, each.id)}
+        >
+          {renamed === each.id ? (
+            <CaseNameField caseId={each.id} onDone={() => setRenamed(null)} />
+          ) : (
+            <CaseRow
+              each={each}
+              index={index}
+              isOnly={cases.length === 1}
+              onRename={() => setRenamed(each.id)}
+            />
+          )}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+/** The place is one among all cases of the model, some of which are not listed here. */
+function moveTo(caseId: string, targetId: string) {
+  const { model, reorderDataSet } = useModelStore.getState();
+  reorderDataSet(
+    caseId,
+    model.dataSets.findIndex(({ id }) => id === targetId),
+  );
+}
+
+function CaseNameField({ caseId, onDone }: { caseId: string; onDone(): void }) {
+  const [name, setName] = useState(caseId);
+  const finish = (isKept: boolean) => {
+    if (isKept && name.trim()) useModelStore.getState().renameDataSet(caseId, name);
+    onDone();
+  };
+  return (
+    <Input
+      size="small"
+      aria-label="Case name"
+      autoFocus
+      value={name}
+      style={{ width: '100%', margin: '2px 0' }}
+      onChange={(_, data) => setName(data.value)}
+      onBlur={() => finish(true)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' && event.key !== 'Escape') return;
+        event.preventDefault();
+        event.stopPropagation();
+        finish(event.key === 'Enter');
+      }}
+    />
+  );
+}
+
+/** The ground of the active case's row. */
+export function caseRowTint(color: string): string {
+  return `${color}14`;
+}
+
+interface CaseRowProps {
+  each: Case;
+  /** Its place among the user's own cases. */
+  index: number;
+  isOnly: boolean;
+  onRename(): void;
+}
+
+function CaseRow({ each, index, isOnly, onRename }: CaseRowProps) {
+  const styles = useStyles();
+  const ink = useInk();
+  const { id } = each;
+  const color = ink(paletteColor(index));
+  const isActive = useModelStore((state) => state.activeDataSetId === id);
+  const isShown = useModelStore(({ shownCaseIds, activeDataSetId }) =>
+    shownCaseIds.length ? shownCaseIds.includes(id) : activeDataSetId === id,
+  );
+  const status = useModelStore(({ model, caseCalcErrors }) => caseCalcStatus(model, each, caseCalcErrors));
+  const reason = useModelStore(({ caseCalcErrors }) => caseCalcErrors[id]);
+  const { setActiveDataSet, toggleShownCase } = useModelStore.getState();
+  return (
+    <div className={styles.row} style={isActive ? { background: caseRowTint(color) } : undefined}>
+      <CaseSwatch caseId={id} />
+      <AppTooltip content="Click to make active · double-click to rename" relationship="description">
+        <button
+          type="button"
+          aria-current={isActive}
+          className={mergeClasses(styles.name, isActive && styles.active)}
+          onClick={() => setActiveDataSet(id)}
+          onDoubleClick={onRename}
+        >
+          {id}
+        </button>
+      </AppTooltip>
+      <CaseStatusBadge status={status} reason={reason} />
+      <IconButton
+        icon={<ChartMultipleRegular />}
+        name={isShown ? `Hide ${id} from graph` : `Show ${id} on graph`}
+        tip={isShown ? 'Shown on graph charts — click to hide' : 'Overlay on graph charts'}
+        aria-pressed={isShown}
+        style={isShown ? { color } : undefined}
+        onClick={() => toggleShownCase(id)}
+      />
+      <CaseMenu caseId={id} isActive={isActive} isOnly={isOnly} onRename={onRename} />
+    </div>
+  );
+}
+
+interface CaseMenuProps {
+  caseId: string;
+  isActive: boolean;
+  isOnly: boolean;
+  onRename(): void;
+}
+
+function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
+  const styles = useStyles();
+  const store = useModelStore.getState();
+  return (
+    <Menu surfaceMotion={fadeMotion}>
+      <MenuTrigger disableButtonEnhancement>
+        <IconButton icon={<MoreHorizontalRegular />} tip={`${caseId} — case menu`} />
+      </MenuTrigger>
+      <MenuPopover>
+        <MenuList>
+          <MenuItem disabled={isActive} onClick={() => store.setActiveDataSet(caseId)}>
+            Set as active
+          </MenuItem>
+          <MenuItem onClick={onRename}>Rename</MenuItem>
+          <MenuItem onClick={() => store.cloneDataSet(caseId)}>Duplicate (with its observations)</MenuItem>
+          <MenuItem onClick={() => store.addDataSet()}>New empty case</MenuItem>
+          <MenuItem onClick={() => store.clearDataSet(caseId)}>Clear all observations</MenuItem>
+          <MenuDivider />
+          <MenuItem
+            disabled={isOnly}
+            className={isOnly ? undefined : styles.danger}
+            onClick={() => store.deleteDataSet(caseId)}
+          >
+            Delete case
+          </MenuItem>
+        </MenuList>
+      </MenuPopover>
+    </Menu>
+  );
+}

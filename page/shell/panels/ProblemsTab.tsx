@@ -1,0 +1,159 @@
+import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { ErrorCircleFilled, WarningRegular } from '@fluentui/react-icons';
+import { useApplyFix, useApplyProblemFixes } from '../../calculation/problems/problemFixes';
+import { useModelProblems } from '../../calculation/problems/useModelProblems';
+import { useModelStore } from '../../model/store/modelStore';
+import type { ModelProblem } from '../../rules/problems/modelProblems';
+import { AppTooltip } from '../notices/Tooltips';
+
+const useStyles = makeStyles({
+  tab: { padding: '8px 6px' },
+  head: { display: 'flex', alignItems: 'center', gap: '8px', minHeight: '24px', padding: '0 6px 4px' },
+  counts: { flex: 1, color: 'var(--colorNeutralForeground3)' },
+  network: {
+    padding: '8px 6px 3px',
+    color: 'var(--colorNeutralForeground3)',
+    fontSize: '10.5px',
+    lineHeight: '14px',
+    fontWeight: 600,
+    letterSpacing: '0.06em',
+    textTransform: 'uppercase',
+  },
+  row: {
+    display: 'flex',
+    alignItems: 'flex-start',
+    gap: '6px',
+    borderRadius: '4px',
+    padding: '0 6px 0 0',
+    ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
+  },
+  problem: {
+    display: 'flex',
+    flex: 1,
+    gap: '8px',
+    minWidth: 0,
+    padding: '5px 0 5px 6px',
+    border: 'none',
+    borderRadius: '4px',
+    background: 'transparent',
+    color: 'inherit',
+    font: 'inherit',
+    textAlign: 'left',
+    cursor: 'pointer',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
+  },
+  icon: { flexShrink: 0 },
+  error: { color: 'var(--colorStatusDangerForeground1)' },
+  warning: { color: 'var(--colorStatusWarningForeground1)' },
+  text: { minWidth: 0, overflowWrap: 'anywhere' },
+  node: { display: 'block', fontWeight: 600 },
+  fix: { flexShrink: 0, margin: '3px 0' },
+  tabHead: { display: 'inline-flex', alignItems: 'center', gap: '4px' },
+  none: { padding: '4px 6px', color: 'var(--colorNeutralForeground3)' },
+});
+
+/** What is wrong with the model, with the ways to put it right. */
+export function ProblemsTab() {
+  const styles = useStyles();
+  const { diagnostics, counts } = useModelProblems();
+  const applyFixes = useApplyProblemFixes();
+  if (!diagnostics.length)
+    return <p className={styles.none}>No problems — the model is ready to calculate.</p>;
+  const fixable = diagnostics.filter(({ fix }) => fix).length;
+  return (
+    <div className={styles.tab}>
+      <div className={styles.head}>
+        <span className={styles.counts}>{countsText(counts)}</span>
+        {fixable > 1 && (
+          <AppTooltip content={`Apply every available quick-fix (${fixable})`} relationship="description">
+            <Button size="small" onClick={() => applyFixes(diagnostics)}>
+              Fix all ({fixable})
+            </Button>
+          </AppTooltip>
+        )}
+      </div>
+      {[...byNetwork(diagnostics)].map(([id, problems]) => (
+        <section key={id} aria-label={problems[0].networkName}>
+          <div className={styles.network}>{problems[0].networkName}</div>
+          {problems.map((problem, i) => (
+            <ProblemRow key={i} problem={problem} />
+          ))}
+        </section>
+      ))}
+    </div>
+  );
+}
+
+/** The tab's name with the number of problems, in the colour of the worst. */
+export function ProblemsTabHead() {
+  const styles = useStyles();
+  const { diagnostics, blocking } = useModelProblems();
+  const Icon = blocking ? ErrorCircleFilled : WarningRegular;
+  if (!diagnostics.length) return 'Problems';
+  return (
+    <AppTooltip content="Model validation problems" relationship="description">
+      <span className={mergeClasses(styles.tabHead, blocking ? styles.error : styles.warning)}>
+        <Icon fontSize={14} />
+        Problems ({diagnostics.length})
+      </span>
+    </AppTooltip>
+  );
+}
+
+function countsText({ errors, warnings }: { errors: number; warnings: number }) {
+  const count = (n: number, word: string) => `${n} ${word}${n === 1 ? '' : 's'}`;
+  const parts = [
+    count(errors, 'error'),
+    warnings && count(warnings, 'warning'),
+    errors && 'calculation is blocked until the errors are fixed',
+  ];
+  return parts.filter(Boolean).join(' · ');
+}
+
+/** Errors come first in each network. */
+function byNetwork(problems: readonly ModelProblem[]): Map<string, ModelProblem[]> {
+  const groups = new Map<string, ModelProblem[]>(problems.map(({ networkId }) => [networkId, []]));
+  for (const severity of ['error', 'warning'])
+    for (const problem of problems)
+      if (problem.severity === severity) groups.get(problem.networkId)!.push(problem);
+  return groups;
+}
+
+function ProblemRow({ problem }: { problem: ModelProblem }) {
+  const styles = useStyles();
+  const applyFix = useApplyFix();
+  const { severity, nodeName, message, fix } = problem;
+  const Icon = severity === 'error' ? ErrorCircleFilled : WarningRegular;
+  return (
+    <div className={styles.row}>
+      <AppTooltip content="Go to the problem" relationship="description">
+        <button type="button" className={styles.problem} onClick={() => goTo(problem)}>
+          <Icon fontSize={16} className={mergeClasses(styles.icon, styles[severity])} aria-label={severity} />
+          <span className={styles.text}>
+            {nodeName && <span className={styles.node}>{nodeName}</span>}
+            {message}
+          </span>
+        </button>
+      </AppTooltip>
+      {fix && (
+        <AppTooltip content={fix.label} relationship="description">
+          <Button size="small" className={styles.fix} onClick={() => applyFix(fix)}>
+            Fix
+          </Button>
+        </AppTooltip>
+      )}
+    </div>
+  );
+}
+
+/** Shows the node, with its table open where the problem lies in it. */
+function goTo({ networkId, nodeId, target }: ModelProblem) {
+  const store = useModelStore.getState();
+  store.setActiveNetwork(networkId);
+  store.setWorkspace('network');
+  if (!nodeId) return;
+  store.focusNode(nodeId);
+  if (target?.kind !== 'expression' && target?.kind !== 'partition') return;
+  if (!store.nptFloating) store.toggleNptFloating();
+  store.requestNptForm(nodeId, target.kind === 'partition' ? 'partitioned' : 'expression');
+}

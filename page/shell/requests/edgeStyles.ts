@@ -1,0 +1,25 @@
+import { ArrowRoutingRegular, FlowRegular, type FluentIcon, LineRegular } from '@fluentui/react-icons';
+import type { AppSettings } from '../../model/storage/appSettings';
+
+type EdgeStyle = AppSettings['edgeStyle'];
+
+/** How links are drawn, in menu order. */
+export const EDGE_STYLES: { value: EdgeStyle; label: string; icon: FluentIcon; hint: string }[] = [
+  {
+    value: 'straight',
+    label: 'Straight',
+    icon: LineRegular,
+    hint: 'Straight lines between nodes — simplest, best on small networks',
+  },
+  {
+    value: 'orthogonal',
+    label: 'Orthogonal',
+    icon: ArrowRoutingRegular,
+    hint: 'Right-angled routes that bend around other nodes',
+  },
+  { value: 'organic', label: 'Organic', icon: FlowRegular, hint: 'Flowing curved connectors' },
+];
+
+export function edgeStyleIcon(style: string): FluentIcon {
+  return EDGE_STYLES.find(({ value }) => value === style)?.icon ?? ArrowRoutingRegular;
+}

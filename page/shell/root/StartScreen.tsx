@@ -1,0 +1,157 @@
+import { Button, makeStyles } from '@fluentui/react-components';
+import { AddSquareRegular, DismissRegular, type FluentIcon, FolderOpenRegular } from '@fluentui/react-icons';
+import { Fragment, useEffect } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import { openAndAdoptModel, openRecent } from '../commands/actions/fileActions';
+import { IconButton } from '../display/IconButton';
+import { AppTooltip } from '../notices/Tooltips';
+import { appLogo } from './appLogo';
+import { RecentModelsList } from './RecentModelsList';
+
+const useStyles = makeStyles({
+  veil: {
+    position: 'fixed',
+    inset: 0,
+    zIndex: 1500,
+    display: 'grid',
+    placeItems: 'center',
+    overflow: 'auto',
+    padding: '16px 0',
+    boxSizing: 'border-box',
+    background: 'var(--zmVeil)',
+  },
+  card: {
+    width: 'min(560px, 92%)',
+    boxSizing: 'border-box',
+    padding: '24px 24px 16px',
+    borderRadius: '12px',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground1)',
+    boxShadow: 'var(--shadow64)',
+  },
+  header: { display: 'flex', alignItems: 'center', gap: '14px', marginBottom: '18px' },
+  titles: { flex: 1, minWidth: 0 },
+  title: { margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
+  subtitle: { fontSize: '13px', lineHeight: '18px', color: 'var(--colorNeutralForeground3)' },
+  grid: {
+    display: 'grid',
+    gridTemplateColumns: '124px 1fr 1fr',
+    gap: '8px',
+    alignItems: 'center',
+    marginBottom: '18px',
+  },
+  label: { fontSize: '12px', color: 'var(--colorNeutralForeground3)' },
+  button: {
+    justifyContent: 'flex-start',
+    gap: '8px',
+    height: '40px',
+    borderRadius: '6px',
+    padding: '0 12px',
+    fontSize: '13px',
+    fontWeight: 600,
+  },
+});
+
+/** Larger than in other buttons. */
+const ICON = { width: 20, height: 20, fontSize: 20 };
+
+interface StartRow {
+  label: string;
+  buttons: StartButton[];
+}
+
+interface StartButton {
+  label: string;
+  tip: string;
+  icon: FluentIcon;
+  run(): unknown;
+}
+
+const ROWS: StartRow[] = [
+  {
+    label: 'Build a model',
+    buttons: [
+      {
+        label: 'New model',
+        tip: 'Build a model network by network, node by node.',
+        icon: AddSquareRegular,
+        run: () => useModelStore.getState().startNewModel(),
+      },
+      {
+        label: 'Open model',
+        tip: 'Open a model file. It opens the way it was saved: in Build, or in Analyse for a data analysis. A Hugin, GeNIe, Netica, BIF or XMLBIF file opens as a new Zorvik model.',
+        icon: FolderOpenRegular,
+        run: openAndAdoptModel,
+      },
+    ],
+  },
+];
+
+/** Over the workbench, until the user has chosen what to work on. */
+export function StartScreen() {
+  const styles = useStyles();
+  useEmptyModelOnEscape();
+  return (
+    <main className={styles.veil} aria-label="Start">
+      <div className={styles.card}>
+        <div className={styles.header}>
+          <img src={appLogo} alt="" width={34} height={34} />
+          <div className={styles.titles}>
+            <h1 className={styles.title}>Zorvik modeller</h1>
+            <div className={styles.subtitle}>
+              Build a model or analyse data: start something new, or open a file.
+            </div>
+          </div>
+          <IconButton
+            icon={<DismissRegular />}
+            name="Close"
+            tip="Close and go to the app with an empty model (Esc)"
+            onClick={() => useModelStore.getState().newModel()}
+          />
+        </div>
+        <div className={styles.grid}>
+          {ROWS.map(({ label, buttons }) => (
+            <Fragment key={label}>
+              <span className={styles.label}>{label}</span>
+              {buttons.map((button) => (
+                <StartScreenButton key={button.label} {...button} isFirst={button === ROWS[0].buttons[0]} />
+              ))}
+            </Fragment>
+          ))}
+        </div>
+        <RecentModelsList onOpen={openRecent} />
+      </div>
+    </main>
+  );
+}
+
+function StartScreenButton({ label, tip, icon: Icon, run, isFirst }: StartButton & { isFirst: boolean }) {
+  const styles = useStyles();
+  return (
+    <AppTooltip content={tip} relationship="description">
+      <Button
+        appearance={isFirst ? 'primary' : 'outline'}
+        className={styles.button}
+        icon={{
+          children: <Icon />,
+          style: isFirst ? ICON : { ...ICON, color: 'var(--colorBrandForeground1)' },
+        }}
+        onClick={() => run()}
+      >
+        {label}
+      </Button>
+    </AppTooltip>
+  );
+}
+
+function useEmptyModelOnEscape() {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { fileBackstageOpen, newModel } = useModelStore.getState();
+      if (event.key !== 'Escape' || event.defaultPrevented || fileBackstageOpen) return;
+      if (!document.querySelector('[role="dialog"], [role="alertdialog"]')) newModel();
+    };
+    window.addEventListener('keydown', onKeyDown, { capture: true });
+    return () => window.removeEventListener('keydown', onKeyDown, { capture: true });
+  }, []);
+}

@@ -1,0 +1,42 @@
+import { useModelStore } from '../../model/store/modelStore';
+import { isEditableTarget } from '../display/editableTarget';
+
+const ZOOM_KEYS: Record<string, 'in' | 'out' | 'reset'> = { '+': 'in', '=': 'in', '-': 'out', '0': 'reset' };
+
+/**
+ * Keeps the browser from acting on its own: its menu, its keys, its zoom, and opening a dropped file in place
+ * of the page. The events go on, so the application still gets all of them. The answer takes the guards away.
+ */
+export function installGlobalGuards(): () => void {
+  const guards = new AbortController();
+  const { signal } = guards;
+  const cancel = (event: Event) => event.preventDefault();
+  const options = { capture: true, signal };
+  document.addEventListener(
+    'contextmenu',
+    (event) => isEditableTarget(event.target) || cancel(event),
+    options,
+  );
+  document.addEventListener('keydown', guardKey, options);
+  document.addEventListener('wheel', (event) => event.ctrlKey && cancel(event), {
+    ...options,
+    passive: false,
+  });
+  window.addEventListener('dragover', cancel, { signal });
+  window.addEventListener('drop', cancel, { signal });
+  return () => guards.abort();
+}
+
+function guardKey(event: KeyboardEvent) {
+  if (isBrowserKey(event)) event.preventDefault();
+  const zoom = (event.ctrlKey || event.metaKey) && ZOOM_KEYS[event.key];
+  if (zoom) useModelStore.getState().nudgeUiScale(zoom);
+}
+
+function isBrowserKey({ key, ctrlKey, metaKey, shiftKey, target }: KeyboardEvent) {
+  if (key === 'F5' || key === 'F12') return true;
+  if (!ctrlKey && !metaKey) return false;
+  const letter = key.toLowerCase();
+  if (letter === 'a') return !isEditableTarget(target);
+  return letter in ZOOM_KEYS || 'fspur'.includes(letter) || (shiftKey && 'ijc'.includes(letter));
+}

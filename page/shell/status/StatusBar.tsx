@@ -1,0 +1,196 @@
+import {
+  Menu,
+  MenuItemRadio,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
+  makeStyles,
+  mergeClasses,
+} from '@fluentui/react-components';
+import type { ReactNode } from 'react';
+import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
+import { countedNetworks } from '../../model/networks/ownedNetworks';
+import { UI_SCALE_STEPS } from '../../model/storage/appSettings';
+import { engineModeOf } from '../../model/store/engineModes';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { ENGINE_MODE_LABELS } from '../controls/EngineSelector';
+import { fadeMotion } from '../display/fadeMotion';
+import { MultilineText } from '../notices/MultilineText';
+import { AppTooltip } from '../notices/Tooltips';
+import { EngineResourcesStatus, EngineVersionStatus } from './EngineStatusParts';
+
+const useStyles = makeStyles({
+  bar: {
+    display: 'grid',
+    gridTemplateColumns: '1fr auto 1fr',
+    alignItems: 'center',
+    columnGap: '14px',
+    flexShrink: 0,
+    height: '24px',
+    boxSizing: 'border-box',
+    padding: '0 10px',
+    borderTop: '1px solid var(--colorNeutralStroke2)',
+    color: 'var(--colorNeutralForeground3)',
+    fontSize: '11px',
+    lineHeight: '15px',
+    fontVariantNumeric: 'tabular-nums',
+    whiteSpace: 'nowrap',
+  },
+  part: { display: 'flex', alignItems: 'center', gap: '14px', minWidth: 0, overflow: 'hidden' },
+  right: { justifyContent: 'flex-end' },
+  state: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
+  dot: { width: '8px', height: '8px', borderRadius: '50%' },
+  button: {
+    padding: 0,
+    border: 'none',
+    background: 'none',
+    color: 'inherit',
+    font: 'inherit',
+    cursor: 'pointer',
+    ':hover': { color: 'var(--colorNeutralForeground1)' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+});
+
+/** The lowest row: what the engine does and what is open. */
+export function StatusBar() {
+  const styles = useStyles();
+  const caseId = useModelStore((state) => state.activeDataSetId);
+  const shell = useModelStore((state) => state.shell);
+  const theme = useModelStore((state) => state.theme);
+  return (
+    <footer className={styles.bar}>
+      <div className={styles.part}>
+        <EngineState />
+        <LastCalculation />
+        <ModelSize />
+        {caseId && <span>Case: {caseId}</span>}
+      </div>
+      <div className={styles.part}>
+        <EngineResourcesStatus />
+      </div>
+      <div className={mergeClasses(styles.part, styles.right)}>
+        <EngineVersionStatus />
+        <ScaleMenu />
+        <span>
+          {shell === 'ribbon' ? 'Ribbon' : 'Workbench'} · {theme}
+        </span>
+      </div>
+    </footer>
+  );
+}
+
+const STATES = {
+  calculating: { text: 'Calculating…', color: 'var(--colorBrandBackground)' },
+  down: { text: 'Engine unavailable', color: 'var(--colorStatusDangerBackground3)' },
+  ready: { text: 'Ready', color: 'var(--colorStatusSuccessBackground3)' },
+};
+
+function EngineState() {
+  const styles = useStyles();
+  // Calculations that follow each change are over before one could read of them.
+  const calculating = useModelStore((state) => state.calculating && !state.calcIsAuto);
+  const isDown = useModelStore((state) => state.engineStatus === 'down');
+  const { text, color } = STATES[calculating ? 'calculating' : isDown ? 'down' : 'ready'];
+  return (
+    <span className={styles.state} role="status">
+      <span className={styles.dot} style={{ background: color }} />
+      {text}
+    </span>
+  );
+}
+
+/** How long the last calculation took, of this session or else of those saved with the model. */
+function LastCalculation() {
+  const mode = useModelStore(({ model, particle }) => engineModeOf(model, particle));
+  const ms = useModelStore(({ engineCalcMs }) => engineCalcMs[mode]);
+  const phases = useModelStore((state) => state.lastCalcPhases);
+  const lastRun = useModelStore(({ model }) => model.runHistory?.at(-1));
+  const label = ENGINE_MODE_LABELS[mode];
+  if (ms !== undefined) {
+    const { engineMs, applyMs, refreshMs } = phases ?? {};
+    const parts = phases
+      ? `\nLast run — engine ${formatMilliseconds(engineMs)} · apply ${formatMilliseconds(applyMs)} · UI refresh ${formatMilliseconds(refreshMs)}`
+      : '';
+    return (
+      <Entry
+        tip={`Engine time of the last ${label} calculation — the engine only, excluding applying results and the UI refresh. Switching engine (DD / TRAVEX / TRAVEX+) shows the time measured under that engine.${parts}`}
+      >
+        Calc ({label}): {formatMilliseconds(ms)}
+      </Entry>
+    );
+  }
+  if (lastRun?.ms === undefined) return null;
+  return (
+    <Entry tip={`The last calculation saved with this model (${new Date(lastRun.at).toLocaleString()}).`}>
+      Last run ({ENGINE_RUN_LABELS[lastRun.engine ?? 'dd']}): {formatMilliseconds(lastRun.ms)}
+    </Entry>
+  );
+}
+
+function Entry({ tip, children }: { tip: string; children: ReactNode }) {
+  return (
+    <AppTooltip content={<MultilineText text={tip} />} relationship="description">
+      <span>{children}</span>
+    </AppTooltip>
+  );
+}
+
+export function formatMilliseconds(ms = 0): string {
+  if (Math.round(ms) < 1000) return `${Math.round(ms)} ms`;
+  return `${(ms / 1000).toFixed(ms < 9995 ? 2 : 1)} s`;
+}
+
+function ModelSize() {
+  const nodes = useModelStore(
+    ({ model, activeNetworkId }) => networkById(model, activeNetworkId)?.nodes.length,
+  );
+  const networks = useModelStore(({ model }) => countedNetworks(model).length);
+  return (
+    <>
+      <span>{nodes ?? 0} nodes</span>
+      <span>
+        {networks} network{networks === 1 ? '' : 's'}
+      </span>
+    </>
+  );
+}
+
+function ScaleMenu() {
+  const styles = useStyles();
+  const scale = useModelStore((state) => state.uiScale);
+  const shown = UI_SCALE_STEPS.find((step) => Math.abs(step - scale) < 1e-6);
+  const percent = (value: number) => `${Math.round(100 * value)}%`;
+  return (
+    <Menu
+      positioning="above-end"
+      surfaceMotion={fadeMotion}
+      checkedValues={{ scale: shown ? [String(shown)] : [] }}
+      onCheckedValueChange={(_, { checkedItems: [step] }) =>
+        useModelStore.getState().setUiScale(Number(step))
+      }
+    >
+      <MenuTrigger disableButtonEnhancement>
+        <AppTooltip
+          content="Interface scale — size the whole interface (Ctrl +, Ctrl −, Ctrl 0). Separate from the diagram's zoom."
+          relationship="description"
+        >
+          <button type="button" className={styles.button} aria-label={`Interface scale: ${percent(scale)}`}>
+            {percent(scale)}
+          </button>
+        </AppTooltip>
+      </MenuTrigger>
+      <MenuPopover>
+        <MenuList>
+          {UI_SCALE_STEPS.map((step) => (
+            <MenuItemRadio key={step} name="scale" value={String(step)}>
+              {percent(step)}
+              {step === 1 && ' (default)'}
+            </MenuItemRadio>
+          ))}
+        </MenuList>
+      </MenuPopover>
+    </Menu>
+  );
+}

@@ -1,0 +1,78 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { dynamicRefusal } from '../../engine/planning/dynamicRefusal';
+import { isSmallModel } from '../../engine/planning/workEstimate';
+import { anyCaseNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { useModelStore } from '../../model/store/modelStore';
+
+/** A model that is being edited is calculated when it has not changed for so long. */
+export const QUIET_MS = 350;
+
+interface AutoCalculation {
+  /** Problems stand against a calculation. */
+  isBlocked(): boolean;
+  calculate(): unknown;
+}
+
+/**
+ * A finding that comes into a quiet model is calculated at once, so that its effect is seen with the click. Anything
+ * else waits for a pause: a calculation locks the model, and would take the next letter from who is typing.
+ */
+export function calculateAfterChanges({ isBlocked, calculate }: AutoCalculation) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let editedAt = Number.NEGATIVE_INFINITY;
+  /** A model that could not be calculated is not tried again before it changes. */
+  let tried: Model | undefined;
+  const run = () => {
+    const { model } = useModelStore.getState();
+    if (model === tried || !isWanted() || isBlocked()) return;
+    tried = model;
+    calculate();
+  };
+  const restart = () => {
+    clearTimeout(timer);
+    if (isWanted()) timer = setTimeout(run, QUIET_MS);
+  };
+  const stopWatching = useModelStore.subscribe((state, before) => {
+    const hasEnded = before.calculating && !state.calculating;
+    const isOther =
+      state.autoCalculate !== before.autoCalculate || state.lastFullCalcMs !== before.lastFullCalcMs;
+    if (state.model === before.model && !hasEnded && !isOther) return;
+    restart();
+    // New results are no edit, and so make no step to undo.
+    if (state.past === before.past) return;
+    const wasQuiet = performance.now() - editedAt >= QUIET_MS;
+    editedAt = performance.now();
+    if (!wasQuiet || state.calculating || !onlyFindingsDiffer(before.model, state.model)) return;
+    clearTimeout(timer);
+    // The change is then through for every view.
+    queueMicrotask(run);
+  });
+  restart();
+  return {
+    restart,
+    stop() {
+      clearTimeout(timer);
+      stopWatching();
+    },
+  };
+}
+
+function isWanted() {
+  const { model, autoCalculate, lastFullCalcMs, calculating } = useModelStore.getState();
+  return (
+    autoCalculate &&
+    !calculating &&
+    isSmallModel(model, lastFullCalcMs) &&
+    anyCaseNeedsCalc(model) &&
+    !dynamicRefusal(model)
+  );
+}
+
+function onlyFindingsDiffer(before: Model, now: Model) {
+  return (
+    before.id === now.id &&
+    before.networks === now.networks &&
+    before.links === now.links &&
+    before.settings === now.settings
+  );
+}

@@ -1,0 +1,82 @@
+import type { EngineStatus } from '../../../common/bridge/bridgeTypes';
+import { isEngineRestarting } from '../../engine/client/engineRestart';
+import { resetEngineCaps } from '../../engine/routes/engineCaps';
+import { dismissNote, notify } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
+
+/** Follows the engine service and tells the user of its changes; the answer ends that. */
+export function watchEngineStatus(): () => void {
+  const { desktop } = window;
+  if (!desktop?.onEngineStatus) return () => {};
+  let last: EngineStatus | undefined;
+  let wasDown = false;
+  const handle = (status: EngineStatus) => {
+    if (status === last) return;
+    last = status;
+    useModelStore.getState().setEngineStatus(status);
+    if (status === 'ready') {
+      // Another build may be serving now.
+      resetEngineCaps();
+      tellReady(wasDown);
+      wasDown = false;
+    } else if (status === 'starting') tellStarting();
+    else if (status === 'restarting') tellRestart();
+    else {
+      wasDown = true;
+      void noteFailure();
+      tellDown();
+    }
+  };
+  const stop = desktop.onEngineStatus(handle);
+  // A status that was sent meanwhile is newer than this answer.
+  desktop.getEngineStatus().then((status) => last ?? handle(status));
+  return stop;
+}
+
+async function noteFailure() {
+  const failure = await window.desktop!.getEngineFailure().catch(() => null);
+  useModelStore.getState().setEngineFailureMessage(failure?.message ?? null);
+}
+
+function tellReady(again: boolean) {
+  dismissNote('engine-starting');
+  dismissNote('engine-down');
+  if (!again) return;
+  notify({
+    intent: 'success',
+    timeout: 6000,
+    title: 'Calculation engine ready',
+    body: 'Calculations and legacy-file conversion are available again.',
+  });
+}
+
+function tellStarting() {
+  notify({
+    id: 'engine-starting',
+    intent: 'info',
+    timeout: 0,
+    title: 'Starting calculation engine…',
+    body: 'Calculations and legacy-file conversion become available once it is running.',
+  });
+}
+
+function tellRestart() {
+  if (isEngineRestarting()) return;
+  notify({
+    intent: 'warning',
+    timeout: 10_000,
+    title: 'Engine restarted',
+    body: 'The calculation engine ran out of memory and was automatically restarted. Please re-run your calculation.',
+  });
+}
+
+function tellDown() {
+  dismissNote('engine-starting');
+  notify({
+    id: 'engine-down',
+    intent: 'error',
+    timeout: 0,
+    title: 'Engine unavailable',
+    body: 'The calculation engine is not running, so calculations and legacy-file conversion are unavailable. Please restart the application.',
+  });
+}

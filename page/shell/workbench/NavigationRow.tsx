@@ -1,0 +1,192 @@
+import { makeStyles } from '@fluentui/react-components';
+import {
+  DocumentSearchRegular,
+  HomeRegular,
+  PanelLeftRegular,
+  PanelRightRegular,
+  SearchRegular,
+  WeatherMoonRegular,
+  WeatherSunnyRegular,
+} from '@fluentui/react-icons';
+import { useRef } from 'react';
+import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { useModelStore } from '../../model/store/modelStore';
+import { UndoRedoButtons } from '../controls/UndoRedoButtons';
+import { AccountMenu } from '../dialogs/AccountMenu';
+import { IconButton } from '../display/IconButton';
+import { AppTooltip } from '../notices/Tooltips';
+import { DisplaySettingsMenu } from './DisplaySettingsMenu';
+import { NAVIGATION_ROW, NavigationButton } from './NavigationButton';
+import { usePaneLayout } from './paneLayout';
+import { useShownMode, useShownWorkspace } from './shownPlaces';
+import { useCompactRow } from './useCompactRow';
+import { WorkspaceSwitch } from './WorkspaceSwitch';
+import { DIALOGS, FRAME, INSPECTOR } from './workbenchPanes';
+
+const useStyles = makeStyles({
+  container: {
+    flexShrink: 0,
+    containerType: 'inline-size',
+    containerName: NAVIGATION_ROW,
+    borderBottom: '1px solid var(--colorNeutralStroke2)',
+  },
+  row: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '8px',
+    height: '38px',
+    boxSizing: 'border-box',
+    padding: '0 6px',
+    overflow: 'hidden',
+    [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '3px' },
+  },
+  line: { flexShrink: 0, width: '1px', height: '18px', background: 'var(--colorNeutralStroke2)' },
+  spacer: { flex: 1 },
+  search: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '6px',
+    flexShrink: 0,
+    height: '26px',
+    boxSizing: 'border-box',
+    padding: '0 4px 0 7px',
+    border: '1px solid var(--colorNeutralStroke1)',
+    borderRadius: '4px',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground3)',
+    fontFamily: 'inherit',
+    fontSize: '12px',
+    cursor: 'pointer',
+    ':hover': { background: 'var(--colorNeutralBackground1Hover)' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+  searchLabel: { '@media (width < 1320px)': { display: 'none' } },
+  keys: {
+    padding: '0 4px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    borderRadius: '3px',
+    fontSize: '11px',
+    lineHeight: '15px',
+  },
+});
+
+const MODES = [
+  ['build', <ModeLabel key="build" label="Build" tip="Build networks node by node." />],
+  [
+    'use',
+    <ModeLabel
+      key="use"
+      label="Use"
+      tip="Use a finished model: observe nodes and read results; nothing structural changes."
+    />,
+  ],
+] as const;
+
+function ModeLabel({ label, tip }: { label: string; tip: string }) {
+  return (
+    <AppTooltip content={tip} relationship="description">
+      <span>{label}</span>
+    </AppTooltip>
+  );
+}
+
+/** Leads through the workbench: panes, workspaces, working mode, search and settings. */
+export function NavigationRow() {
+  const styles = useStyles();
+  const row = useRef<HTMLElement>(null);
+  const spacer = useRef<HTMLSpanElement>(null);
+  const compact = useCompactRow(row, spacer);
+  const mode = useShownMode();
+  const workspace = useShownWorkspace();
+  const shell = useModelStore((state) => state.shell);
+  const theme = useModelStore((state) => state.theme);
+  const findOpen = useModelStore((state) => state.findOpen);
+  const open = usePaneLayout((layout) => layout.open);
+  const { setOpen } = usePaneLayout.getState();
+  const { setFileBackstageOpen, setAppMode, toggleFind, setPaletteOpen, toggleTheme } =
+    useModelStore.getState();
+  const hasRibbon = shell === 'ribbon' && mode === 'build';
+  const line = <span className={styles.line} />;
+  return (
+    <div className={styles.container}>
+      <nav ref={row} className={styles.row} aria-label="Workbench">
+        {mode !== 'analyse' && (
+          <NavigationButton
+            icon={<PanelLeftRegular />}
+            label="Navigation"
+            tip="Navigation sidebar"
+            open={open.left}
+            onClick={() => setOpen('left')}
+          />
+        )}
+        {!hasRibbon && (
+          <NavigationButton
+            icon={<HomeRegular />}
+            label="Home"
+            tip="Home — new / open / save"
+            onClick={() => setFileBackstageOpen(true)}
+          />
+        )}
+        {line}
+        <WorkspaceSwitch compact={compact} />
+        {shell === 'workbench' && mode !== 'use' && (
+          <>
+            {line}
+            <UndoRedoButtons />
+          </>
+        )}
+        {line}
+        {mode === 'build' && FRAME.calculateButton && (
+          <>
+            <FRAME.calculateButton />
+            {line}
+          </>
+        )}
+        <SegmentedChoice ariaLabel="Mode" height={26} value={mode} options={MODES} onChange={setAppMode} />
+        <span ref={spacer} className={styles.spacer} />
+        {DIALOGS.find && (
+          <NavigationButton
+            icon={<DocumentSearchRegular />}
+            label="Find"
+            tip="Find in model — nodes, networks, groups (Ctrl+F)"
+            open={findOpen}
+            onClick={toggleFind}
+          />
+        )}
+        {FRAME.commandSurface && mode !== 'use' && (
+          <AppTooltip content="Search commands (Ctrl K)" relationship="description">
+            <button
+              type="button"
+              aria-label="Search commands"
+              className={styles.search}
+              onClick={() => setPaletteOpen(true)}
+            >
+              <SearchRegular fontSize={16} />
+              {!compact && <span className={styles.searchLabel}>Search commands…</span>}
+              <span className={styles.keys}>Ctrl K</span>
+            </button>
+          </AppTooltip>
+        )}
+        <DisplaySettingsMenu />
+        <IconButton
+          icon={theme === 'dark' ? <WeatherMoonRegular /> : <WeatherSunnyRegular />}
+          tip="Toggle light / dark"
+          onClick={toggleTheme}
+        />
+        <AccountMenu />
+        {INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model') && (
+          <>
+            {line}
+            <NavigationButton
+              icon={<PanelRightRegular />}
+              label="Properties"
+              tip="Properties sidebar"
+              open={open.right}
+              onClick={() => setOpen('right')}
+            />
+          </>
+        )}
+      </nav>
+    </div>
+  );
+}

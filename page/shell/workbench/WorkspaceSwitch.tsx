@@ -1,0 +1,200 @@
+import {
+  Button,
+  Menu,
+  MenuItemRadio,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
+  makeStyles,
+  mergeClasses,
+} from '@fluentui/react-components';
+import {
+  ChevronDownRegular,
+  DataBarVerticalRegular,
+  DataTrendingRegular,
+  FlowchartRegular,
+  OrganizationRegular,
+  PersonVoiceRegular,
+  TableRegular,
+} from '@fluentui/react-icons';
+import type { ReactElement } from 'react';
+import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { nameWithId } from '../../calculation/widgets/NodeNameWithId';
+import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
+import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
+import { useModelStore } from '../../model/store/modelStore';
+import type { Workspace } from '../../model/store/storeRecords';
+import { fadeMotion } from '../display/fadeMotion';
+import { AppTooltip } from '../notices/Tooltips';
+import { NavigationButton } from './NavigationButton';
+import { useShownMode, useShownWorkspace } from './shownPlaces';
+import { CENTRE, FRAME } from './workbenchPanes';
+
+const useStyles = makeStyles({
+  joined: { display: 'inline-flex', flexShrink: 0, borderRadius: '4px', overflow: 'hidden' },
+  shown: { background: 'var(--colorBrandBackground2)' },
+  caret: { minWidth: '20px', width: '20px', height: '26px', padding: 0, flexShrink: 0 },
+  analyses: { position: 'relative', display: 'inline-flex' },
+  dot: {
+    position: 'absolute',
+    top: '1px',
+    right: '1px',
+    width: '8px',
+    height: '8px',
+    borderRadius: '50%',
+    background: 'var(--colorStatusDangerBackground3)',
+  },
+  id: {
+    marginLeft: '8px',
+    color: 'var(--colorNeutralForeground3)',
+    fontFamily: 'var(--fontFamilyMonospace)',
+  },
+});
+
+interface WorkspaceEntry {
+  name: string;
+  icon: ReactElement;
+  workspace: Workspace;
+  /** Two entries share the workspace of the data. */
+  table?: 'data' | 'results';
+}
+
+const ENTRIES: WorkspaceEntry[] = [
+  { name: 'Model', icon: <OrganizationRegular />, workspace: 'model' },
+  { name: 'Network', icon: <FlowchartRegular />, workspace: 'network' },
+  { name: 'Data', icon: <TableRegular />, workspace: 'data', table: 'data' },
+  { name: 'Results', icon: <DataBarVerticalRegular />, workspace: 'data', table: 'results' },
+  { name: 'Analyses', icon: <DataTrendingRegular />, workspace: 'analyses' },
+  { name: 'Elicitation', icon: <PersonVoiceRegular />, workspace: 'elicitation' },
+];
+
+/** In a data analysis. */
+const ANALYSE_ENTRIES = ['Analyses', 'Data', 'Results'].map(
+  (name) => ENTRIES.find((entry) => entry.name === name)!,
+);
+
+/** Leads to the workspaces. Compact, it shows their pictures only. */
+export function WorkspaceSwitch({ compact }: { compact: boolean }) {
+  const mode = useShownMode();
+  const entries = mode === 'analyse' ? ANALYSE_ENTRIES : ENTRIES;
+  const offered = entries.filter(
+    ({ workspace }) => CENTRE[workspace] && !(workspace === 'elicitation' && mode === 'use'),
+  );
+  return (
+    <>
+      {offered.map((entry) => (
+        <WorkspaceButton key={entry.name} entry={entry} compact={compact} />
+      ))}
+      {!CENTRE.data && <EmbeddedCases />}
+    </>
+  );
+}
+
+function WorkspaceButton({ entry, compact }: { entry: WorkspaceEntry; compact: boolean }) {
+  const styles = useStyles();
+  const { name, icon, workspace, table } = entry;
+  const shown = useShownWorkspace();
+  const dataTableMode = useModelStore((state) => state.dataTableMode);
+  const isShown = shown === workspace && (!table || table === dataTableMode);
+  const button = { icon, label: name, shown: isShown, labelled: !compact };
+  if (workspace === 'analyses') return <AnalysesButton {...button} />;
+  const leading = <NavigationButton {...button} tip={name} onClick={() => show(entry)} />;
+  if (workspace === 'network')
+    return (
+      <span className={mergeClasses(styles.joined, isShown && styles.shown)}>
+        {leading}
+        <NetworkMenu />
+      </span>
+    );
+  return (
+    <>
+      {leading}
+      {table === 'data' && <EmbeddedCases />}
+    </>
+  );
+}
+
+function show({ workspace, table }: WorkspaceEntry) {
+  const { showModelView, setWorkspace, setDataTableMode } = useModelStore.getState();
+  if (workspace === 'model') return showModelView();
+  if (table) setDataTableMode(table);
+  setWorkspace(workspace);
+}
+
+/** Pressed again, it leads from an analysis back to their list. */
+function AnalysesButton(button: Omit<Parameters<typeof NavigationButton>[0], 'tip'>) {
+  const styles = useStyles();
+  const stale = useModelStore(
+    ({ model }) => (model.analyses ?? []).filter((each) => analysisNeedsRecompute(model, each)).length,
+  );
+  const { setWorkspace, openAnalysePage } = useModelStore.getState();
+  return (
+    <span className={styles.analyses}>
+      <NavigationButton
+        {...button}
+        tip={stale ? `Analyses — ${stale} need recompute` : 'Analyses'}
+        onClick={() => (button.shown ? openAnalysePage(null) : setWorkspace('analyses'))}
+      />
+      {stale > 0 && (
+        <AppTooltip
+          content={stale === 1 ? '1 analysis needs recompute' : `${stale} analyses need recompute`}
+          relationship="label"
+        >
+          <span role="img" className={styles.dot} />
+        </AppTooltip>
+      )}
+    </span>
+  );
+}
+
+function EmbeddedCases() {
+  const hasCases = useModelStore(({ model }) => ownCases(model).length > 0);
+  return hasCases && FRAME.casesPanel && <FRAME.casesPanel embedded />;
+}
+
+function NetworkMenu() {
+  const styles = useStyles();
+  const activeNetworkId = useModelStore((state) => state.activeNetworkId);
+  const { setActiveNetwork, setWorkspace } = useModelStore.getState();
+  return (
+    <Menu
+      surfaceMotion={fadeMotion}
+      checkedValues={{ network: [activeNetworkId] }}
+      onCheckedValueChange={(_, { checkedItems: [id] }) => {
+        setActiveNetwork(id);
+        setWorkspace('network');
+      }}
+    >
+      <MenuTrigger disableButtonEnhancement>
+        <AppTooltip content="Choose network" relationship="label">
+          <Button appearance="subtle" size="small" className={styles.caret} icon={<ChevronDownRegular />} />
+        </AppTooltip>
+      </MenuTrigger>
+      <MenuPopover>
+        <NetworkItems />
+      </MenuPopover>
+    </Menu>
+  );
+}
+
+/** Apart from the button, which need not follow every change of the model. */
+function NetworkItems() {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  return (
+    <MenuList>
+      {userNetworks(model).map((network, index) => (
+        <MenuItemRadio
+          key={network.id}
+          name="network"
+          value={network.id}
+          aria-label={nameWithId(network)}
+          icon={<ColorSwatch index={index} />}
+        >
+          {network.name}
+          {network.id !== network.name && <span className={styles.id}>{network.id}</span>}
+        </MenuItemRadio>
+      ))}
+    </MenuList>
+  );
+}

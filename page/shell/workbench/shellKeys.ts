@@ -1,0 +1,31 @@
+import { useEffect } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import { isTextTarget } from '../display/editableTarget';
+import { isWorkCovered } from '../surface/useCommandKeys';
+import { DIALOGS } from './workbenchPanes';
+
+/** Find, undo and redo, wherever the focus is in the workbench. */
+export function useShellKeys(): void {
+  useEffect(() => {
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, []);
+}
+
+function onKeyDown(event: KeyboardEvent) {
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || isWorkCovered()) return;
+  const action = actionOf(event);
+  if (!action) return;
+  event.preventDefault();
+  action();
+}
+
+function actionOf({ key, shiftKey, target }: KeyboardEvent) {
+  const { toggleFind, undo, redo } = useModelStore.getState();
+  const letter = key.toLowerCase();
+  if (letter === 'f') return DIALOGS.find && toggleFind;
+  // A field undoes what was typed into it.
+  if (isTextTarget(target)) return undefined;
+  if (letter === 'z') return shiftKey ? redo : undo;
+  return letter === 'y' ? redo : undefined;
+}

@@ -1,0 +1,90 @@
+import type { ComponentType } from 'react';
+import { Autosaver } from '../../calculation/autosave/Autosaver';
+import { NetworkCanvas } from '../../canvas/network/NetworkCanvas';
+import { InspectorPanel } from '../../inspector/InspectorPanel';
+import type { Workspace } from '../../model/store/storeRecords';
+import type { StoreState } from '../../model/store/storeState';
+import { CalculateButton } from '../controls/CalculateButton';
+import { UseModeBar } from '../controls/UseModeBar';
+import { AppDialog } from '../dialogs/AppDialog';
+import { GroupNetworksDialog } from '../dialogs/GroupNetworksDialog';
+import { CasesPanel } from '../panels/CasesPanel';
+import { NetworksTree } from '../panels/NetworksTree';
+import { ProblemsTab, ProblemsTabHead } from '../panels/ProblemsTab';
+import { AutoCalculator } from '../status/AutoCalculator';
+import { CalcProgressPanel } from '../status/CalcProgressPanel';
+import { CalculationNotices } from '../status/CalculationNotices';
+import { EngineBanner } from '../status/EngineBanner';
+import { StatusBar } from '../status/StatusBar';
+import { AboutDialog } from './AboutDialog';
+import { FloatingNodeWindows } from './FloatingNodeWindows';
+
+/*
+ * Every view of the workbench in its place. Who brings a view adds its line here; the frame draws the
+ * buttons that lead to it from then on.
+ */
+
+/** A view that fills a pane. The label names it when it fails to draw; without one nothing guards it. */
+export interface PaneView {
+  view: ComponentType;
+  label?: string;
+}
+
+/** The centre of each workspace. */
+export const CENTRE: Partial<Record<Workspace, PaneView>> = {
+  network: { view: NetworkCanvas },
+};
+
+/** The tabs of the left pane, in order. */
+export const LEFT_TABS: LeftTab[] = [
+  { id: 'explorer', label: 'Networks', view: NetworksTree },
+  { id: 'problems', label: 'Problems', head: ProblemsTabHead, view: ProblemsTab },
+];
+
+interface LeftTab extends PaneView {
+  id: StoreState['leftPanelTab'];
+  label: string;
+  /** Drawn in the tab in place of the label. */
+  head?: ComponentType;
+  /** It may not be used while a calculation runs. */
+  restsWhileCalculating?: boolean;
+  /** Not for a model that is only used. */
+  buildOnly?: boolean;
+}
+
+/** The right pane, for the workspaces that have one. */
+export const INSPECTOR: PaneView | null = { view: InspectorPanel, label: 'Properties' };
+
+/** The views that stand in the rows of the frame, from top to bottom. */
+export const FRAME: {
+  /** Under the title row: the ribbon, or the bar of a model that is only used. */
+  commandSurface?: ComponentType<{ only?: string[] }>;
+  useModeBar?: ComponentType<{ hasData: boolean }>;
+  /** In the navigation row. */
+  calculateButton?: ComponentType;
+  casesPanel?: ComponentType<{ embedded: boolean }>;
+  /** Above the panes. Like those beside them, each decides by itself whether it shows. */
+  banners: ComponentType[];
+  /** At the right of the panes. */
+  beside: ComponentType[];
+  /** The lowest row. */
+  statusBar?: ComponentType;
+} = {
+  useModeBar: UseModeBar,
+  calculateButton: CalculateButton,
+  casesPanel: CasesPanel,
+  banners: [EngineBanner, CalcProgressPanel, AutoCalculator, CalculationNotices, Autosaver],
+  beside: [],
+  statusBar: StatusBar,
+};
+
+/** Windows and dialogs over the workbench, in the order in which they lie. Each shows itself when the store says so. */
+export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
+  nodeWindows: FloatingNodeWindows,
+  about: AboutDialog,
+  groupNetworks: GroupNetworksDialog,
+  question: AppDialog,
+};
+
+/** The buttons of the frame ask for some of them by name. */
+type DialogName = 'find' | 'settings' | 'versions' | 'gallery' | (string & {});

@@ -1,0 +1,76 @@
+import { Menu, MenuDivider, MenuItem, MenuList, MenuPopover, MenuTrigger } from '@fluentui/react-components';
+import { fadeMotion } from '../../shell/display/fadeMotion';
+import {
+  type ExpressionParent,
+  indicatorExpression,
+  indicatorStateChoices,
+  isIndicatorTarget,
+  parentInsertText,
+} from '../functions/parentInsertion';
+
+const MONO = { fontFamily: 'var(--fontFamilyMonospace)' };
+
+interface ParentMenuItemsProps {
+  parents: readonly ExpressionParent[];
+  comparative?: boolean;
+  onInsert(text: string): void;
+}
+
+/** Tests of a parent's states, then the parents themselves. */
+export function ParentMenuItems({ parents, comparative = false, onInsert }: ParentMenuItemsProps) {
+  const targets = parents.filter(isIndicatorTarget);
+  return (
+    <>
+      {targets.map((parent) => (
+        <Menu key={parent.id} surfaceMotion={fadeMotion}>
+          <MenuTrigger disableButtonEnhancement>
+            <MenuItem>Indicator({parent.name}, …)</MenuItem>
+          </MenuTrigger>
+          <MenuPopover>
+            <MenuList>
+              {indicatorStateChoices(parent).map(({ label, hint }) => (
+                <MenuItem
+                  key={label}
+                  onClick={() => onInsert(indicatorExpression(parent, label) ?? parent.id)}
+                >
+                  {label}
+                  {hint && ` (your label: ${hint})`}
+                </MenuItem>
+              ))}
+            </MenuList>
+          </MenuPopover>
+        </Menu>
+      ))}
+      {targets.length > 0 && <MenuDivider />}
+      {parents.map((parent) => {
+        const text = parentInsertText(parent, comparative);
+        return (
+          <MenuItem
+            key={parent.id}
+            secondaryContent={{ children: text, style: MONO }}
+            onClick={() => onInsert(text)}
+          >
+            {parent.name}
+          </MenuItem>
+        );
+      })}
+    </>
+  );
+}
+
+interface ConstantMenuItemsProps {
+  constants: readonly { name: string; value?: unknown }[];
+  onInsert(text: string): void;
+}
+
+export function ConstantMenuItems({ constants, onInsert }: ConstantMenuItemsProps) {
+  return constants.map(({ name, value }) => (
+    <MenuItem
+      key={name}
+      secondaryContent={value === undefined ? undefined : `= ${value}`}
+      onClick={() => onInsert(name)}
+    >
+      <span style={MONO}>{name}</span>
+    </MenuItem>
+  ));
+}

@@ -1,0 +1,52 @@
+import { useRef, useState } from 'react';
+
+/**
+ * A plain text field for an expression. It shows what is typed while it has the focus, and its owner's value
+ * otherwise. `store` gets every text that a menu makes.
+ */
+export function useExpressionField(value: string, store: (text: string) => void) {
+  const input = useRef<HTMLInputElement>(null);
+  /** Nothing while the field has no focus. */
+  const [typed, setTyped] = useState<string>();
+  const text = typed ?? value;
+  const selection = (): [from: number, to: number] => {
+    const from = input.current?.selectionStart ?? text.length;
+    return [from, input.current?.selectionEnd ?? from];
+  };
+  const replace = ([from, to]: [number, number], piece: string, caret?: number) => {
+    const next = text.slice(0, from) + piece + text.slice(to);
+    store(next);
+    setTyped(caret === undefined ? undefined : next);
+    if (caret !== undefined) focusAt(from + caret);
+  };
+  /** A closing menu gives the focus back to its button, so the field takes it afterwards. */
+  const focusAt = (caret: number) =>
+    requestAnimationFrame(() => {
+      input.current?.focus();
+      input.current?.setSelectionRange(caret, caret);
+    });
+  return {
+    input,
+    text,
+    typed,
+    setTyped,
+    isUnset: isUnset(text),
+    /** An empty field or a "0" gives way; with a caret the field then has the focus there. */
+    insert(piece: string, caret?: number) {
+      replace(isUnset(text) ? [0, text.length] : selection(), piece, caret);
+    },
+    edited: {
+      selected: () => text.slice(...selection()),
+      replaceSelection: (piece: string) => replace(selection(), piece, piece.length),
+      selectAll: () => input.current?.select(),
+      focus: () => input.current?.focus(),
+    },
+  };
+}
+
+function isUnset(text: string) {
+  return ['', '0'].includes(text.trim());
+}
+
+/** Nothing that a browser would do to prose. */
+export const PLAIN_TYPING = { spellCheck: false, autoCapitalize: 'off', autoCorrect: 'off' } as const;

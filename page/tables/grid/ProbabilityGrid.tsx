@@ -1,0 +1,275 @@
+// biome-ignore-all lint/a11y/useSemanticElements: a table element can't leave out the columns that are not in view
+// biome-ignore-all lint/a11y/useFocusableInteractive: the grid has the focus, and names its active cell
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import {
+  type CSSProperties,
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import type { TableHeaderCell, TableHeaderLayout } from '../../model/tables/tableShapes';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import type { GridSelectionHandle } from './useGridSelection';
+
+const LABEL_WIDTH = 140;
+const COLUMN_WIDTH = 66;
+/** So many columns are added to those in view at a time, so that most steps of scrolling draw nothing. */
+const DRAWN_AHEAD = 8;
+
+export interface ColumnsInView {
+  frame: RefObject<HTMLDivElement | null>;
+  first: number;
+  /** One past the last. */
+  end: number;
+  update(): void;
+  /** Scrolls until the cell is seen. */
+  reveal(row: number, column: number): void;
+}
+
+/** Which columns are drawn: a table may have many thousands. */
+export function useColumnsInView(columns: number): ColumnsInView {
+  const frame = useRef<HTMLDivElement>(null);
+  const [steps, setSteps] = useState({ from: 0, to: 3 });
+  const update = useCallback(() => {
+    if (!frame.current) return;
+    const { scrollLeft, clientWidth } = frame.current;
+    const from = Math.max(0, Math.floor(scrollLeft / COLUMN_WIDTH / DRAWN_AHEAD) - 1);
+    const to = Math.ceil((scrollLeft + clientWidth) / COLUMN_WIDTH / DRAWN_AHEAD) + 1;
+    setSteps((steps) => (steps.from === from && steps.to === to ? steps : { from, to }));
+  }, []);
+  useLayoutEffect(() => {
+    update();
+    const observer = new ResizeObserver(update);
+    if (frame.current) observer.observe(frame.current);
+    return () => observer.disconnect();
+  }, [update]);
+  const reveal = useCallback((row: number, column: number) => {
+    const element = frame.current;
+    if (!element) return;
+    const left = column * COLUMN_WIDTH;
+    const seen = element.clientWidth - LABEL_WIDTH;
+    if (left < element.scrollLeft) element.scrollLeft = left;
+    else if (left + COLUMN_WIDTH > element.scrollLeft + seen) element.scrollLeft = left + COLUMN_WIDTH - seen;
+    element
+      .querySelector(`[data-state-row="${row}"] > [role=rowheader]`)
+      ?.scrollIntoView({ block: 'nearest' });
+  }, []);
+  return {
+    frame,
+    first: Math.min(steps.from * DRAWN_AHEAD, columns),
+    end: Math.min(steps.to * DRAWN_AHEAD, columns),
+    update,
+    reveal,
+  };
+}
+
+const STRONG = '1px solid var(--colorNeutralStroke1)';
+const HAIRLINE = '1px solid var(--colorNeutralStroke3)';
+
+const useStyles = makeStyles({
+  frame: {
+    width: 'fit-content',
+    maxWidth: '100%',
+    boxSizing: 'border-box',
+    overflowX: 'auto',
+    overflowY: 'hidden',
+    border: '1px solid var(--colorNeutralStroke2)',
+    borderRadius: '4px',
+    outline: 'none',
+  },
+  /** With a selection its line shows where the keys go. */
+  focusable: { ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' } },
+  row: { position: 'relative', height: '26px', '& > [role=gridcell]': { position: 'absolute', top: 0 } },
+  header: {
+    display: 'flex',
+    alignItems: 'center',
+    boxSizing: 'border-box',
+    height: '26px',
+    padding: '0 8px',
+    borderBottom: HAIRLINE,
+    background: 'var(--colorNeutralBackground2)',
+    color: 'var(--colorNeutralForeground2)',
+    cursor: 'pointer',
+    userSelect: 'none',
+  },
+  label: {
+    position: 'sticky',
+    left: 0,
+    zIndex: 1,
+    width: `${LABEL_WIDTH}px`,
+    borderRight: STRONG,
+    color: 'var(--colorNeutralForeground1)',
+  },
+  name: { borderRight: 'none', borderBottom: 'none', width: 'auto', height: '25px', fontWeight: 600 },
+  states: {
+    position: 'absolute',
+    top: 0,
+    justifyContent: 'center',
+    borderRight: HAIRLINE,
+  },
+  underline: { '& > *': { borderBottom: STRONG } },
+  text: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  /** The name of a wide column stays in sight while a part of the column is. */
+  following: { position: 'sticky', left: `${LABEL_WIDTH + 8}px`, right: '8px' },
+  sums: { '& > *': { borderTop: STRONG, borderBottom: 'none' } },
+  sum: {
+    justifyContent: 'flex-end',
+    width: `${COLUMN_WIDTH}px`,
+    cursor: 'default',
+    fontFamily: 'var(--fontFamilyMonospace)',
+    fontWeight: 700,
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorStatusSuccessForeground1)',
+  },
+  wrong: { color: 'var(--colorStatusDangerForeground1)' },
+});
+
+interface ProbabilityGridProps {
+  layout: TableHeaderLayout;
+  /** Of each column. */
+  sums: number[];
+  grid: GridSelectionHandle;
+  view: ColumnsInView;
+}
+
+/** A node's states down the side, those of its parents above. */
+export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridProps) {
+  const styles = useStyles();
+  const { columnHeaders, rowHeaders, columns } = layout;
+  const [[{ label: name }], ...parentRows] = columnHeaders;
+  const width = LABEL_WIDTH + columns * COLUMN_WIDTH;
+  const drawn = Array.from({ length: Math.max(0, view.end - view.first) }, (_, i) => view.first + i);
+  const corner = { tip: 'Click to select the whole table', onClick: grid.selectAll };
+  return (
+    <div
+      {...grid.containerProps}
+      ref={(element) => {
+        grid.gridRef.current = element;
+        view.frame.current = element;
+      }}
+      role="grid"
+      aria-label={`Probabilities of ${name}`}
+      aria-colcount={columns + 1}
+      aria-multiselectable
+      className={mergeClasses(styles.frame, !grid.selection && styles.focusable)}
+      onScroll={view.update}
+    >
+      <div style={{ width }}>
+        <div role="row" className={mergeClasses(styles.row, !parentRows.length && styles.underline)}>
+          <div className={styles.header} style={{ padding: 0 }}>
+            <Header {...corner} className={mergeClasses(styles.label, styles.name)}>
+              {name}
+            </Header>
+          </div>
+        </div>
+        {parentRows.map(([parent, ...states], i) => (
+          <div
+            key={i}
+            role="row"
+            className={mergeClasses(styles.row, i === parentRows.length - 1 && styles.underline)}
+          >
+            <Header {...corner} className={styles.label}>
+              {parent.label}
+            </Header>
+            {statesInView(states, view).map(({ label, from, span }) => (
+              <Header
+                key={from}
+                tip={`${label} — click to select this column`}
+                onClick={() => grid.selectColumns(from, from + span - 1)}
+                className={styles.states}
+                style={{ left: LABEL_WIDTH + from * COLUMN_WIDTH, width: span * COLUMN_WIDTH }}
+                follows={span > 1}
+              >
+                {label}
+              </Header>
+            ))}
+          </div>
+        ))}
+        {rowHeaders.map((label, row) => (
+          <div key={row} role="row" data-state-row={row} className={styles.row}>
+            <Header
+              role="rowheader"
+              tip={`${label} — click to select this row`}
+              onClick={() => grid.selectRow(row)}
+              className={styles.label}
+            >
+              {label}
+            </Header>
+            {drawn.map((column) => grid.cell(row, column, cellPlace(column)))}
+          </div>
+        ))}
+        <div role="row" className={mergeClasses(styles.row, styles.sums)}>
+          <div
+            role="rowheader"
+            className={mergeClasses(styles.header, styles.label)}
+            style={{ cursor: 'default' }}
+          >
+            Σ
+          </div>
+          {drawn.map((column) => (
+            <div
+              key={column}
+              role="gridcell"
+              className={mergeClasses(styles.header, styles.sum, !sumsToOne(sums[column]) && styles.wrong)}
+              style={cellPlace(column)}
+            >
+              {sums[column].toFixed(3)}
+            </div>
+          ))}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+export function sumsToOne(sum: number): boolean {
+  return Math.abs(sum - 1) < 1e-6;
+}
+
+const places: CSSProperties[] = [];
+
+/** The same object each time, so that a cell is not drawn anew for it. */
+function cellPlace(column: number): CSSProperties {
+  places[column] ??= { left: LABEL_WIDTH + column * COLUMN_WIDTH };
+  return places[column];
+}
+
+function statesInView(states: TableHeaderCell[], { first, end }: ColumnsInView) {
+  const span = states[0]?.colSpan ?? 1;
+  const position = Math.floor(first / span);
+  return states
+    .slice(position, Math.ceil(end / span))
+    .map(({ label }, i) => ({ label, from: (position + i) * span, span }));
+}
+
+interface HeaderProps {
+  tip: string;
+  onClick(): void;
+  className: string;
+  style?: CSSProperties;
+  follows?: boolean;
+  role?: 'columnheader' | 'rowheader';
+  children: ReactNode;
+}
+
+function Header({ tip, onClick, className, style, follows, role = 'columnheader', children }: HeaderProps) {
+  const styles = useStyles();
+  return (
+    <DelayedTooltip content={tip}>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: arrows with Shift select the same by keyboard */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its role is a header's */}
+      <div
+        role={role}
+        className={mergeClasses(styles.header, className)}
+        style={style}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={onClick}
+      >
+        <span className={mergeClasses(styles.text, follows && styles.following)}>{children}</span>
+      </div>
+    </DelayedTooltip>
+  );
+}

@@ -1,0 +1,45 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
+import { tsvFromRows } from '../../shell/display/clipboardText';
+import { parsePastedNumbers, pastedLines } from './pastedNumbers';
+
+/** The node's whole table with its labels, for a spreadsheet. */
+export function tableAsText(network: Network, node: Node): string {
+  const { columnHeaders, rowHeaders, rows, columns } = tableHeaders(network, node);
+  const interval = isContinuousNode(node);
+  const parentRows = columnHeaders.slice(1).map(([{ label }, ...states]) => {
+    const repeated = states.flatMap((state) => Array<string>(state.colSpan ?? 1).fill(state.label));
+    return [label, ...(interval ? [''] : []), ...repeated.slice(0, columns)];
+  });
+  const stateRows = rowHeaders.map((label, i) => [
+    ...(interval ? intervalEndTexts(label) : [label]),
+    ...(rows[i] ?? []),
+  ]);
+  const bounds = interval ? [['Lower', 'Upper']] : [];
+  return tsvFromRows([node.name], [...parentRows, ...bounds, ...stateRows]) ?? node.name;
+}
+
+/** The two ends of an interval state in words that a spreadsheet keeps; another label stands for both. */
+export function intervalEndTexts(label: string): [string, string] {
+  const ends = label.split(' - ').map((end) => INFINITE_ENDS[end] ?? end);
+  return ends.length === 2 ? [ends[0], ends[1]] : [label, label];
+}
+
+const INFINITE_ENDS: Record<string, string> = {
+  '-Infinity': 'minus infinity',
+  Infinity: 'plus infinity',
+};
+
+/** Pasted numbers for the node's grid. Its own copied text is known, also where its headers are numbers. */
+export function parseForTable(text: string, node: Node, layout: TableHeaderLayout): number[][] {
+  const lines = pastedLines(text);
+  const headers = layout.columnHeaders.length + (isContinuousNode(node) ? 1 : 0);
+  const [name, ...others] = lines[0].split('\t').map((cell) => cell.trim());
+  const [ownName] = (tsvFromRows([node.name], [[]]) ?? '').split('\n');
+  const isOwn =
+    lines.length === headers + layout.rowHeaders.length &&
+    (name === node.name.trim() || name === ownName.trim()) &&
+    others.every((cell) => !cell);
+  return parsePastedNumbers(isOwn ? lines.slice(headers).join('\n') : text, layout.columns);
+}

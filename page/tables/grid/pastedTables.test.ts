@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { tableHeaders } from '../../model/tables/tableShapes';
+import { parseForTable, tableAsText } from './copyTable';
+import { leadingNumber, parsePastedNumbers } from './pastedNumbers';
+
+test.each([
+  ['a header line', 'low\thigh\n1\t2\n', undefined, [[1, 2]]],
+  [
+    'a label column',
+    'a\t1\t2\r\nb\t3\t4',
+    undefined,
+    [
+      [1, 2],
+      [3, 4],
+    ],
+  ],
+  ['more columns than the table has', '7\t8\t1\t2', 2, [[1, 2]]],
+  [
+    'an empty cell and a word',
+    '1\t\t2\n1\tx\t2',
+    undefined,
+    [
+      [1, 0, 2],
+      [1, Number.NaN, 2],
+    ],
+  ],
+  ['words alone', 'a\tb', undefined, []],
+])('pasted text with %s', (_, text, columns, rows) => {
+  expect(parsePastedNumbers(text, columns)).toEqual(rows);
+});
+
+test.each([
+  ['0.3x', 0.3],
+  ['1e-3', 0.001],
+  ['0,3', Number.NaN],
+  ['c1', Number.NaN],
+])('"%s" typed into a cell reads as %d', (text, value) => {
+  expect(leadingNumber(text)).toBe(value);
+});
+
+function family(type: Node['configuration']['type'], states: string[]): Network {
+  const node = (id: string, own: Node['configuration']): Node => ({ id, name: id, configuration: own });
+  return {
+    id: 'net',
+    name: 'Net',
+    nodes: [
+      node('level', { type: 'DiscreteReal', states: ['0', '1'] }),
+      node('loss', {
+        type,
+        states,
+        table: {
+          type: 'Manual',
+          probabilities: [
+            [0.1, 0.2],
+            [0.9, 0.8],
+          ],
+        },
+      }),
+    ],
+    links: [{ parent: 'level', child: 'loss' }],
+  };
+}
+
+test.each([
+  ['DiscreteReal', ['0', '1'], 'loss\nlevel\t0\t1\n0\t0.1\t0.2\n1\t0.9\t0.8'],
+  [
+    'ContinuousInterval',
+    ['-Infinity - 0', '0 - Infinity'],
+    'loss\nlevel\t\t0\t1\nLower\tUpper\nminus infinity\t0\t0.1\t0.2\n0\tplus infinity\t0.9\t0.8',
+  ],
+] as const)(
+  'a copied table of type %s comes back in its place, though its headers are numbers',
+  (type, states, text) => {
+    const network = family(type, [...states]);
+    const node = network.nodes[1];
+    const layout = tableHeaders(network, node);
+    expect(tableAsText(network, node)).toBe(text);
+    // A spreadsheet fills the first line up with empty cells.
+    for (const copied of [text, text.replace('loss', 'loss\t\t')])
+      expect(parseForTable(copied, node, layout)).toEqual(node.configuration.table!.probabilities);
+  },
+);

@@ -1,0 +1,205 @@
+import {
+  Button,
+  Input,
+  makeStyles,
+  mergeClasses,
+  Popover,
+  PopoverSurface,
+  PopoverTrigger,
+} from '@fluentui/react-components';
+import { ChevronDownRegular, SearchRegular } from '@fluentui/react-icons';
+import { useEffect, useMemo, useState } from 'react';
+import type { LawCurveSeries } from '../../../common/laws/lawCurve';
+import { fadeMotion } from '../../shell/display/fadeMotion';
+import { ARGUMENT_TEMPLATES } from '../functions/functionHelp';
+import { engineCategoryLabel } from '../functions/functionSearch';
+import { LAW_SHAPES } from '../functions/lawHelpTables';
+import {
+  type FunctionPickerEntry,
+  type FunctionPickerSection,
+  filterPickerSections,
+} from '../functions/pickerEntries';
+import { FunctionHelpPanel } from './FunctionHelpPanel';
+import { FunctionPickerList } from './FunctionPickerList';
+import { type EngineFunctions, functionPickerSections } from './functionPickerSections';
+import { useFunctionListStyles } from './useFunctionListStyles';
+
+const useStyles = makeStyles({
+  trigger: {
+    minWidth: '200px',
+    minHeight: '24px',
+    maxWidth: '100%',
+    justifyContent: 'space-between',
+    fontWeight: 400,
+    overflow: 'hidden',
+  },
+  text: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  surface: { width: '860px', maxWidth: 'calc(100vw - 16px)' },
+  body: { display: 'flex', gap: '8px', height: '460px', maxHeight: 'calc(100vh - 120px)' },
+  sections: { width: '190px', flexShrink: 0, overflowY: 'auto' },
+  section: { flexDirection: 'row', justifyContent: 'space-between', gap: '8px' },
+  chosen: { background: 'var(--colorSubtleBackgroundSelected)', fontWeight: 600 },
+  count: {
+    fontWeight: 400,
+    fontVariantNumeric: 'tabular-nums',
+    color: 'var(--colorNeutralForeground3)',
+  },
+  entries: { flex: 1, minWidth: 0 },
+});
+
+interface FunctionPickerProps {
+  /** Keys of the engine functions that the node may use. */
+  allowed: readonly string[];
+  functions: EngineFunctions;
+  /** The key of the present function. */
+  value: string;
+  onPick(entry: FunctionPickerEntry): void;
+  label?: string;
+  /** The catalogue function that the present formula calls. */
+  activeRecipeName?: string | null;
+  /** The small curve beside a distribution. */
+  pointsFor?(key: string): LawCurveSeries | null | undefined;
+  /** Opens as soon as it is shown. */
+  autoOpen?: boolean;
+  onAutoOpened?(): void;
+}
+
+/** Chooses what defines a node: a distribution, a formula of the catalogue or another function of the engine. */
+export function FunctionPicker({
+  allowed,
+  functions,
+  value,
+  onPick,
+  label,
+  activeRecipeName,
+  pointsFor,
+  autoOpen = false,
+  onAutoOpened,
+}: FunctionPickerProps) {
+  const styles = useStyles();
+  const list = useFunctionListStyles();
+  const [open, setOpen] = useState(autoOpen);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once, when it first appears
+  useEffect(() => {
+    if (autoOpen) onAutoOpened?.();
+  }, []);
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
+  const sections = useMemo(() => functionPickerSections(allowed, functions), [allowed, functions]);
+  const text = label ?? `${engineCategoryLabel(value)}${ARGUMENT_TEMPLATES[value] ?? ''}`;
+  return (
+    <Popover
+      open={open}
+      onOpenChange={(_, data) => setOpen(data.open)}
+      positioning={{ position: 'below', align: 'start', offset: 4 }}
+      surfaceMotion={fadeMotion}
+    >
+      <PopoverTrigger disableButtonEnhancement>
+        <Button size="small" className={styles.trigger} icon={<ChevronDownRegular />} iconPosition="after">
+          <span className={styles.text}>{text}</span>
+        </Button>
+      </PopoverTrigger>
+      <PopoverSurface className={mergeClasses(list.surface, styles.surface)} aria-label="Functions">
+        <PickerBody
+          sections={sections}
+          functions={functions}
+          selected={selectedEntries(sections, value, activeRecipeName)}
+          pointsFor={pointsFor}
+          collapsed={collapsed}
+          onCollapsed={setCollapsed}
+          onPick={(entry) => {
+            setOpen(false);
+            onPick(entry);
+          }}
+        />
+      </PopoverSurface>
+    </Popover>
+  );
+}
+
+function selectedEntries(
+  sections: readonly FunctionPickerSection[],
+  value: string,
+  recipeName: string | null | undefined,
+): FunctionPickerEntry[] {
+  const entries = sections.flatMap((section) => section.entries);
+  const recipes = recipeName ? entries.filter((entry) => entry.recipeName === recipeName) : [];
+  return recipes.length ? recipes : entries.filter(({ display }) => display === value);
+}
+
+interface PickerBodyProps extends Pick<FunctionPickerProps, 'functions' | 'onPick' | 'pointsFor'> {
+  sections: readonly FunctionPickerSection[];
+  selected: readonly FunctionPickerEntry[];
+  /** "section::group" */
+  collapsed: ReadonlySet<string>;
+  onCollapsed(groups: ReadonlySet<string>): void;
+}
+
+/** Made anew with each opening: nothing is searched for, and the section of the present function is shown. */
+function PickerBody({ sections, functions, selected, onPick, ...groups }: PickerBodyProps) {
+  const styles = useStyles();
+  const list = useFunctionListStyles();
+  const [query, setQuery] = useState('');
+  const [chosenKey, setChosenKey] = useState(
+    () =>
+      (sections.find(({ entries }) => entries.some((entry) => selected.includes(entry))) ?? sections[0])?.key,
+  );
+  const [hovered, setHovered] = useState<FunctionPickerEntry>();
+  const searching = !!query.trim();
+  const filtered = useMemo(() => filterPickerSections(sections, query), [sections, query]);
+  const chosen = filtered.find(({ key }) => key === chosenKey) ?? filtered[0];
+  const shown = searching ? filtered : chosen ? [chosen] : [];
+
+  const entries = shown.flatMap((section) => section.entries);
+  const focused =
+    hovered && entries.includes(hovered) ? hovered : entries.find((entry) => selected.includes(entry));
+  const isPreviewable = ({ distribution, display = '' }: FunctionPickerEntry) =>
+    !!distribution && Object.hasOwn(LAW_SHAPES, functions[display]?.token);
+  const previewed = focused ? isPreviewable(focused) && focused : entries.find(isPreviewable);
+  return (
+    <>
+      <Input
+        size="small"
+        className={list.search}
+        contentBefore={<SearchRegular />}
+        placeholder="Search functions…"
+        aria-label="Search functions"
+        value={query}
+        onChange={(_, data) => setQuery(data.value)}
+      />
+      <div className={styles.body}>
+        {!searching && (
+          <nav className={styles.sections} aria-label="Kinds of functions">
+            {sections.map(({ key, heading, entries: { length } }) => (
+              <button
+                key={key}
+                type="button"
+                aria-current={key === chosen?.key || undefined}
+                className={mergeClasses(list.row, styles.section, key === chosen?.key && styles.chosen)}
+                onClick={() => setChosenKey(key)}
+              >
+                {heading}
+                <span className={styles.count}>{length}</span>
+              </button>
+            ))}
+          </nav>
+        )}
+        <div className={mergeClasses(list.list, styles.entries)}>
+          {!shown.length && <div className={list.nothing}>No matching functions.</div>}
+          <FunctionPickerList
+            {...groups}
+            sections={shown}
+            searching={searching}
+            selected={selected}
+            isPreviewable={isPreviewable}
+            onHover={setHovered}
+            onPick={onPick}
+          />
+        </div>
+        <FunctionHelpPanel
+          entry={previewed || focused}
+          law={previewed ? functions[previewed.display!] : undefined}
+        />
+      </div>
+    </>
+  );
+}
