@@ -54,7 +54,7 @@ test('a write that fails is told, and the model stays unsaved as it was', async 
   // Longer than any file system takes.
   await page.keyboard.insertText('x'.repeat(300));
   await page.keyboard.press('Enter');
-  await asks(application, 'is too long');
+  await asks(application, 'too long');
   await press(application, 'OK');
   await titleShows(application, 'Bridge.cmpx\n•');
 });

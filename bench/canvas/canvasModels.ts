@@ -1,5 +1,6 @@
-import type { Model, Node } from '../../common/document/documentTypes';
+import type { Model, Node, ParentLink } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import type { NodeTable } from '../../common/document/tableTypes';
 
 /** A small network with every kind of card: curves, bars, an observation, roles between networks. */
 export function siteModel(calculated: boolean): Model {
@@ -35,17 +36,22 @@ export function siteModel(calculated: boolean): Model {
   ];
   const links = `ground piles, piles foundation, weather foundation, vessel foundation, vessel turbines,
     foundation delay, turbines delay, cable delay, delay milestone, delay cost, survey cable`;
+  const nodes = rows.map(({ node }) => node);
+  const parentLinks = links.split(',').map((pair) => {
+    const [parent, child] = pair.trim().split(' ');
+    return { parent, child };
+  });
   return {
     id: 'site',
     networks: [
       {
         id: 'installation',
         name: 'Installation',
-        nodes: rows.map(({ node }) => node),
-        links: links.split(',').map((pair) => {
-          const [parent, child] = pair.trim().split(' ');
-          return { parent, child };
-        }),
+        nodes: nodes.map((node) => ({
+          ...node,
+          configuration: { ...node.configuration, table: tableOf(node, nodes, parentLinks) },
+        })),
+        links: parentLinks,
       },
     ],
     dataSets: [
@@ -56,6 +62,32 @@ export function siteModel(calculated: boolean): Model {
       },
     ],
   };
+}
+
+/** A table without faults, so that the cards show no marks of problems. */
+function tableOf({ id, configuration }: Node, nodes: Node[], links: ParentLink[]): NodeTable {
+  const parents = nodes.filter((node) =>
+    links.some(({ parent, child }) => child === id && parent === node.id),
+  );
+  const { states } = configuration;
+  if (!states) {
+    const terms = parents.map((node) => {
+      const [first] = node.configuration.states ?? [];
+      return first ? `if(${node.id} == "${first}", 1, 0)` : node.id;
+    });
+    return {
+      type: 'Expression',
+      expressions: [terms.length ? `Normal(${terms.join(' + ')}, 1)` : 'Normal(0, 1)'],
+    };
+  }
+  const numeric = parents.find((node) => !node.configuration.states);
+  if (numeric)
+    return {
+      type: 'Expression',
+      expressions: [`Comparative(if(${numeric.id} > 9, "${states[1]}", "${states[0]}"))`],
+    };
+  const columns = parents.reduce((product, node) => product * node.configuration.states!.length, 1);
+  return { type: 'Manual', probabilities: states.map(() => Array(columns).fill(1 / states.length)) };
 }
 
 /** A calculated network of so many nodes in columns, each linked to three of the column before. */
@@ -70,7 +102,11 @@ export function gridModel(count: number): Model {
           simulated: true,
           table: { type: 'Expression', expressions: ['Normal(0, 1)'] },
         }
-      : { type: 'Labelled', states: ['Low', 'Medium', 'High'] };
+      : {
+          type: 'Labelled',
+          states: ['Low', 'Medium', 'High'],
+          table: { type: 'Expression', expressions: ['Comparative("Low")'] },
+        };
     const at: [number, number] = [Math.floor(i / rows) * 290, (i % rows) * 160];
     return place({ id: name(i), name: `Quantity ${i}`, configuration }, at);
   });

@@ -43,7 +43,8 @@ for (const [name, edit] of Object.entries(edits)) {
     const started = performance.now();
     edit(store.getState(), i + 5);
     const took = performance.now() - started;
-    if (store.getState().model === model && !name.startsWith('undo')) throw new Error(`Nothing done: ${name}`);
+    if (store.getState().model === model && !name.startsWith('undo'))
+      throw new Error(`Nothing done: ${name}`);
     return took;
   }).sort((a, b) => a - b);
   console.log(`${name}: ${times[10].toFixed(1)} ms, the longest ${times[19].toFixed(1)} ms`);

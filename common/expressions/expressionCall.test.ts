@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   isNumericList,
+  isOneArgument,
   parseExpressionCall,
   unwrapArithmetic,
   wrapArithmetic,
@@ -56,3 +57,10 @@ test.each([
   ['Arithmetic(CompoundSum(A, n))', []],
   ['Arithmetic(if(pstate(Site, "old (1)") > 0.5, mean (Cost), mean()))', ['Site', 'Cost']],
 ])('%s reads nodes as a whole', (text, nodes) => expect(expressionNodeReferences(text)).toEqual(nodes));
+
+test('one argument has its brackets closed and no comma between them', () => {
+  for (const text of ['', '1.5', 'max(a, b) * 2', 'Indicator(x, "a), b")'])
+    expect(isOneArgument(text), text).toBe(true);
+  for (const text of ['1,5', 'max(a, b', 'a) + (b', 'a)', '"open'])
+    expect(isOneArgument(text), text).toBe(false);
+});

@@ -81,6 +81,12 @@ export function wrapInToken(expression: string, token: string, allowed: Readonly
   return joinCall(token, [text]);
 }
 
+/** Whether the text can stand as one argument: another comma or bracket would change what the others are. */
+export function isOneArgument(text: string): boolean {
+  const isClosed = matchingParenthesis(`(${text})`, 0) === text.length + 1;
+  return isClosed && splitTopLevelArguments(text).length === 1;
+}
+
 const DECIMAL_NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
 
 /** Whether all arguments are plain numbers, so that the law they describe can be drawn. */

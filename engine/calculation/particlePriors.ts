@@ -1,10 +1,20 @@
 import type { ExactForm } from '../../common/document/resultTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
+import { records, texts } from '../document/foreignRecords';
 import type { CalculationGroup, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { stateNamed } from '../document/states';
 import type { Feed } from '../results/groupAnswer';
 import { sharedColumn } from '../work/sharedColumns';
+
+/** What a request brings as draws, without what is none. */
+export function completePriors(priors: ParticlePrior[] | undefined): ParticlePrior[] {
+  return records(priors).map((prior) => ({
+    ...prior,
+    nodes: texts(prior.nodes),
+    values: Array.isArray(prior.values) ? prior.values.map((draw) => (Array.isArray(draw) ? draw : [])) : [],
+  }));
+}
 
 /** Draws and laws that a request brings for nodes of a group, in place of their tables. */
 export function priorFeeds(

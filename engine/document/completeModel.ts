@@ -1,4 +1,4 @@
-import type { Model } from '../../common/document/documentTypes';
+import type { Case, Model } from '../../common/document/documentTypes';
 import { Refusal } from '../work/refusal';
 import { record, records } from './foreignRecords';
 
@@ -24,5 +24,17 @@ export function completeModel(document: Model): Model {
     links: records(links),
     dataTables: records(dataTables),
     constructs: records(constructs),
+  };
+}
+
+/** The same for a case. */
+export function completeCase(data: Case): Case {
+  const { observations, interventions, results } = data;
+  return {
+    ...data,
+    id: String(data.id ?? ''),
+    observations: records(observations),
+    interventions: records(interventions),
+    results: records(results),
   };
 }

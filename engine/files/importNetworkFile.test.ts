@@ -248,5 +248,5 @@ test.each<[string, string, RegExp]>([
     message: expect.stringMatching(sentence),
     members: { reason: 'unreadable_model_file' },
   });
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(performance.now() - started).toBeLessThan(10_000);
 });

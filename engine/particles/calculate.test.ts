@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { Case, Model } from '../../common/document/documentTypes';
+import { logFactorial } from '../../common/laws/specialFunctions';
 import { calculateOn } from '../calculation/calculateCase';
 import type { RouteContext } from '../routes/routeContext';
 import { neverStop } from '../work/stop';
@@ -89,6 +90,32 @@ const KNOWN: Record<string, () => Known> = {
       }),
     };
   },
+  'counts with effects of their own': () => {
+    const counts = [3, 0, 30, 7];
+    const nodes: SmallModel['nodes'] = { mean: 'Normal(0, 4)', spread: 'Uniform(0, 3)' };
+    counts.forEach((_, i) => {
+      nodes[`t${i}`] = 'Normal(mean, spread^2)';
+      nodes[`y${i}`] = whole(`Poisson(exp(t${i}))`);
+    });
+    const chance = (count: number, mean: number, spread: number) => {
+      let sum = 0;
+      for (let z = -6; z <= 6; z += 0.1) {
+        const effect = mean + spread * z;
+        sum += 0.1 * density(z) * Math.exp(count * effect - Math.exp(effect) - logFactorial(count));
+      }
+      return sum;
+    };
+    const weightOf = (mean: number, spread: number) =>
+      counts.reduce((product, count) => product * chance(count, mean, spread), density(mean, 4) / 3);
+    return {
+      model: {
+        nodes,
+        links: counts.map((_, i) => `mean t${i} spread t${i} t${i} y${i}`).join(' '),
+        findings: Object.fromEntries(counts.map((count, i) => [`y${i}`, count])),
+      },
+      ...onGrid([-6, 8, 0.1], [0, 3, 0.1], weightOf, { mean: (mean) => mean, spread: (_, spread) => spread }),
+    };
+  },
   'answers that depend on a dose': () => ({
     model: {
       nodes: {
@@ -140,7 +167,7 @@ const KNOWN: Record<string, () => Known> = {
       findings: { c: 3 },
     },
     ...onGrid(
-      [-Math.sqrt(3), Math.sqrt(3), 1e-5],
+      [-Math.sqrt(3), Math.sqrt(3), 1e-4],
       [0, 1, 1],
       (b) => (density(b) * density(Math.log(3 - b * b))) / (3 - b * b),
       {

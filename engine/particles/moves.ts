@@ -15,6 +15,9 @@ const MOST_SWEEPS = 40;
 /** How much of where they were draws may remember, as a correlation: on the way, and in the end. */
 const REMEMBERED = { onTheWay: 0.3, atEnd: 0.15 };
 
+/** The share of draws that must have moved where numbers are drawn anew, which no correlation tells. */
+const MOVED = 0.9;
+
 /**
  * Each sweep moves all variables at once, then one after another. The first leads through long narrow valleys, the
  * second also where many values hang on one: those below then keep their places.
@@ -93,14 +96,15 @@ export function moverOf(
         }
         decide(target, moved);
       }
-      if (
-        remembered(start, coordinates) < (atEnd ? REMEMBERED.atEnd : REMEMBERED.onTheWay) &&
-        (!apart || i > 4)
-      )
-        break;
+      const enough = atEnd ? REMEMBERED.atEnd : REMEMBERED.onTheWay;
+      if ((!apart || shareOf(moved) > MOVED) && remembered(start, coordinates) < enough) break;
     }
-    return moved.reduce((sum, each) => sum + each, 0) / count;
+    return shareOf(moved);
   };
+}
+
+function shareOf(moved: Uint8Array) {
+  return moved.reduce((sum, each) => sum + each, 0) / moved.length;
 }
 
 /** The highest correlation of a coordinate with what it was, beyond what chance makes of none. */

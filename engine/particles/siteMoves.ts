@@ -76,7 +76,9 @@ export function siteMoves(
         takes[i] = moved[i] = 1;
         accepted++;
         draws.weight[i] += after.weight[i] - before.weight[i];
-        draws.outside[i] = Math.max(0, draws.outside[i] + after.outside[i] - before.outside[i]);
+        // Rounding must not leave a draw outside.
+        const outside = draws.outside[i] + after.outside[i] - before.outside[i];
+        draws.outside[i] = outside > 1e-9 ? outside : 0;
       }
       for (const position of site.follows) {
         const { index } = steps[position].variable;

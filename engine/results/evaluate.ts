@@ -12,6 +12,7 @@ import {
   type Window,
   windowOf,
 } from '../../common/laws/truncation';
+import { numberList } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import { exactDistribution, tailMeanOf } from './exactForm';
 
@@ -53,16 +54,19 @@ export interface Requests {
 export function evaluateRequests(subject: Evaluable, requests: Requests) {
   const { source, quantile, cdf, tailMean } = subject;
   const survival = subject.survival ?? ((x: number) => 1 - cdf(x));
-  const share = (percent: unknown) => {
-    const value = Number(percent) / 100;
+  const share = (percent: number) => {
+    const value = percent / 100;
     if (value >= 0 && value <= 1) return value;
     throw new Refusal(`${percent} is no percentage: it must lie between 0 and 100.`);
   };
-  const { curve, exceed, cdf: below, quantiles, tailMeans, intervals } = requests;
+  const { curve } = requests;
+  const [exceed, below, quantiles, tailMeans, intervals] = LISTS.map(
+    (name) => requests[name] && numberList(requests[name], name),
+  );
   return {
     ...(curve && { curve: curveOf(subject, curve) }),
-    ...(exceed && { exceed: exceed.map((x) => ({ value: known(survival(Number(x))), source })) }),
-    ...(below && { cdf: below.map((x) => ({ x, value: known(cdf(Number(x))) })) }),
+    ...(exceed && { exceed: exceed.map((x) => ({ value: known(survival(x)), source })) }),
+    ...(below && { cdf: below.map((x) => ({ x, value: known(cdf(x)) })) }),
     ...(quantiles && { quantiles: quantiles.map((p) => ({ p, value: known(quantile(share(p))) })) }),
     ...(tailMeans && {
       tailMeans: tailMeans.map((p) => {
@@ -78,6 +82,8 @@ export function evaluateRequests(subject: Evaluable, requests: Requests) {
     }),
   };
 }
+
+const LISTS = ['exceed', 'cdf', 'quantiles', 'tailMeans', 'intervals'] as const;
 
 function known(value: number) {
   return Number.isFinite(value) ? value : null;
@@ -150,8 +156,9 @@ export function evaluableLaw({ family, params, truncation }: LawSpec): Evaluable
   const [a, b, c, d] = lawParameters(law, numbers);
   const problem = law.check(a, b, c, d);
   if (problem) throw new Refusal(problem);
-  const cut = truncation?.some((bound) => bound !== null && Number.isFinite(bound)) ?? false;
-  const window = windowOf(law, truncation?.[0] ?? -Infinity, truncation?.[1] ?? Infinity, a, b, c, d);
+  const bounds = Array.isArray(truncation) ? truncation : [];
+  const cut = bounds.some((bound) => bound !== null && Number.isFinite(bound));
+  const window = windowOf(law, bounds[0] ?? -Infinity, bounds[1] ?? Infinity, a, b, c, d);
   if (cut && !(window.mass > 0)) throw new Refusal(`Nothing of ${family} lies between the two bounds.`);
   const quantile = (share: number) =>
     cut ? truncatedQuantile(law, window, share, a, b, c, d) : law.quantile(share, a, b, c, d);
@@ -247,7 +254,11 @@ export function evaluableForm(form: ExactForm): Evaluable {
 
 /** The figures of a result: its exact law, else lines between its percentiles. */
 export function evaluableStatistics({ exactForm, percentiles }: SummaryStatistics): Evaluable {
-  if (exactForm) return evaluableForm(exactForm);
+  if (exactForm) {
+    const lists = exactForm.kind === 'pmf' ? [exactForm.values, exactForm.probs] : [exactForm.components];
+    if (!lists.every(Array.isArray)) throw new Refusal('The law of this result cannot be read.');
+    return evaluableForm(exactForm);
+  }
   const grid = Object.entries(percentiles ?? {})
     .map(([percent, value]): [number, number] => [Number(percent) / 100, Number(value)])
     .filter(([share, value]) => Number.isFinite(share) && Number.isFinite(value))

@@ -123,6 +123,8 @@ interface Shape {
 /** Components whose own places are looked at, and how many places in all. */
 const DETAILED = 24;
 const PLACES = 192;
+/** Shares in the tails: the ends of the law, where it has any, and places that lead there. */
+const OUTER = [0, 1e-7, 1e-6, 1e-5, 1e-4, 1e-3];
 
 /** The highest place and the entropy, from places that lie densely where the components do. */
 function shapeOf(parts: Part[], cdf: (x: number) => number, density: Density): Shape {
@@ -132,7 +134,8 @@ function shapeOf(parts: Part[], cdf: (x: number) => number, density: Density): S
     return { mode: weighty[0].mean, entropy };
   }
   const count = Math.ceil(PLACES / weighty.length);
-  const shares = Array.from({ length: count }, (_, i) => (i + 0.5) / count);
+  const inner = Array.from({ length: count }, (_, i) => (i + 0.5) / count);
+  const shares = [...OUTER, ...inner, ...OUTER.map((share) => 1 - share)];
   const places = weighty.flatMap(({ quantile }) => shares.map(quantile)).filter(Number.isFinite);
   const sorted = [...new Set(places)].sort((a, b) => a - b);
   let entropy = 0;
@@ -150,7 +153,9 @@ function shapeOf(parts: Part[], cdf: (x: number) => number, density: Density): S
   });
   const [from, to] = [sorted[Math.max(0, best - 1)], sorted[Math.min(sorted.length - 1, best + 1)]];
   // Near its highest place a density is flat: further digits would be noise.
-  return { mode: Number(peak(density, from, to).toPrecision(7)), entropy };
+  const digit = 10 ** Math.floor(Math.log10((to - from) / 1e4));
+  const mode = digit > 0 ? Math.round(peak(density, from, to) / digit) * digit : from;
+  return { mode: Number(mode.toPrecision(12)) + 0, entropy };
 }
 
 /** The highest place between two others, by golden sections. */

@@ -227,6 +227,33 @@ describe('expressions and gates', () => {
   });
 });
 
+describe('figures of another node', () => {
+  // Ten whole numbers, equally likely.
+  test.each([
+    ['mean(x)', 5.5],
+    ['pbetween(x, 3, 6)', 0.2],
+    ['pgt(x, 3)', 0.7],
+    ['plt(x, 3)', 0.2],
+    ['valueAtRisk(x, 0.2)', 2],
+    ['condValueAtRisk(x, 0.2)', 6.5],
+    ['nps(x)', 0.2 - 0.6],
+  ])('%s', async (call, expected) => {
+    const simulated: Partial<Node['configuration']> = { simulated: true, states: undefined };
+    const nodes = [
+      formula('x', 'Uniform(1, 10)', { ...simulated, type: 'IntegerInterval' }),
+      formula('figure', `Arithmetic(${call})`, { ...simulated, type: 'ContinuousInterval' }),
+    ];
+    // Whoever draws the link means the same.
+    for (const links of [[], [{ parent: 'x', child: 'figure' }]]) {
+      const model: Model = { id: call, networks: [{ id: 'n', name: 'N', nodes, links }], dataSets: [] };
+      for (const particle of [true, false]) {
+        const { of } = await calculated(model, {}, { particle });
+        expect(of('n', 'figure').summaryStatistics!.mean).toBeCloseTo(expected, 9);
+      }
+    }
+  });
+});
+
 describe('links between networks', () => {
   const cause = { id: 'A', name: 'A', nodes: [truth('x', [[0.7], [0.3]])], links: [] };
   const effect = {
@@ -452,7 +479,35 @@ describe('sampled networks', () => {
   });
 });
 
+test('dynamic discretisation puts the numbers of a triangle in order and says so', async () => {
+  const x = formula('x', 'Triangle(0, 5, 10)', {
+    type: 'ContinuousInterval',
+    simulated: true,
+    states: undefined,
+  });
+  const model: Model = {
+    id: 'triangle',
+    networks: [{ id: 'n', name: 'N', nodes: [x], links: [] }],
+    dataSets: [],
+  };
+  const { answer, of } = await calculated(model, {}, { particle: false });
+  expect(of('n', 'x').summaryStatistics!.mean).toBeCloseTo(5, 1);
+  expect(answer.warnings).toEqual([expect.stringContaining('Triangle(0, 10, 5)')]);
+  const refused = await engine.ask('calculate/stream', { model, dataSets: [noCase('A')], particle: true });
+  expect(refused.message).toContain('the middle must lie between');
+});
+
 describe('cases that cannot be calculated', () => {
+  test('members of a wrong kind count for nothing', async () => {
+    const request = {
+      dataSets: [null, { id: 'A', observations: 'x', results: 5 }],
+      flags: 7,
+      particlePrior: {},
+    };
+    const answer = await engine.ask('calculate/stream', { model: { id: 'bare' }, ...request });
+    expect(answer).toMatchObject({ status: 'success', dataSets: [{ id: 'A', results: [] }] });
+  });
+
   test('a finding that would change a figure already read is refused', async () => {
     const nodes = [
       truth('x', [[0.6], [0.4]]),

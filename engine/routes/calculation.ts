@@ -5,9 +5,11 @@ import { particleCountOf } from '../../common/document/particleSettings';
 import type { CalcAnswer, CalcRequest, CaseAnswer } from '../../common/routes/calculationTypes';
 import { calculateOn } from '../calculation/calculateCase';
 import { engineModelOf } from '../calculation/engineModel';
+import { completePriors } from '../calculation/particlePriors';
 import { type CaseRequest, planOf, workOf } from '../calculation/solvePlaces';
 import { BYTES_PER_CELL, discretisedModel, treeSizes } from '../discretise/inspect';
-import { records } from '../document/foreignRecords';
+import { completeCase } from '../document/completeModel';
+import { records, texts } from '../document/foreignRecords';
 import { heldRun } from '../held/populations';
 import { Refusal } from '../work/refusal';
 import { spread } from '../work/spread';
@@ -28,20 +30,20 @@ export async function calculateStream(body: CalcRequest, context: RouteContext):
 
 async function calculateAll(body: CalcRequest, context: RouteContext): Promise<CalcAnswer> {
   const { token, model } = await context.documents.of(body);
-  const flags = body.flags ?? [];
+  const flags = texts(body.flags);
   const particle = body.particle === true;
   const request: CaseRequest = {
     token,
     particle,
-    networkIds: body.networkIds,
+    networkIds: body.networkIds && texts(body.networkIds),
     ancestors: flags.includes('WITH_ANCESTORS'),
     evidence: flags.includes('CALCULATE_LOGPE') || body.logPeOnly,
     logPeOnly: body.logPeOnly,
-    particlePrior: body.particlePrior,
+    particlePrior: completePriors(body.particlePrior),
   };
   if (!Array.isArray(body.dataSets ?? []))
     throw new Refusal('The request names no cases: "dataSets" must be a list.');
-  const cases = records(body.dataSets);
+  const cases = records(body.dataSets).map(completeCase);
   const engineModel = engineModelOf(model, particle);
   const calculated = new Set<string>();
   for (const data of cases) {
@@ -105,7 +107,7 @@ export async function calculate({ modelPath, ...body }: PlainRequest, context: R
     modelPath ? { model: await modelOfFile(modelPath) } : body,
   );
   const request = { token, particle: modelDefaultEngine(model) === 'particle' };
-  const data = body.dataSet ?? { id: 'Case 1', observations: [], results: [] };
+  const data = completeCase(body.dataSet ?? { id: 'Case 1', observations: [], results: [] });
   const { results } = await calculateOn(model, { ...request, data }, { ...context, workers: context });
   return { results, modelToken: token };
 }

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path';
+import { texts } from '../document/foreignRecords';
 import { importNetworkFile } from '../files/importNetworkFile';
 import { olderModel } from '../files/olderModel';
 import { readParquet, type TextTable, writeParquet } from '../files/parquetTable';
@@ -25,7 +26,9 @@ export async function dataTable(body: TableRequest) {
   if (op !== 'write' || !Array.isArray(columns) || !Array.isArray(rows)) {
     throw new Refusal('A table can be read from a file, or written with its columns and rows.');
   }
-  return { base64: Buffer.from(writeParquet({ columns, rows })).toString('base64') };
+  return {
+    base64: Buffer.from(writeParquet({ columns: texts(columns), rows: rows.map(texts) })).toString('base64'),
+  };
 }
 
 function bytesOf(base64: string | undefined): Uint8Array {

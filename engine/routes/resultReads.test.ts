@@ -57,10 +57,12 @@ const model: Model = {
         numeric('x', 'Normal(10, 4)'),
         numeric('double', 'Arithmetic(x * 2)'),
         numeric('count', 'Poisson(x * x)', 'IntegerInterval'),
+        numeric('root', 'Arithmetic(sqrt(count))'),
       ],
       [
         ['x', 'double'],
         ['x', 'count'],
+        ['count', 'root'],
       ],
     ),
   ],
@@ -104,6 +106,17 @@ describe('draws of a calculated case', () => {
     expect(results).toHaveLength(compacted.values);
     expect(resultValues).toHaveLength(compacted.bins);
     expect(results.reduce((sum: number, { value }: { value: number }) => sum + value, 0)).toBeCloseTo(1, 9);
+
+    const { modelToken } = await run(engine);
+    const { results: all } = await engine.ask('tools/marginal', {
+      modelToken,
+      node: 'root',
+      dataSet: data.id,
+    });
+    const { samples } = await engine.ask('tools/samples', { modelToken, node: 'root', dataSet: data.id });
+    expect(all.map(({ label }: { label: string }) => Number(label))).toEqual(
+      [...new Set<number>(samples)].sort((a, b) => a - b),
+    );
   });
 
   test('networks that a partial run left alone stay as long as they are the same', async () => {

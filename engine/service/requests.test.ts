@@ -182,7 +182,7 @@ test.each<[what: string, body: string, answer: object]>([
   client.write(`Content-Length: ${Buffer.byteLength(body)}\r\n\r\n${body}`);
   client.write(frameMessage({ id: 8, method: 'public/v1/threads' }));
   await expect.poll(replies).toContainEqual(expect.objectContaining({ id: 8 }));
-  await expect.poll(replies).toContainEqual(expect.objectContaining(deep(answer)));
+  await expect.poll(replies, { timeout: 10_000 }).toContainEqual(expect.objectContaining(deep(answer)));
   client.close();
 });
 

@@ -164,16 +164,18 @@ test('the page stays at its address, opens only admitted windows, and guarded ke
     asked.push(address);
     return false;
   });
-  window.onOpenWindow(({ name }) => ({ action: name === 'about' ? 'allow' : 'deny' }));
+  const opened: string[] = [];
+  window.onOpenWindow(({ name }) => {
+    opened.push(name);
+    return { action: name === 'about' ? 'allow' : 'deny' };
+  });
   const child = new Promise<PlatformWindow>((settle) => window.onChildWindow(settle));
   await page.evaluate(() => void setTimeout(() => location.assign('/elsewhere')));
   await page.evaluate(() => void open('about:blank', 'about'));
-  const closed = await page.evaluate(async () => {
-    const other = open('about:blank', 'other');
-    for (let i = 0; i < 100 && !other?.closed; i++) await new Promise((settle) => setTimeout(settle, 20));
-    return other?.closed;
-  });
-  expect(closed).toBe(true);
+  // Not while Playwright waits for an answer: the closed window can take that with it.
+  await page.evaluate(() => void setTimeout(() => open('about:blank', 'other')));
+  await expect.poll(() => opened).toEqual(['about', 'other']);
+  await expect.poll(() => page.context().pages().length).toBe(2);
   expect((await child).closed).toBe(false);
   expect(asked).toEqual(['http://modeller.localhost/elsewhere']);
   expect(await page.evaluate(() => [location.pathname, document.title])).toEqual(['/', 'Harbour']);

@@ -73,11 +73,12 @@ function NodeSections({ network, node }: { network: Network; node: Node }) {
   const model = useModelStore((state) => state.model);
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
   const generated = isGeneratedNetwork(network);
+  const editable = builds && !generated;
   return (
     <>
       {builds && generated && <DerivedNote text={generatedEditNotice(model, network)} />}
       {NODE_CARDS.filter(
-        ({ edits, applies }) => (!edits || (builds && !generated)) && (applies?.(node) ?? true),
+        ({ edits, reads, applies }) => (editable ? !reads : !edits) && (applies?.(node) ?? true),
       ).map((section) => (
         <NodeSection key={section.kind} {...section} node={node} />
       ))}
@@ -85,15 +86,15 @@ function NodeSections({ network, node }: { network: Network; node: Node }) {
   );
 }
 
-function NodeSection({ kind, title, card: Card, node }: NodeCardRow & { node: Node }) {
+function NodeSection({ kind, title, card: Card, reads, node }: NodeCardRow & { node: Node }) {
   const floating = useModelStore((state) => state[FLOATING_SECTION_FLAGS[kind]]);
   const Icon = NODE_SECTION_ICONS[kind];
   return (
     <InspectorSection
       title={title}
       icon={<Icon />}
-      floating={floating}
-      onToggleFloat={() => toggleFloating(kind)}
+      floating={floating && !reads}
+      onToggleFloat={reads ? undefined : () => toggleFloating(kind)}
       defaultOpen={kind === 'node'}
     >
       <Card node={node} />

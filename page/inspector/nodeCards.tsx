@@ -6,8 +6,12 @@ import {
   FLOATING_SECTION_FLAGS,
   type FloatingFlag,
   type FloatingSectionKind,
+  networkById,
 } from '../model/store/storeModelHelpers';
-import { ManualGridEditor } from '../tables/grid/ManualGridEditor';
+import { useCurrentNetworkId } from '../shell/context/NetworkContext';
+import { TableSummaryView } from '../tables/grid/TableSummaryView';
+import { NodeConstantsEditor } from '../tables/NodeConstantsEditor';
+import { NodeTableSection } from '../tables/NodeTableSection';
 import { MarginalsCard } from './node/MarginalsCard';
 import { NodeChartSection } from './node/NodeChartSection';
 import { NodeColorEditor } from './node/NodeColorEditor';
@@ -23,6 +27,8 @@ export interface NodeCardRow {
   card: ComponentType<{ node: Node }>;
   /** Changes the node, so it is not there for a node that is only looked at. */
   edits?: boolean;
+  /** Stands in the inspector for a card that edits, where the node is only looked at. */
+  reads?: boolean;
   applies?(node: Node): boolean;
 }
 
@@ -37,13 +43,21 @@ export const NODE_CARDS: readonly NodeCardRow[] = [
     edits: true,
     applies: (node) => !isSimulationNode(node),
   },
-  { kind: 'npt', title: 'Probability table', card: ManualGridEditor, edits: true },
+  { kind: 'npt', title: 'Probability table', card: NodeTableSection, edits: true },
+  { kind: 'npt', title: 'Probability table', card: TableSummaryCard, reads: true },
   { kind: 'io', title: 'Connections', card: NodeIoRoleEditor, edits: true },
+  { kind: 'constants', title: 'Constants', card: NodeConstantsEditor, edits: true },
   { kind: 'chart', title: 'Chart', card: NodeChartSection },
   { kind: 'statistics', title: 'Statistics', card: StatisticsCard },
   { kind: 'marginals', title: 'Marginals', card: MarginalsCard },
   { kind: 'appearance', title: 'Appearance', card: NodeColorEditor, edits: true },
 ];
+
+function TableSummaryCard({ node }: { node: Node }) {
+  const networkId = useCurrentNetworkId();
+  const network = useModelStore(({ model }) => networkById(model, networkId));
+  return network && <TableSummaryView node={node} network={network} />;
+}
 
 /** Takes a card out of the inspector into a window, or back. */
 export function toggleFloating(kind: FloatingSectionKind): void {

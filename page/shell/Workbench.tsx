@@ -4,9 +4,7 @@ import { useEffect } from 'react';
 import { setMessageLogModel } from '../model/notices/messageLog';
 import { dismissAllNotes } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
-import { useCommands } from './commands/useCommands';
 import { NotificationHost } from './notices/NotificationHost';
-import { useCommandKeys } from './surface/useCommandKeys';
 import { useCloseGuard } from './workbench/closeGuard';
 import { DialogHosts } from './workbench/DialogHosts';
 import { useModeRules } from './workbench/modeRules';
@@ -46,7 +44,6 @@ export function WorkbenchRoot() {
 export function WorkbenchShell() {
   const styles = useStyles();
   const isCovered = useModelStore((state) => state.showWelcome || state.fileBackstageOpen);
-  useCommandKeys(useCommands());
   useShellKeys();
   useCloseGuard();
   useModeRules();

@@ -299,11 +299,16 @@ export function askForPath(
       }
     }
 
+    /** Chooses the entry that begins as typed; a path, or what fits no entry, goes on in the name's field. */
     function findTyped(letter: string) {
       const now = performance.now();
-      typed = { text: (now - typed.at < TYPING_TIME ? typed.text : '') + letter.toLowerCase(), at: now };
-      const found = rows.findIndex(({ entry }) => entry.name.toLowerCase().startsWith(typed.text));
-      if (found >= 0) select(found);
+      typed = { text: (now - typed.at < TYPING_TIME ? typed.text : '') + letter, at: now };
+      const start = typed.text.toLowerCase();
+      const found = rows.findIndex(({ entry }) => entry.name.toLowerCase().startsWith(start));
+      if (found >= 0) return select(found);
+      name.value = typed.text;
+      name.focus();
+      name.setSelectionRange(name.value.length, name.value.length);
     }
 
     function tell(error: unknown) {

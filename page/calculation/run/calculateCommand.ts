@@ -1,6 +1,7 @@
 import { particleCountOf } from '../../../common/document/particleSettings';
 import type { RunRecord } from '../../../common/document/resultTypes';
 import { runStages, type StageOutcome, type StageRunResult, waitingText } from '../../engine/calcRunner';
+import { currentEngineBuild } from '../../engine/client/modelToken';
 import { precisionRunSummary } from '../../engine/figures/precisionLadder';
 import { planNow } from '../../engine/planNow';
 import { dynamicRefusal } from '../../engine/planning/dynamicRefusal';
@@ -8,13 +9,14 @@ import type { PlanStage } from '../../engine/planning/planStages';
 import { sumOf, withRunAction } from '../../engine/records/runRecords';
 import { runKindLabel } from '../../engine/records/runRecordTexts';
 import { engineCaps } from '../../engine/routes/engineCaps';
+import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { notify } from '../../model/notices/notifications';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { withCalculationLock } from './calculationLock';
-import { isFullScopeRequest } from './calculationScope';
+import { isFullScopeRequest, prepareCheck } from './calculationScope';
 import { type StageProgress, stageDurationsFor, stageKey, workSignature } from './calculationStages';
 import { failureReasonWords } from './engineErrors';
 import { runCalculation, tellCalculated } from './runCalculation';
@@ -48,7 +50,8 @@ async function runCommand(request: RunRequest, action: string): Promise<void> {
       ...(sharpen && { sharpen }),
       ...(maxParticles && { maxParticles }),
     });
-  await engineCaps();
+  // What follows a change of the model needs no news of the engine, and must not wait for them.
+  if (!auto || !currentEngineBuild() || !functionsMeta()) await Promise.all([engineCaps(), prepareCheck()]);
   const { stages } = planNow({ all: isFullScopeRequest(request), auto });
   if (!stages.length) await runCalculation(request);
   else {

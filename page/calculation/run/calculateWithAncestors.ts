@@ -8,7 +8,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { calculateScopeWithAncestors } from './ancestorScope';
 import { calculateCommand } from './calculateCommand';
 import { withCalculationLock } from './calculationLock';
-import { ddNetworksAmong, fixProblemsFirstText, preCalcProblems } from './calculationScope';
+import { ddNetworksAmong, fixProblemsFirstText, preCalcProblems, prepareCheck } from './calculationScope';
 import { runInEngine } from './engineRun';
 import { casesPart, logReused } from './runCalculation';
 
@@ -26,7 +26,10 @@ export async function calculateWithAncestors(ids: string | readonly string[], la
   const name = targetIds.length > 1 ? `${targetIds.length} networks` : networkById(model, targetIds[0])!.name;
   return scope.some((id) => isDynamicNetwork(networkById(model, id)))
     ? calculateCommand()
-    : withCalculationLock(() => runScope(model, targetIds, scope, label ?? (name || targetIds[0])));
+    : withCalculationLock(async () => {
+        await prepareCheck();
+        await runScope(model, targetIds, scope, label ?? (name || targetIds[0]));
+      });
 }
 
 function withAncestors(model: Model, targetIds: readonly string[]): string[] {
@@ -44,7 +47,7 @@ async function runScope(model: Model, targetIds: string[], scope: string[], labe
     .map(({ id }) => id);
   if (!caseIds.length) return;
   const { particle, setCalcError } = useModelStore.getState();
-  const problems = await preCalcProblems(model, scope);
+  const problems = preCalcProblems(model, scope);
   const refusal = problems.length
     ? fixProblemsFirstText(problems.length)
     : ddLinkedToParticleOnly(model, particle);

@@ -89,14 +89,15 @@ export function smallestConvergence(model: Model, networkIds?: readonly string[]
 }
 
 /** The problems that no calculation can get over, in these networks when a list is given. */
-export async function preCalcProblems(
-  model: Model,
-  networkIds?: readonly string[] | null,
-): Promise<ModelProblem[]> {
-  const catalogue = functionsMeta() ?? (await loadFunctionsMeta().catch(() => null));
-  return findModelProblems(model, catalogue).filter(
+export function preCalcProblems(model: Model, networkIds?: readonly string[] | null): ModelProblem[] {
+  return findModelProblems(model, functionsMeta()).filter(
     ({ severity, networkId }) => severity === 'error' && (!networkIds || networkIds.includes(networkId)),
   );
+}
+
+/** The check of expressions needs the engine's catalogue, but does without when there is none. */
+export async function prepareCheck(): Promise<void> {
+  await loadFunctionsMeta().catch(() => null);
 }
 
 export function fixProblemsFirstText(count: number): string {

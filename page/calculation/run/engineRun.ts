@@ -18,7 +18,7 @@ import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import type { CalculationScope } from './calculationScope';
 import { cleanEngineError, diagnoseInconsistentCases, NO_STREAM_MESSAGE } from './engineErrors';
 import { followCancel } from './followCancel';
-import { junctionTreeRefusal } from './junctionTreeCheck';
+import { isSizeUnknown, junctionTreeRefusal } from './junctionTreeCheck';
 import {
   calcProgressThrottle,
   calcRunRecord,
@@ -69,7 +69,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     totalMs: performance.now() - started,
   });
   try {
-    const refusal = await junctionTreeRefusal(sent, run, signal);
+    const refusal = isSizeUnknown(sent, run.ddNetworks) && (await junctionTreeRefusal(sent, run, signal));
     throwIfCancelled(signal);
     if (refusal) {
       useModelStore.getState().setCalcError(refusal);

@@ -17,6 +17,11 @@ function sizeKey(model: Model, ddNetworks: string[]) {
   return [...networks, JSON.stringify(model.links), model.settings?.convergence].join('\n');
 }
 
+/** Whether the size of these networks must be asked for. */
+export function isSizeUnknown(model: Model, ddNetworks: string[]): boolean {
+  return ddNetworks.length > 0 && sizeKey(model, ddNetworks) !== knownToFit;
+}
+
 interface Checked {
   /** The networks on dynamic discretisation. */
   ddNetworks: string[];
@@ -33,7 +38,6 @@ export async function junctionTreeRefusal(
   signal: AbortSignal,
 ): Promise<string | null> {
   const key = sizeKey(model, ddNetworks);
-  if (!ddNetworks.length || key === knownToFit) return null;
   const { particle, setCalcWarning } = useModelStore.getState();
   try {
     const simNodeStates = iterationsForConvergence(smallestConvergence(model, ddNetworks));

@@ -33,7 +33,7 @@ export async function runCalculation(request: RunRequest = {}, quiet = false): P
   const { model, particle, setCalcError } = useModelStore.getState();
   const refined = withStartCount(model, request);
   const sent = refined ? withParticleSettings(model, settingsFor(model, refined)) : model;
-  const refusal = await refusalOf(sent, particle);
+  const refusal = refusalOf(sent, particle);
   if (refusal) {
     setCalcError(refusal);
     return 'failed';
@@ -60,8 +60,8 @@ export async function runCalculation(request: RunRequest = {}, quiet = false): P
 }
 
 /** Why nothing can be calculated, for the user. */
-async function refusalOf(model: Model, particle: boolean): Promise<string | undefined> {
-  const problems = await preCalcProblems(model);
+function refusalOf(model: Model, particle: boolean): string | undefined {
+  const problems = preCalcProblems(model);
   if (problems.length) return fixProblemsFirstText(problems.length);
   const linked = ddLinkedToParticleOnly(model, particle);
   if (linked || !ddTpxMismatch(model, particle)) return linked;

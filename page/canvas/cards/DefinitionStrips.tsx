@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Fragment, type ReactNode } from 'react';
+import { choiceModelSummary } from '../../calculation/results/choiceModelSummary';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
 import { ExpressionText } from '../../shell/text/ExpressionText';
 import type { InputNodeSource } from '../../tables/grid/inputNodeSource';
@@ -52,12 +53,20 @@ const CELLS_SHOWN = 2;
 function ShortDefinition({ def, name, nodeId }: ExpressionStripProps) {
   const styles = useStyles();
   switch (def.kind) {
-    case 'expression':
+    case 'expression': {
+      const choice = def.lines.length === 1 && choiceModelSummary(def.lines[0], def.states);
+      if (choice)
+        return (
+          <>
+            <b>{nodeId}</b> = {choice.summary}
+          </>
+        );
       return (
         <>
           <b>{nodeId}</b> {expressionSymbol(def.lines[0])} <Joined texts={def.lines} />
         </>
       );
+    }
     case 'partitioned': {
       const more = def.more + Math.max(0, def.cells.length - CELLS_SHOWN);
       return (

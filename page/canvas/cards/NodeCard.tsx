@@ -7,14 +7,14 @@ import { useApplyFix } from '../../calculation/problems/problemFixes';
 import { useModelStore } from '../../model/store/modelStore';
 import { isHexColor, textColorOn, tintColor } from '../../shell/display/displayColours';
 import { useInk } from '../../shell/display/useInk';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import { inputNodeSource } from '../../tables/grid/inputNodeSource';
 import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
 import { flowNodes, useFlowStore } from '../network/flowElements';
 import { ExpressionStrip, ForecastStrip, InputStrip } from './DefinitionStrips';
 import { GroupChip, InterventionChip, NodeChips } from './NodeCardChips';
-import { definitionTipWidth, NodeDefinitionTooltip } from './NodeDefinitionTooltip';
 import { NodeDataEntry } from './NodeDataEntry';
+import { definitionTipWidth, NodeDefinitionTooltip } from './NodeDefinitionTooltip';
 import { NodeHoverBar } from './NodeHoverBar';
 import { cardView, hoverBarSide, isObservedLayout } from './nodeCardStyle';
 import { ObservedValueLines, ObservedValuesRow } from './ObservedValues';
@@ -76,9 +76,8 @@ const useStyles = makeStyles({
     marginBottom: '2px',
   },
   cut: { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  // Unseen without an opacity of their own, which would cost a layer for each.
-  handle: { '&.react-flow__handle': { background: 'none', border: 'none' } },
-  // Lies over the whole card; the canvas lets it be pressed while the connect tool is on.
+  // Lies over the whole card, unseen. The canvas lets it be pressed while the connect tool is on.
+  // One handle is enough: links are drawn from border to border and may start and end at any.
   wholeHandle: {
     '&.react-flow__handle.react-flow__handle': {
       inset: 0,
@@ -146,9 +145,12 @@ export const NodeCard = memo(
         onMouseEnter={() => allowsBar && setBarSide(hoverBarSide(flowNodes(flow), id))}
         onMouseLeave={() => setBarSide(null)}
       >
-        <Handle type="target" position={Position.Left} isConnectable={false} className={styles.handle} />
-        <Handle type="source" position={Position.Right} isConnectable={false} className={styles.handle} />
-        <Handle id="whole" type="source" position={Position.Right} className={mergeClasses('zm-whole-card', styles.wholeHandle)} />
+        <Handle
+          id="whole"
+          type="source"
+          position={Position.Right}
+          className={mergeClasses('zm-whole-card', styles.wholeHandle)}
+        />
         {showsContent ? <CardContent id={id} data={data} /> : <div className={styles.head} />}
         {data.problems && <ProblemBadge problems={data.problems} />}
         {barSide && allowsBar && <NodeHoverBar nodeId={id} data={data} side={barSide} />}
@@ -227,7 +229,7 @@ const CardContent = memo(function CardContent({ id, data }: { id: string; data: 
           </div>
         )
       ) : (
-        <div className={mergeClasses('zm-card-body', styles.body)}>
+        <div className={styles.body}>
           {intervention}
           {view === 'chart' && data.cases.length < 2 && (
             <ObservedValuesRow cases={data.cases} compact={false} />
@@ -247,12 +249,12 @@ function DataBody({ id, data }: { id: string; data: CanvasNodeData }) {
 /** The name, with the node's definition as its tip. */
 function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; className: string }) {
   return (
-    <TipOnDemand
+    <DelayedTooltip
       content={<DefinitionTip id={id} data={data} />}
       maxWidth={definitionTipWidth(data.definition, data.isInput)}
     >
       <div className={className}>{data.name}</div>
-    </TipOnDemand>
+    </DelayedTooltip>
   );
 }
 
@@ -287,7 +289,7 @@ function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
   const Icon = severity === 'error' ? ErrorCircleFilled : WarningFilled;
   return (
     <div className={mergeClasses('nodrag nopan', styles.problems)}>
-      <TipOnDemand content={<span style={{ whiteSpace: 'pre-line' }}>{messages.join('\n')}</span>}>
+      <DelayedTooltip content={<span style={{ whiteSpace: 'pre-line' }}>{messages.join('\n')}</span>}>
         <span
           role="img"
           aria-label={messages.join('. ')}
@@ -295,7 +297,7 @@ function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
         >
           <Icon />
         </span>
-      </TipOnDemand>
+      </DelayedTooltip>
       {fixes.map((fix) => (
         <Button
           key={fix.label}

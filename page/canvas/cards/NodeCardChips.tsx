@@ -7,7 +7,7 @@ import { nodeTypeInfo } from '../../model/document/nodeTypes';
 import type { CountRouting } from '../../model/networks/countRouting';
 import { useModelStore } from '../../model/store/modelStore';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { CanvasNodeData } from '../network/canvasProjection';
 
 const useStyles = makeStyles({
@@ -60,9 +60,9 @@ function Chip({ tone, tip, outlined, help, children }: ChipProps) {
   const styles = useStyles();
   const className = mergeClasses(styles.chip, styles[tone], outlined && styles.outlined, help && styles.help);
   return (
-    <TipOnDemand content={tip}>
+    <DelayedTooltip content={tip}>
       <span className={className}>{children}</span>
-    </TipOnDemand>
+    </DelayedTooltip>
   );
 }
 
@@ -131,13 +131,13 @@ export function InterventionChip({ name, value }: { name: string; value: string 
   const styles = useStyles();
   const tip = `do( ${name} = ${value} ): this node is intervened — clamped and its incoming links cut (Pearl's do-operator), for this case. Different from observing it, which would instead condition on its parents.`;
   return (
-    <TipOnDemand content={tip}>
+    <DelayedTooltip content={tip}>
       <span className={mergeClasses(styles.chip, styles.marigold, styles.outlined, styles.intervention)}>
         {'do(\u00a0'}
         <span className={styles.cut}>{name}</span>
         {`\u00a0= ${value} )`}
       </span>
-    </TipOnDemand>
+    </DelayedTooltip>
   );
 }
 
@@ -169,11 +169,11 @@ export function RoleBadge({
 export function GroupChip({ label, color }: { label?: string; color: string }) {
   const styles = useStyles();
   return (
-    <TipOnDemand content={`Group: ${label}`}>
+    <DelayedTooltip content={`Group: ${label}`}>
       <span className={mergeClasses(styles.group, 'nodrag')} style={{ color }}>
         <GroupRegular />
       </span>
-    </TipOnDemand>
+    </DelayedTooltip>
   );
 }
 

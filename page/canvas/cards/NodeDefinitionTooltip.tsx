@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { truncateText } from '../../analyses/blocks/chartText';
+import { choiceModelSummary } from '../../calculation/results/choiceModelSummary';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
 import { ExpressionText } from '../../shell/text/ExpressionText';
 import { type InputNodeSource, sourceDefinitionLines } from '../../tables/grid/inputNodeSource';
@@ -30,6 +31,7 @@ const useStyles = makeStyles({
     color: 'var(--colorNeutralForeground3)',
   },
   mono: { fontFamily: 'var(--fontFamilyMonospace)', fontSize: '11px', overflowWrap: 'anywhere' },
+  indented: { paddingLeft: '12px' },
   dim: { color: 'var(--colorNeutralForeground3)' },
   prior: { display: 'flex', justifyContent: 'space-between', gap: '16px' },
   cut: { maxWidth: '120px', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
@@ -126,13 +128,26 @@ function InputDefinition({ nodeId, source, inputDef }: NodeDefinitionTooltipProp
 function Definition({ def, name, nodeId }: NodeDefinitionTooltipProps) {
   const styles = useStyles();
   switch (def.kind) {
-    case 'expression':
+    case 'expression': {
+      const choice = def.lines.length === 1 && choiceModelSummary(def.lines[0], def.states);
+      if (choice)
+        return (
+          <div className={styles.mono}>
+            <b>{nodeId}</b> = {choice.fn}
+            {choice.lines.map(({ label, expr, note }) => (
+              <div key={label} className={styles.indented}>
+                {label}: {expr ? <ExpressionText expr={expr} round /> : note}
+              </div>
+            ))}
+          </div>
+        );
       return def.lines.map((line, i) => (
         <div key={i} className={styles.mono}>
           <b>{nodeId}</b> <span className={styles.dim}>{expressionSymbol(line)}</span>{' '}
           <ExpressionText expr={line} round />
         </div>
       ));
+    }
     case 'partitioned':
       return (
         <>

@@ -1,7 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import { useInk } from '../../shell/display/useInk';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { CanvasNodeCase, CanvasNodeData } from '../network/canvasProjection';
 
 const useStyles = makeStyles({
@@ -93,12 +93,12 @@ interface ObservedValueProps {
 function ObservedValue({ text, color, outOfRange, tip, fontSize }: ObservedValueProps) {
   const styles = useStyles();
   return (
-    <TipOnDemand content={outOfRange ?? tip}>
+    <DelayedTooltip content={outOfRange ?? tip}>
       <span className={styles.value} style={{ fontSize }}>
         <span style={{ color }}>◆</span>
         <span className={styles.text}>{text}</span>
         {outOfRange && <WarningRegular className={styles.warning} aria-label="Outside the usual range" />}
       </span>
-    </TipOnDemand>
+    </DelayedTooltip>
   );
 }

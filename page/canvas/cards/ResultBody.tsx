@@ -2,14 +2,16 @@ import { makeStyles } from '@fluentui/react-components';
 import { memo, type ReactNode, useMemo } from 'react';
 import { marginalBins } from '../../../common/results/marginalBins';
 import { formatRelativeToScale, meanVarianceText } from '../../../common/results/resultTexts';
+import { StateBars } from '../../analyses/blocks/StateBars';
 import { stateBoundOf, unreachedStateBound } from '../../calculation/precision/precisionAnalysis';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
-import { StateBars } from '../../analyses/blocks/StateBars';
 import { CompactMarginalChart } from '../../inspector/charts/CompactMarginalChart';
+import { figureExactness } from '../../model/cases/figureExactness';
+import { findObservationEntry } from '../../model/cases/observationIndex';
 import { useModelStore } from '../../model/store/modelStore';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { BRAND_BLUE } from '../../shell/display/displayColours';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { CanvasNodeData } from '../network/canvasProjection';
 import { CaseOverlayChart } from './CaseOverlayChart';
 import { isExactResult } from './NodeCardChips';
@@ -91,13 +93,27 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
           values={marginals}
           color={chart?.color ?? BRAND_BLUE}
           maxLabelWidth={84}
-          {...useStateBounds(nodeId)}
+          {...particleBounds(nodeId)}
         />
       </Faded>
     );
   if (data.isInput) return <InputNote nodeId={nodeId} />;
   if (data.simulated) return <div className={styles.note}>Simulation · calculate to see distribution</div>;
   return <StateChips states={data.states} />;
+}
+
+/** What a run of particles says of the states that none of them reached. */
+function particleBounds(nodeId: string) {
+  const { model, activeDataSetId, activeNetworkId } = useModelStore.getState();
+  const each = model.dataSets.find(({ id }) => id === activeDataSetId);
+  if (each?.engine !== 'particle') return {};
+  const ss = findObservationEntry(each.results, activeNetworkId, nodeId)?.summaryStatistics;
+  const exactness = figureExactness(model, each, activeNetworkId, nodeId, ss);
+  return {
+    zeroBound: stateBoundOf(ss, unreachedStateBound(model, each, activeNetworkId)),
+    impossibleStates: ss?.impossibleStates,
+    exact: exactness.state !== 'sampled',
+  };
 }
 
 /** The chart's data as one record that stays the same while nothing of it changes. */
@@ -115,22 +131,23 @@ function ChartTip({ data }: { data: CanvasNodeData }) {
   const { rawMarginals, integer, summaryStatistics: ss, chart, stale } = data;
   const bins = marginalBins(rawMarginals, integer);
   const figures = bins && meanAndIntervalLines(bins, ss, chart?.interval ?? [5, 95]);
-  return [
+  const lines = [
     figures?.meanLine,
     figures?.intervalLine,
     isExactResult(data) && 'exact — closed form, no sampling error',
     stale && PREVIOUS_RESULT,
     ss?.viewNote && 'Shown smoothed: its calculation gave no filtered answer for this node.',
-  ].map((line, i) => line && <div key={i}>{String(line)}</div>);
+  ];
+  return <span style={{ whiteSpace: 'pre-line' }}>{lines.filter(Boolean).join('\n')}</span>;
 }
 
 /** A result of before the last change is pale. */
 function Faded({ when, tip, children }: { when: boolean; tip?: ReactNode; children: ReactNode }) {
   const styles = useStyles();
   return (
-    <TipOnDemand content={tip ?? (when && PREVIOUS_RESULT)}>
+    <DelayedTooltip content={tip ?? (when ? PREVIOUS_RESULT : undefined)}>
       <div className={when ? styles.stale : undefined}>{children}</div>
-    </TipOnDemand>
+    </DelayedTooltip>
   );
 }
 

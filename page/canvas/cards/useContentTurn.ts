@@ -1,8 +1,6 @@
 import { useReactFlowStoreApi } from '@xyflow/react';
 import { useEffect, useState } from 'react';
-
-/** Below this zoom nothing inside a card can be told apart, so only its frame and head are drawn. */
-export const FAR_ZOOM = 0.25;
+import { isFarView } from '../network/farZoom';
 
 /** So many cards get their contents in one frame; more would hold up the view. */
 const CARDS_A_FRAME = 16;
@@ -17,7 +15,8 @@ function takeTurn() {
 }
 
 function nextFrame() {
-  frame ||= requestAnimationFrame(() => {
+  if (frame) return;
+  frame = requestAnimationFrame(() => {
     frame = 0;
     turnsLeft = CARDS_A_FRAME;
     for (const start of [...waiting].slice(0, CARDS_A_FRAME)) {
@@ -35,7 +34,7 @@ function nextFrame() {
  */
 export function useContentTurn(isMeasured: boolean): boolean {
   const { viewportStore } = useReactFlowStoreApi();
-  const isNear = () => viewportStore.getState().transform[2] >= FAR_ZOOM;
+  const isNear = () => !isFarView(viewportStore.getState());
   const [ready, setReady] = useState(() => !isMeasured || (isNear() && takeTurn()));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the zoom is read when it changes
   useEffect(() => {

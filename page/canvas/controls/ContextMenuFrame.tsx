@@ -46,7 +46,7 @@ export function ContextMenuFrame({
   };
   return (
     <Portal>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: Escape closes the menu too */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape closes the menu too */}
       <div
         className={styles.layer}
         onClick={onClose}

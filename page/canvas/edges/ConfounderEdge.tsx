@@ -1,6 +1,6 @@
 import { type EdgeProps, useInternalNode } from '@xyflow/react';
 import { memo } from 'react';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { ConfounderEdgeData } from '../network/canvasEdges';
 import { floatingEdgeEnds } from './edgeGeometry';
 
@@ -24,11 +24,11 @@ export const ConfounderEdge = memo(function ConfounderEdge(props: EdgeProps) {
         markerStart={markerStart}
         markerEnd={markerEnd}
       />
-      <TipOnDemand
+      <DelayedTooltip
         content={`Confounder: an unmeasured common cause of these two nodes${note ? ` - ${note}` : ''}. It does not change the network's figures.`}
       >
         <path d={path} fill="none" stroke="transparent" strokeWidth={16} cursor="help" />
-      </TipOnDemand>
+      </DelayedTooltip>
     </g>
   );
 });

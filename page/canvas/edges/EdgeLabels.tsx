@@ -6,7 +6,7 @@ import { lagSetWords } from '../../model/dynamic/lagRules';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { IconButton } from '../../shell/display/IconButton';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import type { EdgeRoute } from './canvasEdgeRoute';
 import { lagTerms } from './edgeStroke';
@@ -101,7 +101,6 @@ export function EdgeLabels({ source, target, data, route, hovered, highlighted, 
     : `translate(-100%, -50%) translate(${x - 7}px, ${y}px)`;
   return (
     <EdgeLabelRenderer>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the label shown */}
       <div className={mergeClasses('nodrag nopan', styles.group)} style={{ transform: place }} {...hover}>
         {editing ? (
           <LabelField
@@ -184,12 +183,12 @@ interface ChipProps {
 function Chip({ tip, className, onDoubleClick, children }: ChipProps) {
   const styles = useStyles();
   return (
-    <TipOnDemand content={tip}>
+    <DelayedTooltip content={tip}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the edit button does the same by key */}
       <span className={mergeClasses(styles.chip, className)} onDoubleClick={onDoubleClick}>
         {children}
       </span>
-    </TipOnDemand>
+    </DelayedTooltip>
   );
 }
 
@@ -229,7 +228,7 @@ export function CutBadge({
   const [x, y] = route.label;
   return (
     <EdgeLabelRenderer>
-      <TipOnDemand
+      <DelayedTooltip
         content={`Cut by do( ${target} ): the intervention replaces this node’s parents, so this incoming link no longer carries any influence.`}
       >
         <span
@@ -239,7 +238,7 @@ export function CutBadge({
         >
           <CutRegular />
         </span>
-      </TipOnDemand>
+      </DelayedTooltip>
     </EdgeLabelRenderer>
   );
 }

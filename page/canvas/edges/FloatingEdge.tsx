@@ -2,11 +2,11 @@ import { type EdgeProps, useInternalNode } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import type { FloatingEdgeData } from '../network/canvasEdges';
+import { useIsFar } from '../network/farZoom';
 import { nodeBoxes, useFlowStore } from '../network/flowElements';
 import { routeCanvasEdge } from './canvasEdgeRoute';
 import { CutBadge, EdgeLabels } from './EdgeLabels';
 import { edgeStrokeStyle } from './edgeStroke';
-import { useIsFar } from './FarEdges';
 
 /** So long the pointer may be between the line and its label. */
 const LEAVE_AFTER = 80;

@@ -1,5 +1,5 @@
 import '@xyflow/react/dist/base.css';
-import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { Button, makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
 import { LockClosedRegular, LockOpenRegular } from '@fluentui/react-icons';
 import {
   Background,
@@ -31,13 +31,14 @@ import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
 import { ConfounderEdge } from '../edges/ConfounderEdge';
-import { FarEdges, useIsFar } from '../edges/FarEdges';
 import { FloatingEdge } from '../edges/FloatingEdge';
 import { AddLinkDialog } from './AddLinkDialog';
 import { CanvasToolbar } from './CanvasToolbar';
 import { CanvasToolPanel } from './CanvasToolPanel';
 import { CreateNodeMenu } from './CreateNodeMenu';
 import { useCanvasActions, useGraphActionRequests } from './canvasActions';
+import { FarView } from './FarView';
+import { useIsFar } from './farZoom';
 import type { FlowNode } from './flowElements';
 import { PaneMenu, type PaneMenuRequest } from './PaneMenu';
 import { useCanvasKeys } from './useCanvasKeys';
@@ -78,8 +79,9 @@ const useStyles = makeStyles({
       zIndex: 2,
     },
     '&.zm-connecting .zm-card:hover': { boxShadow: '0 0 0 2px var(--colorBrandStroke1)' },
-    '&.zm-far .zm-card': { boxShadow: 'none' },
-    '&.zm-far .zm-card-body': { visibility: 'hidden' },
+    // From far away the cards only take the pointer.
+    '&.zm-far .zm-card': { boxShadow: 'none', background: 'none', ...shorthands.borderColor('transparent') },
+    '&.zm-far .zm-card > *': { visibility: 'hidden' },
     '&.zm-colour-paint .react-flow__node-bnNode': { cursor: 'copy' },
   },
   map: {
@@ -132,9 +134,9 @@ export function NetworkCanvas({ id }: { id?: string }) {
 function NetworkGraphEditor({ id }: { id?: string }) {
   const styles = useStyles();
   const drawn = useCanvasProjection();
-  const first = useFlowElements(drawn);
+  const { first, edges } = useFlowElements(drawn);
   const { startViewport, requestFit } = useCanvasViewport(drawn);
-  const actions = useCanvasActions(requestFit);
+  const actions = useCanvasActions(edges, requestFit);
   useGraphActionRequests(actions);
   const connecting = useConnectTool();
   const selection = useCanvasSelection(connecting.endConnecting);
@@ -189,7 +191,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
       {...selection.handlers}
     >
       {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
-      <FarEdges />
+      <FarView edges={edges} />
       <OverviewMap />
       <Panel position="top-center" className={styles.header}>
         {tool === 'connect' && <ConnectBanner />}

@@ -1,10 +1,11 @@
 import { type ReactFlowInstance, useReactFlow } from '@xyflow/react';
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Direction, GraphActionRequest } from '../../model/store/storeRecords';
 import { type ArrangeOperation, arrangeMinimum, arrangeSelection } from '../layout/arrange';
 import { layeredLayout } from '../layout/layeredLayout';
 import { timeSeriesGridLayout } from '../layout/timeSeriesGrid';
+import type { CanvasEdge } from './canvasEdges';
 import { type FlowStore, flowNodes, useFlowStore } from './flowElements';
 import { boxOf, partedMoves } from './useCanvasSelection';
 import { CANVAS_FIT_OPTIONS } from './useCanvasViewport';
@@ -18,12 +19,12 @@ export interface CanvasActions {
   arrange(op: ArrangeOperation): void;
 }
 
-export function useCanvasActions(requestFit: () => void): CanvasActions {
+export function useCanvasActions(edges: CanvasEdge[], requestFit: () => void): CanvasActions {
   const store = useFlowStore();
-  return useMemo(() => canvasActions(store, requestFit), [store, requestFit]);
+  return useMemo(() => canvasActions(store, edges, requestFit), [store, edges, requestFit]);
 }
 
-function canvasActions(store: FlowStore, requestFit: () => void): CanvasActions {
+function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => void): CanvasActions {
   const tidy = async () => {
     const { activeNetworkId, graphDirection, notify } = useModelStore.getState();
     const boxes = drawnNodes(store).map((node) => {
@@ -31,7 +32,7 @@ function canvasActions(store: FlowStore, requestFit: () => void): CanvasActions 
       return { id: node.id, width, height };
     });
     try {
-      const positions = await layeredLayout(boxes, store.edgesStore.getState().edges, graphDirection);
+      const positions = await layeredLayout(boxes, edges, graphDirection);
       const now = useModelStore.getState();
       // The user may have gone to another network meanwhile.
       if (now.activeNetworkId !== activeNetworkId || !Object.keys(positions).length) return;
@@ -53,7 +54,6 @@ function canvasActions(store: FlowStore, requestFit: () => void): CanvasActions 
         const { w: width, h: height, x, y } = boxOf(node);
         return { id: node.id, name: (node.data as { name: string }).name, width, height, x, y };
       });
-      const { edges } = store.edgesStore.getState();
       const found = timeSeriesGridLayout(nodes, edges, direction ?? graphDirection);
       if (!found.applied) return notify('Not laid out as a time series', found.reason);
       requestFit();
@@ -78,10 +78,8 @@ function drawnNodes(store: FlowStore) {
 export function useGraphActionRequests(actions: CanvasActions) {
   const flow = useReactFlow();
   const request = useModelStore((state) => state.graphActionRequest);
-  const handled = useRef<number>(undefined);
   useEffect(() => {
-    if (!request || request.nonce === handled.current) return;
-    handled.current = request.nonce;
+    if (!request) return;
     runGraphAction(request, actions, flow);
     if (useModelStore.getState().graphActionRequest?.nonce === request.nonce)
       useModelStore.setState({ graphActionRequest: null });

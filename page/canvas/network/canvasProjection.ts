@@ -40,7 +40,7 @@ import { textWidth } from '../../shell/charts/textMeasure';
 import { type ForecastSource, forecastDefinition } from '../cards/definitionWords';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../cards/nodeDefinition';
 import { bridgeHiddenNodes, type CanvasEdge, interventionValues, networkEdges } from './canvasEdges';
-import { keptPerObject } from './keptValues';
+import { keptPerObject, keptWhile } from './keptValues';
 
 /** A case whose figures the cards show. */
 export interface ShownCase {
@@ -153,6 +153,8 @@ export function projectNetworkCanvas(
   const primary = model.dataSets.find(({ id }) => id === lookups.cases[0]?.id);
   const intervened = interventionValues(primary, network.id);
   const positions = positionsOf(visible, bridges);
+  const counted = primary ?? model.dataSets[0];
+  const routing = Object.values(counted?.diagnostics?.[network.id]?.routing?.nodes ?? {});
   const context: NetworkContext = {
     model,
     network,
@@ -163,13 +165,14 @@ export function projectNetworkCanvas(
     linked: linkedEnds(model, network.id),
     groups: groupsByMember(model, network.id),
     twoLineNames: needTwoLines(visible, lookups),
+    counted: routing.some(({ countTrue }) => countTrue) ? counted : undefined,
   };
   return {
     nodes: visible.map((node) => ({
       id: node.id,
       type: 'bnNode',
       position: positions(node),
-      data: nodeData(node, context),
+      data: keptNodeData(node, context),
     })),
     edges: networkEdges(network, bridges, intervened),
   };
@@ -186,22 +189,70 @@ interface NetworkContext {
   linked: Set<string>;
   groups: Map<string, { color: string; label: string }>;
   twoLineNames: boolean;
+  /** The case whose calculation counted units, if one did. */
+  counted?: Case;
 }
 
-function nodeData(node: Node, context: NetworkContext): CanvasNodeData {
-  const { model, network, lookups, primary, intervened, parents, linked, groups } = context;
+/** What the lookups say of a node in a case. */
+interface CaseSources {
+  shown?: ShownCase;
+  observation: Observation | null;
+  current: NodeResult | null;
+  /** In place of a missing current one. */
+  earlier: NodeResult | null;
+}
+
+const keepData = keptWhile<CanvasNodeData>();
+
+/** Most edits change one node: the data of all others is not even put together again. */
+function keptNodeData(node: Node, context: NetworkContext): CanvasNodeData {
+  const { model, network, lookups, intervened, linked, groups, parents, twoLineNames, counted } = context;
+  const shownCases = lookups.cases.length ? lookups.cases : [undefined];
+  const sources = shownCases.map((shown): CaseSources => {
+    const current = lookups.result(node.id, shown?.id);
+    return {
+      shown,
+      observation: lookups.observation(node.id, shown?.id),
+      current,
+      earlier: current?.resultValues ? null : (lookups.staleResult?.(node.id, shown?.id) ?? null),
+    };
+  });
+  const problems = lookups.problems?.(node.id) ?? null;
+  const group = groups.get(node.id);
+  const isObserved = sources.some(({ observation }) => observation);
+  const told = [
+    ...[network.id, linked.has(node.id), intervened.get(node.id), group?.color, group?.label, twoLineNames],
+    ...[problems, counted && network, isObserved && model.dataSets, isObserved && network.entryValidation],
+    ...(parents.get(node.id) ?? NONE),
+    ...sources.flatMap(({ shown, observation, current, earlier }) => [
+      ...[shown?.id, shown?.color, shown?.failed, observation, current, earlier],
+      model.dataSets.find(({ id }) => id === shown?.id)?.diagnostics,
+    ]),
+  ];
+  return keepData(node, told, () => nodeData(node, sources, problems, context));
+}
+
+function nodeData(
+  node: Node,
+  sources: CaseSources[],
+  problems: NodeProblemSummary | null,
+  context: NetworkContext,
+): CanvasNodeData {
+  const { model, network, intervened, parents, linked, groups, counted } = context;
   const { configuration, graphics, chart, name } = node;
   const integer = isInteger(node);
   const continuous = isContinuousNode(node);
-  const entries = lookups.observation(node.id, primary?.id)?.entries ?? [];
+  const entries = sources[0].observation?.entries ?? [];
   const group = groups.get(node.id);
   const bounds = boundsOf(configuration, node);
-  const cases = lookups.cases.map((shown): CanvasNodeCase => {
-    const figures = figuresOf(node, shown.id, context);
-    return { ...shown, ...figures, outOfRange: entryWarning(figures.observed, node, shown.id, context) };
-  });
+  const figures = sources.map((source) => figuresOf(node, source, context));
+  const cases = sources.flatMap(({ shown }, i): CanvasNodeCase[] =>
+    shown
+      ? [{ ...shown, ...figures[i], outOfRange: entryWarning(figures[i].observed, node, shown.id, context) }]
+      : [],
+  );
   const { observed, marginals, rawMarginals, stale, summaryStatistics, exactness, smoothCurve, curveShape } =
-    cases[0] ?? figuresOf(node, undefined, context);
+    figures[0];
   const set = intervened.get(node.id);
   const forecast =
     node.timeRole === 'forecast' && node.forecastOf
@@ -228,7 +279,7 @@ function nodeData(node: Node, context: NetworkContext): CanvasNodeData {
     integer,
     simulated: configuration.simulated === true,
     states: continuous ? shownStates(configuration, integer) : (configuration.states ?? NONE),
-    countTrue: countRoutingWords(model, primary ?? model.dataSets[0], network.id, node.id),
+    countTrue: counted ? countRoutingWords(model, counted, network.id, node.id) : NOTHING_COUNTED,
     chart,
     axisBounds: bounds && (bounds.min !== null || bounds.max !== null) ? bounds : undefined,
     softEvidence: entries.length > 1,
@@ -238,7 +289,7 @@ function nodeData(node: Node, context: NetworkContext): CanvasNodeData {
     groupLabel: group?.label,
     bgColor: graphics?.appearance?.backgroundColor || group?.color,
     notes: meaningfulName(node.description, name),
-    problems: lookups.problems?.(node.id) ?? null,
+    problems,
     nodeType: configuration.type,
     definition: forecast
       ? forecastDefinition(forecast)
@@ -250,26 +301,26 @@ function nodeData(node: Node, context: NetworkContext): CanvasNodeData {
 }
 
 const NONE: never[] = [];
+const NOTHING_COUNTED: CountRouting = { marks: [], count: null };
 
-function figuresOf(node: Node, caseId: string | undefined, context: NetworkContext): CaseFigures {
-  const { model, network, lookups } = context;
-  const observed = observedValue(lookups.observation(node.id, caseId));
+function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkContext): CaseFigures {
+  const { shown, observation, current, earlier } = source;
+  const observed = observedValue(observation);
   const point = pointResultValues(node, observed);
   if (point) return { observed, marginals: point, rawMarginals: point, stale: false };
 
-  const current = lookups.result(node.id, caseId);
-  const result = current?.resultValues ? current : (lookups.staleResult?.(node.id, caseId) ?? current);
+  const result = earlier ?? current;
   const values = result?.resultValues ?? null;
   const continuous = isContinuousNode(node);
   const figures = {
     observed,
     marginals: values && continuous ? shownValues(values, isInteger(node)) : values,
     rawMarginals: values,
-    stale: result !== current,
+    stale: !!earlier,
     summaryStatistics: result?.summaryStatistics,
   };
   if (figures.stale) return figures;
-  const each = model.dataSets.find(({ id }) => id === caseId);
+  const each = model.dataSets.find(({ id }) => id === shown?.id);
   return {
     ...figures,
     exactness: each && figureExactness(model, each, network.id, node.id, current?.summaryStatistics),
@@ -332,17 +383,12 @@ const curveOf = keptPerObject(
 
 const boundsOf = keptPerObject((_: NodeConfiguration, node: Node) => structuralEntryBounds(node));
 
-const summaries = new WeakMap<NodeConfiguration, { told: unknown[]; summary: NodeDefinitionSummary }>();
+const keepDefinition = keptWhile<NodeDefinitionSummary>();
 
 /** The definition reads the node's own configuration, and its parents' names and states. */
 function definitionOf(node: Node, network: Network, parents: Node[]): NodeDefinitionSummary {
   const told = parents.flatMap(({ id, name, configuration }) => [id, name, configuration]);
-  const known = summaries.get(node.configuration);
-  if (known && known.told.length === told.length && known.told.every((each, i) => each === told[i]))
-    return known.summary;
-  const summary = nodeDefinitionSummary(node, network);
-  summaries.set(node.configuration, { told, summary });
-  return summary;
+  return keepDefinition(node.configuration, told, () => nodeDefinitionSummary(node, network));
 }
 
 function familyOf({ nodes, links = [] }: Network) {

@@ -68,15 +68,10 @@ function withEstimatedSize(node: CanvasNode | NoteNode, showNodeCharts: boolean)
   if (node.type !== 'bnNode') return node;
   const width = LAYOUT_NODE_WIDTH;
   const height = cardHeightEstimate(node.data, showNodeCharts);
-  const middle = { y: height / 2, width: 1, height: 1 };
   return {
     ...node,
     measured: { width, height },
-    handles: [
-      { type: 'target', position: Position.Left, x: 0, ...middle },
-      { type: 'source', position: Position.Right, x: width, ...middle },
-      { id: 'whole', type: 'source', position: Position.Right, x: 0, y: 0, width, height },
-    ],
+    handles: [{ id: 'whole', type: 'source', position: Position.Right, x: 0, y: 0, width, height }],
   };
 }
 

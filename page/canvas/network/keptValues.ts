@@ -1,15 +1,22 @@
-/** Remembers one computed value for each object, and makes it anew when one of its inputs is another. */
-export function keptPerObject<Key extends object, Inputs extends readonly unknown[], Value>(
-  make: (key: Key, ...inputs: Inputs) => Value,
-): (key: Key, ...inputs: Inputs) => Value {
-  const kept = new WeakMap<Key, { inputs: Inputs; value: Value }>();
-  return (key, ...inputs) => {
+/** Remembers one value for each object, and makes it anew when something else is told of it than last time. */
+export function keptWhile<Value>(): (key: object, told: readonly unknown[], make: () => Value) => Value {
+  const kept = new WeakMap<object, { told: readonly unknown[]; value: Value }>();
+  return (key, told, make) => {
     const known = kept.get(key);
-    if (known?.inputs.every((input, i) => input === inputs[i])) return known.value;
-    const value = make(key, ...inputs);
-    kept.set(key, { inputs, value });
+    if (known?.told.length === told.length && known.told.every((each, i) => each === told[i]))
+      return known.value;
+    const value = make();
+    kept.set(key, { told, value });
     return value;
   };
+}
+
+/** The function, worked out once for each object and its further arguments. */
+export function keptPerObject<Key extends object, Rest extends readonly unknown[], Value>(
+  make: (key: Key, ...rest: Rest) => Value,
+): (key: Key, ...rest: Rest) => Value {
+  const keep = keptWhile<Value>();
+  return (key, ...rest) => keep(key, rest, () => make(key, ...rest));
 }
 
 /** The new list with the old objects wherever they say the same; the old list itself when all do. */

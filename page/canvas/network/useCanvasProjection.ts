@@ -1,7 +1,9 @@
 import { useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Annotation, Model, Network, Position } from '../../../common/document/documentTypes';
+import { nodeKey } from '../../../common/document/ids';
 import type { DbnResultEntry } from '../../../common/document/resultTypes';
+import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import {
   type DbnView,
@@ -11,7 +13,6 @@ import {
   observedAtStep,
 } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
-import { nodeKey, useModelProblems } from '../../calculation/problems/useModelProblems';
 import type { ModelProblem } from '../../rules/problems/problemTypes';
 import type { CanvasEdge } from './canvasEdges';
 import {
@@ -21,7 +22,7 @@ import {
   projectNetworkCanvas,
   type ShownCase,
 } from './canvasProjection';
-import { keepUnchanged } from './keptValues';
+import { keepUnchanged, keptPerObject } from './keptValues';
 import { shownCases } from './shownCases';
 
 export type NoteData = {
@@ -75,7 +76,10 @@ export function useCanvasProjection(): DrawnNetwork {
       run && network
         ? stepLookups(model, network, run, { step, view, cases })
         : resultLookups(networkId, cases);
-    const problems = (nodeId: string) => problemSummary(byNode.get(nodeKey(networkId, nodeId)));
+    const problems = (nodeId: string) => {
+      const found = byNode.get(nodeKey(networkId, nodeId));
+      return found ? problemSummary(found) : null;
+    };
     const drawn = projectNetworkCanvas(model, networkId, { ...lookups, problems, showTypes, compact });
     last.current = {
       network,
@@ -86,15 +90,14 @@ export function useCanvasProjection(): DrawnNetwork {
   }, [shown, byNode]);
 }
 
-function problemSummary(problems: ModelProblem[] | undefined): NodeProblemSummary | null {
-  if (!problems?.length) return null;
+const problemSummary = keptPerObject((problems: ModelProblem[]): NodeProblemSummary => {
   const fixes = problems.flatMap(({ fix }) => fix ?? []);
   return {
     severity: problems.some(({ severity }) => severity === 'error') ? 'error' : 'warning',
     messages: problems.map(({ message }) => message),
     ...(fixes.length && { fixes }),
   };
-}
+});
 
 function resultLookups(networkId: string, cases: ShownCase[]): CanvasLookups {
   const { nodeResultFor, staleResultFor, observationFor } = useModelStore.getState();

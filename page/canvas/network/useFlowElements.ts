@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { decorateEdges, type EdgeInfluence } from './canvasDecoration';
 import type { CanvasEdge } from './canvasEdges';
+import { isFarView } from './farZoom';
 import { type FlowNode, flowNodes, followProjection, useFlowStore } from './flowElements';
 import type { DrawnNetwork } from './useCanvasProjection';
 
@@ -38,8 +39,17 @@ export function useFlowElements({ nodes, edges }: DrawnNetwork, influence?: Map<
   );
   useEffect(() => {
     drawnBefore.current = edges;
-    store.optionsStore.getState().setEdges(decorated);
+    const { setEdges } = store.optionsStore.getState();
+    // From far away the links are one drawing, and only marked ones have a line of their own.
+    const own = decorated.filter(({ type, selected }) => type !== 'floating' || selected);
+    let isFar = isFarView(store.viewportStore.getState());
+    setEdges(isFar ? own : decorated);
+    return store.viewportStore.subscribe((view) => {
+      if (isFarView(view) === isFar) return;
+      isFar = !isFar;
+      setEdges(isFar ? own : decorated);
+    });
   }, [edges, decorated, store]);
 
-  return first.current;
+  return { first: first.current, edges: decorated };
 }

@@ -47,7 +47,11 @@ export async function modelFileContents(model: Model, filePath?: string): Promis
     parts.push(encoder.encode(slice));
     await pause();
   }
+  // Room for a long text takes a slice of its own.
+  const ownSlice = pausesEvery(0);
+  await ownSlice();
   const bytes = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  await ownSlice();
   let at = 0;
   for (const part of parts) {
     bytes.set(part, at);
@@ -57,7 +61,8 @@ export async function modelFileContents(model: Model, filePath?: string): Promis
   return bytes;
 }
 
-const SLICE_MS = 8;
+/** With what else the machine does, still less than a frame. */
+const SLICE_MS = 5;
 const LONG_TEXT = 2_000_000;
 
 async function textSlices(model: Model, sliceMs: number, filePath: string | undefined): Promise<string[]> {

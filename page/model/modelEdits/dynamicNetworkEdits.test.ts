@@ -103,3 +103,23 @@ test('a network becomes dynamic with a time table, and stays so while it reads e
   setDbnStepIndex('road', -1);
   expect(store.getState().dbnStepIndex).toEqual({ weather: 2, road: 0 });
 });
+
+test('the answer shown follows the network through undo, redo and its deletion', () => {
+  const model = linkedModel();
+  model.networks[1].kind = 'dynamic';
+  const store = storeWith(model);
+  const nodesShown = () => Object.keys(store.getState().dbnResults.road?.result.nodes ?? {});
+  const { setDbnResult, changeNodeId, deleteNetwork, undo, redo } = store.getState();
+  setDbnResult('road', { steps: 1, nodes: { slip: { mean: [1] } } });
+  changeNodeId('slip', 'fall', 'road');
+  expect(nodesShown()).toEqual(['fall']);
+  undo();
+  expect(nodesShown()).toEqual(['slip']);
+  redo();
+  expect(nodesShown()).toEqual(['fall']);
+
+  deleteNetwork('road');
+  expect(store.getState().dbnResults).toEqual({});
+  undo();
+  expect(nodesShown()).toEqual(['fall']);
+});

@@ -157,3 +157,21 @@ test('a data table stays as long as something reads it', () => {
   undo();
   expect(store.getState().model.dataTables).toHaveLength(5);
 });
+
+test('new rows in a data table clear what expressions calculate from it', () => {
+  const table = { id: 't', name: 'Losses', columns: ['a'], rows: [['1']] };
+  const model = linkedModel({ dataTables: [table] });
+  model.networks[1].nodes[1].configuration.table = {
+    type: 'Expression',
+    expressions: ['AggregateLoss("Losses")'],
+  };
+  const store = storeWith(model);
+  const resultsNow = () => store.getState().model.dataSets[0].results.map(({ network }) => network);
+  store.getState().rememberCalcSnapshot(['Case 1']);
+  store.getState().putDataTable({ ...table, origin: { kind: 'dialog' } });
+  expect(resultsNow()).toHaveLength(4);
+  store.getState().putDataTable({ ...table, rows: [['2']] });
+  expect(resultsNow()).toEqual(['weather', 'weather']);
+  store.getState().clearObservation('slip', 'Case 1', 'road');
+  expect(resultsNow()).toEqual(['weather', 'weather']);
+});

@@ -44,7 +44,7 @@ export function loadActions({ get, guardedUpdate }: StoreTools): LoadActions {
     setModel(incoming, opened) {
       const state = get();
       if (state.calculating) return false;
-      const repaired = withPendingRuns(repairedModel(incoming), state);
+      const repaired = repairedModel(opened ? incoming : withPendingRuns(incoming, state));
       return guardedUpdate(
         !opened && isSameModel(state.model, repaired) ? reloaded(state, repaired) : replaced(repaired),
       );

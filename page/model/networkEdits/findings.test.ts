@@ -123,3 +123,27 @@ test('a network that is causal no more loses its marks and do() settings', () =>
   expect(caseNow(1).interventions).toEqual([]);
   expect(caseNow(0).results).toHaveLength(4);
 });
+
+test('results come back only with the same range', () => {
+  const { store, caseNow } = observedStore();
+  const { setObservationCensored, rememberCalcSnapshot, setModel } = store.getState();
+  setObservationCensored('rain', { min: 1 });
+  const { model } = store.getState();
+  const { results } = model.dataSets[1];
+  setModel({ ...model, dataSets: model.dataSets.map((each) => ({ ...each, results })) });
+  rememberCalcSnapshot(['Case 1']);
+  setObservationCensored('rain', { min: 2 });
+  expect(caseNow().results).toEqual([]);
+  setObservationCensored('rain', { min: 1 });
+  expect(caseNow().results).toHaveLength(4);
+});
+
+test('a finding of an older file holds in every network with the node, and goes in all', () => {
+  const { store, caseNow } = observedStore();
+  const { model, clearObservation } = store.getState();
+  model.links = [];
+  caseNow().observations = [{ node: 'wet', entries: [{ value: 'Yes' }] }];
+  clearObservation('wet', undefined, 'road');
+  expect(caseNow()).toMatchObject({ observations: [], results: [] });
+  expect(caseNow(1).results).toHaveLength(4);
+});

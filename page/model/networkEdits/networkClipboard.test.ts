@@ -92,3 +92,15 @@ test('texts that hold no copied networks paste nothing', () => {
   expect(store.getState().model).toBe(model);
   expect(store.getState().copyNetworks(['nowhere'])).toBeNull();
 });
+
+test('results come along only where they would be calculated in the same way', () => {
+  const store = storeWith(mapModel());
+  const resultsOf = (id: string) =>
+    store.getState().model.dataSets[0].results.filter(({ network }) => network === id);
+  store.getState().copyNetwork('weather');
+  store.getState().pasteNetwork();
+  expect(resultsOf('weather_copy')).toHaveLength(2);
+  store.getState().setModelSettings({ sampleSizeRanked: 9 });
+  store.getState().pasteNetwork();
+  expect(resultsOf('weather_copy_2')).toEqual([]);
+});

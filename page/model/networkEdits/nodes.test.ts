@@ -81,7 +81,8 @@ test('a node is an input or an output, and its links between networks fit that',
 
   setNodeIO('road', 'wet', { input: true, output: true });
   const { model, modLog } = store.getState();
-  expect(model.networks[1].nodes[0].configuration).toMatchObject({ input: false, output: true });
+  expect(model.networks[1].nodes[0].configuration).toMatchObject({ output: true });
+  expect(model.networks[1].nodes[0].configuration.input).toBeFalsy();
   expect(model.links).toEqual([]);
   expect(resultsOf(store)).toEqual([[], []]);
   expect(modLog.weather.at(-1)?.text).toBe('Link removed into Road');

@@ -142,7 +142,7 @@ function withoutLags(links: ParentLink[]) {
   return links.map(({ parent, child }) => ({ parent, child }));
 }
 
-function tellOfEarlierStep(ownValue: boolean) {
+export function tellOfEarlierStep(ownValue: boolean) {
   notify({
     intent: 'info',
     timeout: 6000,

@@ -1,12 +1,15 @@
 import { expect, test, vi } from 'vitest';
 import type { Model, Network, Node, NodeType } from '../../../common/document/documentTypes';
+import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
 import { isReservedName, isValidIdentifier } from '../../../common/document/identifiers';
 import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
 import { linkedParents } from '../../../common/document/parentCombinations';
 import { reachesWithinStep } from '../dynamic/lagRules';
 import { validateNetworkLink } from '../links/networkLinkRules';
 import { findDanglingReferences } from '../networks/danglingReferences';
+import { analysisCaseMissing, isAnalysisStale } from '../store/analysisStaleness';
 import type { ModelStore } from '../store/storeActions';
+import { calculated, inputsOfNetworks, outdatedResults, withTextsOfNow } from '../store/testing/resultInputs';
 import { linkedModel, storeWith, yesNoNode } from '../store/testing/storeFixture';
 import { isExpressionTable } from '../tables/compiledTables';
 
@@ -134,6 +137,19 @@ const EDITS: Record<string, (store: ModelStore, picks: Picks) => unknown> = {
       store.addCrossLink({ sourceNetwork, sourceNode, targetNetwork, targetNode });
   },
   clearObservation: (store, { node, caseId }) => store.clearObservation(node.id, caseId),
+  clearObservations: (store, { caseId }) =>
+    store.clearObservations(
+      store.model.dataSets
+        .find(({ id }) => id === caseId)!
+        .observations.map(({ network, node }) => ({ dataSetId: caseId, network, node })),
+    ),
+  setObservationCensored: (store, { node, caseId, below }) =>
+    store.setObservationCensored(node.id, { min: below(2) }, caseId),
+  clearIntervention: (store, { node, caseId }) => store.clearIntervention(node.id, caseId),
+  enterAndTakeBack(store, { node, caseId }) {
+    store.setSoftObservation(node.id, [1], caseId);
+    store.clearObservation(node.id, caseId);
+  },
   addNetwork: (store, { oneOf }) =>
     store.addNetwork(oneOf(['', 'Road', 'road']), oneOf(['standard', 'dynamic'])),
   changeNetworkId: (store, { network, oneOf }) =>
@@ -173,35 +189,131 @@ const EDITS: Record<string, (store: ModelStore, picks: Picks) => unknown> = {
   deleteDataSet: (store, { caseId }) => store.deleteDataSet(caseId),
   renameDataSet: (store, { caseId, oneOf }) => store.renameDataSet(caseId, oneOf(['Case 1', 'Drought', ' '])),
   clearDataSet: (store, { caseId }) => store.clearDataSet(caseId),
+  setActiveDataSet: (store, { caseId }) => store.setActiveDataSet(caseId),
+  reorderDataSet: (store, { caseId, below }) => store.reorderDataSet(caseId, below(3)),
+  applyGeneratedManualNpt(store, { network, node }) {
+    const columns = linkedParents(network, node).reduce((count, each) => count * stateCount(each), 1);
+    if (isExpressionTable(node) && !isSimulationNode(node) && columns)
+      store.applyGeneratedManualNpt(
+        node.id,
+        (node.configuration.states ?? []).map(() => Array(columns).fill(0.5)),
+      );
+  },
+  leaveTableForm: (store, { node, oneOf }) => {
+    if (!isSimulationNode(node)) oneOf([store.setBooleanNpt, store.setAsymmetricNpt])(node.id, null);
+  },
+  setModelSettings: (store, { oneOf }) =>
+    store.setModelSettings(oneOf([{ sampleSizeRanked: 5 }, { sampleSizeRanked: 9 }, { convergence: 0.1 }])),
+  setNetworkSettings: (store, { network, oneOf }) =>
+    store.setNetworkSettings(oneOf([{ iterations: 7 }, { iterations: undefined }]), network.id),
+  switchEngineMode: (store, { oneOf }) => store.switchEngineMode(oneOf(['dd', 'tpx', 'tpx+'])),
+  setDbnResult: (store, { network, below }) => {
+    if (isDynamicNetwork(network)) store.setDbnResult(network.id, below(4) ? { steps: below(1000) } : null);
+  },
+  setDbnCaseResults: (store, { network, caseId, below }) => {
+    if (isDynamicNetwork(network))
+      store.setDbnCaseResults(network.id, { [caseId]: { result: { steps: below(1000) }, key: '' } });
+  },
+  importModel(store) {
+    if (store.model.networks.length < 5) store.importModel(structuredClone(store.model));
+  },
+  analyse(store, { caseId }) {
+    const { model } = store;
+    const scope = model.analyses?.[0]?.scope ?? { networkId: '*', dataSetId: caseId };
+    const each = model.dataSets.find(({ id }) => id === scope.dataSetId);
+    if (!each) return;
+    const ids = model.networks.map(({ id }) => id);
+    const id = model.analyses?.[0]?.id ?? store.addAnalysis({ kind: 'sensitivity', title: '', scope });
+    store.setAnalysisResult(id, inputsOfNetworks(model, each, ids), 'dd', { from: model });
+  },
+  undo: (store) => store.undo(),
+  redo: (store) => store.redo(),
+  calculate,
+  /** Likelier than others, so that there are results to lose. */
+  calculateAgain: calculate,
+  calculateMore: calculate,
 };
+
+/** As the runs do it; the analysis reads all networks. */
+function calculate(store: ModelStore) {
+  store.setModel(calculated(store.model));
+  store.pruneModLog();
+  store.rememberCalcSnapshot(store.model.dataSets.map(({ id }) => id));
+}
 
 const SEQUENCES = 60;
 /** Fewer than the undo history holds. */
 const EDITS_EACH = 40;
 
-test('any edits leave a sound model, and can be undone and redone', () => {
+/** They change texts that results rest on, and nothing that a calculation would notice. */
+const RENAMES = ['changeNodeId', 'renameNode'];
+
+test('any edits leave a sound model with its own results, and can be undone and redone', () => {
   // Refused links are told to the console.
   vi.spyOn(console, 'log').mockImplementation(() => {});
   for (let seed = 1; seed <= SEQUENCES; seed++) {
     const next = randomNumbers(seed);
     const store = storeWith(startModel());
-    const first = structuredClone(store.getState().model);
     const done: string[] = [];
+    const check = () => expect(storeFaults(store.getState()), `seed ${seed}: ${done.join(', ')}`).toEqual([]);
+    calculate(store.getState());
+    let oldest = store.getState().model;
+    let first = structuredClone(oldest);
     for (let i = 0; i < EDITS_EACH; i++) {
       const picks = picksFrom(store.getState(), next);
       const name = picks.oneOf(Object.keys(EDITS));
       done.push(name);
+      const { model } = store.getState();
       EDITS[name](store.getState(), picks);
-      const faults = faultsOf(store.getState().model);
-      expect(faults, `seed ${seed}: ${done.join(', ')}`).toEqual([]);
+      if (RENAMES.includes(name) && store.getState().model !== model)
+        store.setState({
+          model: withTextsOfNow(store.getState().model),
+          resultSnapshots: {},
+          engineResultCache: {},
+        });
+      check();
+      const earliest = store.getState().past[0] ?? store.getState().model;
+      if (earliest !== oldest) [oldest, first] = [earliest, structuredClone(earliest)];
     }
+    while (store.getState().future.length) store.getState().redo();
     const last = store.getState().model;
-    while (store.getState().past.length) store.getState().undo();
+    done.push('undo all');
+    while (store.getState().past.length) {
+      store.getState().undo();
+      check();
+    }
     expect(store.getState().model, `seed ${seed}`).toEqual(first);
     while (store.getState().future.length) store.getState().redo();
     expect(store.getState().model).toBe(last);
+    check();
   }
 });
+
+function storeFaults({ model, particle, dbnResults }: ModelStore): string[] {
+  const answered = model.networks.filter((network) => isDynamicNetwork(network) && network.dbnResult);
+  const answers = answered.filter(({ id, dbnResult, dbnCaseResults = {} }) =>
+    [dbnResult!, ...Object.values(dbnCaseResults)].some(
+      ({ result }) => result.steps === dbnResults[id]?.result.steps,
+    ),
+  );
+  const current = (model.analyses ?? []).filter(
+    (analysis) =>
+      analysis.computedAt && !isAnalysisStale(model, analysis) && !analysisCaseMissing(model, analysis),
+  );
+  const misjudged = current.filter(({ scope, provenance, data }) => {
+    const each = model.dataSets.find(({ id }) => id === scope.dataSetId)!;
+    return inputsOfNetworks(model, each, Object.keys(provenance!.fp)) !== data;
+  });
+  return [
+    ...faultsOf(model),
+    ...outdatedResults(model),
+    ...misjudged.map(() => 'an analysis counts as current'),
+    ...(particle === (modelDefaultEngine(model) === 'particle') ? [] : ['shows another engine']),
+    ...(answers.length === answered.length && answered.length === Object.keys(dbnResults).length
+      ? []
+      : [`shows answers of ${Object.keys(dbnResults)} for ${answered.map(({ id }) => id)}`]),
+  ];
+}
 
 function startModel(): Model {
   const model = linkedModel();
@@ -222,6 +334,7 @@ function startModel(): Model {
   };
   return {
     ...model,
+    dataSets: model.dataSets.map((each) => ({ ...each, results: [] })),
     networks: [weather, road, dynamic],
     groups: [{ id: 'grp-1', label: 'All', members: ['weather', 'road'] }],
     nodeGroups: [{ id: 'ngrp-1', network: 'weather', label: 'Water', members: ['rain', 'wet'] }],

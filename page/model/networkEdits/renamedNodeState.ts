@@ -16,8 +16,12 @@ export function renamedNodeState(
       ? { ...card, nodeId: to, key: `${card.kind}:${network.id}:${to}` }
       : card,
   );
+  const here = <T extends { network: string; node: string }>(record: T | null) =>
+    record && record.network === network.id ? { ...record, node: renamed(record.node) } : record;
   return {
     pinnedCards,
+    elicitationFocus: here(state.elicitationFocus),
+    refusedFinding: here(state.refusedFinding),
     cardPositions: pinnedCards.reduce(
       (positions, { key }, i) => renameKey(positions, state.pinnedCards[i].key, key),
       state.cardPositions,

@@ -122,3 +122,26 @@ test('a child of a simulated node has no grid', () => {
     mode: 'expression',
   });
 });
+
+test('a grid that rules write in place of a computed one counts for the results', () => {
+  const { store, tableNow, texts } = lossStore({ type: 'Expression', expressions: ['Arithmetic(1)'] });
+  store.getState().applyGeneratedManualNpt('loss', GRID);
+  for (const probs of [
+    [0.5, 0.5],
+    [0.1, 0.9],
+  ]) {
+    const fragments = [{ id: 'f', name: 'F', probs }];
+    store.getState().setAsymmetricNpt('loss', { fragments, rules: [], defaultFragmentId: 'f' });
+  }
+  expect(texts()).toEqual(['NPT edited: loss', 'NPT edited: loss']);
+
+  store.getState().setBooleanNpt('loss', { fn: 'or', parentIds: ['dry'] });
+  store.getState().setBooleanNpt('loss', null);
+  expect(tableNow()).toMatchObject({
+    type: 'Manual',
+    probabilities: [
+      [1, 0, 1, 0, 1, 0],
+      [0, 1, 0, 1, 0, 1],
+    ],
+  });
+});

@@ -66,7 +66,10 @@ export function analysisStaleReasons(model: Model, analysis: Analysis): ('networ
   const sameModel =
     sameNetworks(model, provenance.fp) &&
     read.every((each) => each.sameModel) &&
-    Object.entries(dynamic).every(([id, text]) => dynamicText(model, networkById(model, id)) === text);
+    (!provenance.read ||
+      Object.keys(provenance.fp).every(
+        (id) => dynamicText(model, networkById(model, id)) === (dynamic[id] ?? ''),
+      ));
   const sameFindings =
     sameObservations(model, scope.dataSetId ?? '', provenance.obs) && read.every((each) => each.sameFindings);
   return [...(sameModel ? [] : ['network' as const]), ...(sameFindings ? [] : ['observations' as const])];
@@ -76,9 +79,9 @@ function caseOfKey(model: Model, key: string): Case | undefined {
   return model.dataSets.find(({ uid }) => uid === key) ?? caseById(model, key);
 }
 
-/** A dynamic network's record, time roles and time table, as text. */
+/** A dynamic network's record, time roles and time table, as text; empty for any other network. */
 function dynamicText(model: Model, network: Network | undefined) {
-  if (!network) return '';
+  if (!network || !isDynamicNetwork(network)) return '';
   const roles = network.nodes.map(({ timeRole = 'dynamic' }) => timeRole);
   const table = timeTableOf(model, network);
   return JSON.stringify({ dbn: network.dbn, roles, table: table ? tableFingerprint(table) : '' });

@@ -38,6 +38,14 @@ export function renamedNetworkState(state: StoreState, from: string, to: string)
     },
     ownedNetworkShown: renamed(state.ownedNetworkShown),
     settingsNetworkId: renamed(state.settingsNetworkId),
+    elicitationFocus: state.elicitationFocus && {
+      ...state.elicitationFocus,
+      network: renamed(state.elicitationFocus.network),
+    },
+    refusedFinding: state.refusedFinding && {
+      ...state.refusedFinding,
+      network: renamed(state.refusedFinding.network),
+    },
     ...keptResultsRenamed(state, from, to),
   };
 }
@@ -84,6 +92,10 @@ export function renamedCaseState(state: StoreState, from: string, to: string): P
       (cache, mode) => renameKey(cache, parkingKey(from, mode), parkingKey(to, mode)),
       state.engineResultCache,
     ),
+    refusedFinding: state.refusedFinding && {
+      ...state.refusedFinding,
+      dataSet: renamed(state.refusedFinding.dataSet),
+    },
     lastAccuracyRun: state.lastAccuracyRun && {
       ...state.lastAccuracyRun,
       dataSetId: renamed(state.lastAccuracyRun.dataSetId),

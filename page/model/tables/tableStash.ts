@@ -47,8 +47,10 @@ function holdsGrid({ type, probabilities }: NodeTable) {
 }
 
 /** A grid that a form wrote must not take the place of a kept one that the user typed. */
-function isUsersGrid({ mode, manualEdited, manualStash }: NodeTable) {
+function isUsersGrid(table: NodeTable) {
+  const { mode, manualEdited, manualStash } = table;
   if (manualEdited || !mode || mode === 'manual') return true;
-  // Only shown as expressions so far: it may be the user's or a form's, so it only fills an empty place.
-  return (mode === 'expression' || mode === 'partitioned') && !manualStash;
+  // Only shown in the form so far: it may be the user's or another form's, so it only fills an empty place.
+  const isOnlyShown = mode === 'expression' || mode === 'partitioned' || !table[mode];
+  return isOnlyShown && !manualStash;
 }

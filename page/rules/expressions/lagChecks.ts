@@ -7,6 +7,9 @@ import { type ScannedName, type Span, withoutQuotedText } from './expressionScan
 
 type Lags = NonNullable<ExpressionCheckContext['dynamic']>;
 
+/** A read of an earlier step: the node, and how many steps back when it is not one. */
+export const PREVIOUS_CALL_PATTERN = /(?<!\w)Previous\s*\(\s*([A-Za-z_]\w*)\s*(?:,\s*(\d+)\s*)?\)/g;
+
 /** In a dynamic network, whether the steps that the expression reads are those that its links give it. */
 export function checkPreviousLags(
   expression: string,
@@ -16,9 +19,7 @@ export function checkPreviousLags(
 ): ExpressionDiagnostic[] {
   const found: ExpressionDiagnostic[] = [];
   const earlierReads: Span[] = [];
-  for (const match of withoutQuotedText(expression).matchAll(
-    /(?<!\w)Previous\s*\(\s*([A-Za-z_]\w*)\s*(?:,\s*(\d+)\s*)?\)/g,
-  )) {
+  for (const match of withoutQuotedText(expression).matchAll(PREVIOUS_CALL_PATTERN)) {
     const [text, parent, steps = '1'] = match;
     if (!parentIds.has(parent)) continue;
     const span = { from: match.index, to: match.index + text.length };

@@ -50,3 +50,11 @@ export type CommandMenuItem =
   | { label: string; icon?: FluentIcon; onClick(): void; hint?: string; checked?: boolean }
   | { header: string }
   | { divider: true };
+
+/** A command before its section gives it a place. */
+export type CommandRow = Omit<Command, 'group' | 'section'>;
+
+/** The rows of a section that stand together. */
+export function section(group: RibbonGroup, name: string, rows: CommandRow[]): Command[] {
+  return rows.map((row) => ({ ...row, group, section: name }));
+}

@@ -1,7 +1,45 @@
+import { useMemo } from 'react';
+import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
+import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from './command';
+import { type CommandConditions, useCommandConditions } from './commandConditions';
+import { commandKeywords } from './rows/commandKeywords';
+import { dataRows } from './rows/dataRows';
 import { fileRows } from './rows/fileRows';
+import { modelRows } from './rows/modelRows';
+import { networkRows } from './rows/networkRows';
+import { helpRows, viewRows } from './rows/viewHelpRows';
 
 /** Every command in its order, as things stand now. */
 export function useCommands(): Command[] {
-  return fileRows();
+  const now = useCommandConditions();
+  const paletteOpen = useModelStore((state) => state.paletteOpen);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the favourites may have changed since it was open last
+  const files = useMemo(() => withKeywords(fileRows()), [paletteOpen]);
+  return useMemo(() => [...files, ...withKeywords(waitingRows(now))], [files, now]);
+}
+
+/** The commands of all tabs but File. */
+export function commandRows(now: CommandConditions): Command[] {
+  return [...networkRows(now), ...modelRows(now), ...dataRows(now), ...viewRows(now), ...helpRows()];
+}
+
+/**
+ * Calculations that began by themselves don't show in the commands. One that needs the model, which is locked
+ * meanwhile, makes such a calculation give way and then runs.
+ */
+function waitingRows(now: CommandConditions): Command[] {
+  const locked = commandRows({ ...now, idle: false });
+  return commandRows(now).map((row, i) => {
+    const needsModel = row.enabled !== false && locked[i].enabled === false;
+    return needsModel ? { ...row, run: whenFree(row.run) } : row;
+  });
+}
+
+const whenFree = (run: Command['run']) => async () => {
+  if (!useModelStore.getState().calculating || (await readyToReplaceModel())) return run();
+};
+
+function withKeywords(rows: Command[]): Command[] {
+  return rows.map((row) => ({ ...row, keywords: row.keywords ?? commandKeywords(row.id) }));
 }

@@ -6,7 +6,12 @@ import { AppTooltip } from '../notices/Tooltips';
 import { CaseStatusDot } from './CaseStatusDot';
 import { useCalcButtonState } from './calcButtonState';
 
-const RED = 'var(--colorPaletteRedBackground3)';
+/** Stronger than the tint of other switches that are on: every change sets the engine to work. */
+const ON = {
+  background: 'var(--colorPaletteRedBackground3)',
+  borderColor: 'var(--colorPaletteRedBackground3)',
+  color: 'white',
+};
 
 const useStyles = makeStyles({
   place: { position: 'relative', display: 'inline-flex', flexShrink: 0 },
@@ -18,14 +23,6 @@ const useStyles = makeStyles({
     '& .fui-Button__icon': { margin: 0 },
   },
   small: { height: '26px', padding: '0 6px', fontSize: '12px', lineHeight: '16px' },
-  on: {
-    '&&&, &&&:hover, &&&:hover:active': {
-      background: RED,
-      border: `1px solid ${RED}`,
-      color: 'var(--colorNeutralForegroundOnBrand)',
-    },
-    '&&& .fui-Button__icon': { color: 'inherit' },
-  },
   label: { '@media (width <= 1320px)': { display: 'none' } },
 });
 
@@ -48,11 +45,12 @@ export function AutoCalcToggle({ size = 'small', bordered }: AutoCalcToggleProps
         <ToggleButton
           size={size}
           appearance={bordered ? 'outline' : 'subtle'}
-          icon={<FlashAutoRegular />}
+          icon={<FlashAutoRegular color={isOn ? 'white' : undefined} />}
           checked={isOn}
           disabledFocusable={!isSmall}
           aria-label={labelOf(isOn)}
-          className={mergeClasses(styles.button, size === 'small' && styles.small, isOn && styles.on)}
+          className={mergeClasses(styles.button, size === 'small' && styles.small)}
+          style={isOn ? ON : undefined}
           onClick={() => useModelStore.getState().setAutoCalculate(!autoCalculate)}
         >
           <span className={styles.label}>{labelOf(isOn)}</span>

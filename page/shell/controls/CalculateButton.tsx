@@ -55,10 +55,10 @@ export function CalculateButton() {
                   appearance={prominent ? 'primary' : 'subtle'}
                   className={styles.button}
                   icon={<PlayFilled />}
+                  disabledFocusable={disabled}
                   menuButton={{ ...trigger, 'aria-label': 'More ways to calculate' }}
                   primaryActionButton={{
                     'aria-label': 'Calculate',
-                    disabledFocusable: disabled,
                     onClick: () => calculate(),
                   }}
                 >

@@ -35,6 +35,8 @@ import { IconButton } from '../display/IconButton';
 import { useInk } from '../display/useInk';
 import { AppTooltip } from '../notices/Tooltips';
 
+const DANGER = { color: 'var(--colorStatusDangerForeground1)' };
+
 const useStyles = makeStyles({
   opener: {
     display: 'inline-flex',
@@ -82,7 +84,6 @@ const useStyles = makeStyles({
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
   active: { fontWeight: 600 },
-  danger: { color: 'var(--colorStatusDangerForeground1)' },
 });
 
 /** The button in the navigation row that shows the active case and opens the list of cases. */
@@ -217,6 +218,7 @@ function CaseNameField({ caseId, onDone }: { caseId: string; onDone(): void }) {
       aria-label="Case name"
       autoFocus
       value={name}
+      onFocus={(event) => event.target.select()}
       style={{ width: '100%', margin: '2px 0' }}
       onChange={(_, data) => setName(data.value)}
       onBlur={() => finish(true)}
@@ -291,7 +293,6 @@ interface CaseMenuProps {
 }
 
 function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
-  const styles = useStyles();
   const store = useModelStore.getState();
   return (
     <Menu surfaceMotion={fadeMotion}>
@@ -310,7 +311,7 @@ function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
           <MenuDivider />
           <MenuItem
             disabled={isOnly}
-            className={isOnly ? undefined : styles.danger}
+            style={isOnly ? undefined : DANGER}
             onClick={() => store.deleteDataSet(caseId)}
           >
             Delete case

@@ -47,7 +47,7 @@ const useStyles = makeStyles({
   warning: { color: 'var(--colorStatusWarningForeground1)' },
   text: { minWidth: 0, overflowWrap: 'anywhere' },
   node: { display: 'block', fontWeight: 600 },
-  fix: { flexShrink: 0, margin: '3px 0' },
+  fix: { flexShrink: 0, minWidth: 0, margin: '3px 0' },
   tabHead: { display: 'inline-flex', alignItems: 'center', gap: '4px' },
   none: { padding: '4px 6px', color: 'var(--colorNeutralForeground3)' },
 });

@@ -23,3 +23,13 @@ export const EDGE_STYLES: { value: EdgeStyle; label: string; icon: FluentIcon; h
 export function edgeStyleIcon(style: string): FluentIcon {
   return EDGE_STYLES.find(({ value }) => value === style)?.icon ?? ArrowRoutingRegular;
 }
+
+export function edgeStyleLabel(style: string): string {
+  return EDGE_STYLES.find(({ value }) => value === style)?.label ?? 'Orthogonal';
+}
+
+/** The one after it in the menu, and the first again after the last. */
+export function nextEdgeStyle(style: string): EdgeStyle {
+  const position = EDGE_STYLES.findIndex(({ value }) => value === style);
+  return EDGE_STYLES[(position + 1) % EDGE_STYLES.length].value;
+}

@@ -135,8 +135,10 @@ export function progressFigures(
   const short = `Calculating ${isKnown ? percent(done) : `${elapsed.toFixed(0)}s`}`;
   if (stage) {
     const fraction = sequenceFraction(stage.index, stage.total, isKnown ? done : undefined);
-    const seconds = remainingSeconds(stage, (now - stage.startedAt) / 1000);
-    return { fraction, short, text: `${percent(fraction)} · ${elapsed.toFixed(1)}s${left(seconds)}` };
+    const time = `${elapsed.toFixed(1)}s${left(remainingSeconds(stage, (now - stage.startedAt) / 1000))}`;
+    // An engine that says nothing of its progress does not stand at 0%.
+    if (!fraction && !isKnown) return { short, text: time };
+    return { fraction, short, text: `${percent(fraction)} · ${time}` };
   }
   if (message?.includes('Finishing') || (isKnown && done >= 0.995))
     return { short, text: `finishing · ${elapsed.toFixed(1)}s` };

@@ -11,11 +11,13 @@ import { GroupNetworksDialog } from '../dialogs/GroupNetworksDialog';
 import { CasesPanel } from '../panels/CasesPanel';
 import { NetworksTree } from '../panels/NetworksTree';
 import { ProblemsTab, ProblemsTabHead } from '../panels/ProblemsTab';
+import type { WorkspaceWithView } from '../requests/workspaceViews';
 import { AutoCalculator } from '../status/AutoCalculator';
 import { CalcProgressPanel } from '../status/CalcProgressPanel';
 import { CalculationNotices } from '../status/CalculationNotices';
 import { EngineBanner } from '../status/EngineBanner';
 import { StatusBar } from '../status/StatusBar';
+import { CommandSurface } from '../surface/CommandSurface';
 import { AboutDialog } from './AboutDialog';
 import { FloatingNodeWindows } from './FloatingNodeWindows';
 
@@ -30,10 +32,10 @@ export interface PaneView {
   label?: string;
 }
 
-/** The centre of each workspace. */
+/** The centre of each workspace. `WORKSPACES_WITH_VIEW` names them for the commands. */
 export const CENTRE: Partial<Record<Workspace, PaneView>> = {
   network: { view: NetworkCanvas },
-};
+} satisfies Record<WorkspaceWithView, PaneView>;
 
 /** The tabs of the left pane, in order. */
 export const LEFT_TABS: LeftTab[] = [
@@ -70,6 +72,7 @@ export const FRAME: {
   /** The lowest row. */
   statusBar?: ComponentType;
 } = {
+  commandSurface: CommandSurface,
   useModeBar: UseModeBar,
   calculateButton: CalculateButton,
   casesPanel: CasesPanel,

@@ -104,7 +104,7 @@ function usualPlaceholder(autocomplete: boolean) {
 }
 
 /** Whether dynamic discretisation calculates the network that is edited. */
-function useCalculatesByDd(): boolean {
+export function useCalculatesByDd(): boolean {
   const networkId = useCurrentNetworkId();
   return useModelStore(
     ({ model, particle }) => effectiveEngine(networkById(model, networkId), particle) === 'dd',

@@ -13,6 +13,7 @@ import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
 import { fadeMotion } from '../../shell/display/fadeMotion';
 import { AppTooltip } from '../../shell/notices/Tooltips';
 import { MutedText } from '../../shell/text/MutedText';
+import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
 import type { ExpressionParent } from '../functions/parentInsertion';
 import { ExpressionBox } from './ExpressionBox';
 import {
@@ -31,6 +32,7 @@ const useStyles = makeStyles({
 });
 
 const PROBLEMS = {
+  broken: NOT_ONE_ARGUMENT,
   inverted: 'The upper bound must be above the lower bound.',
   'nothing left':
     'This distribution has no probability between these bounds, so nothing would be left to keep.',

@@ -18,6 +18,7 @@ test.each([
 
 test.each([
   ['', ' ', 'empty'],
+  ['1,5', '', 'broken'],
   ['5', '5', 'inverted'],
   ['900', '901', 'nothing left'],
   ['900', '', 'nothing left'],

@@ -1,3 +1,4 @@
+import { isOneArgument } from '../../../common/expressions/expressionCall';
 import { OPEN_BOUND } from '../../../common/laws/truncation';
 
 /** The two last arguments of a law that is cut off, as texts. */
@@ -34,9 +35,10 @@ export function boundsProblem(
   window: TruncationWindow,
   support: Ends,
   massIn?: (lower: number, upper: number) => number,
-): 'empty' | 'inverted' | 'nothing left' | undefined {
+): 'empty' | 'broken' | 'inverted' | 'nothing left' | undefined {
   const typed = window.filter((text) => text.trim());
   if (!typed.length) return 'empty';
+  if (!typed.every(isOneArgument)) return 'broken';
   const [low, high] = typed.map(Number);
   if (typed.length === 2 && Number.isFinite(low) && Number.isFinite(high) && high <= low) return 'inverted';
   const [lower, upper] = windowToStore(window, support).map(Number);

@@ -1,4 +1,7 @@
-import { parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { standardNormalCdf, standardNormalQuantile } from '../../../common/laws/standardNormal';
+
+type MaybeText = string | null | undefined;
 
 /** A Probit expression: ordered states between cut-points on a hidden scale. */
 export interface ProbitSpec {
@@ -7,15 +10,127 @@ export interface ProbitSpec {
   cutpoints: string[];
 }
 
+export function isMultinomialLogit(expression: MaybeText): boolean {
+  return !!parseMultinomialLogit(expression);
+}
+
+export function isProbit(expression: MaybeText): boolean {
+  return !!parseProbit(expression);
+}
+
 /** The linear predictors of the second to the last state; the first is the reference. */
-export function parseMultinomialLogit(expression: string | null | undefined): string[] | undefined {
+export function parseMultinomialLogit(expression: MaybeText): string[] | undefined {
   const call = parseExpressionCall(expression);
   return call?.token === 'MultinomialLogit' ? call.args : undefined;
 }
 
-export function parseProbit(expression: string | null | undefined): ProbitSpec | undefined {
+export function multinomialLogitExpression(predictors: readonly string[]): string {
+  return joinCall(
+    'MultinomialLogit',
+    predictors.map((predictor) => predictor.trim() || '0'),
+  );
+}
+
+/** A predictor for each state but the first. */
+export function fitPredictors(predictors: readonly string[], stateCount: number): string[] {
+  return Array.from({ length: Math.max(0, stateCount - 1) }, (_, i) => predictors[i] ?? '0');
+}
+
+export function parseProbit(expression: MaybeText): ProbitSpec | undefined {
   const call = parseExpressionCall(expression);
   if (call?.token !== 'Probit') return undefined;
   const [predictor = '', scale = '', ...cutpoints] = call.args;
   return { predictor: predictor || '0', scale: scale || '1', cutpoints };
+}
+
+export function probitExpression({ predictor, scale, cutpoints }: ProbitSpec): string {
+  return joinCall('Probit', [
+    predictor.trim() || '0',
+    scale.trim() || '1',
+    ...cutpoints.map((text) => text.trim()).filter(Boolean),
+  ]);
+}
+
+/** Every state as likely as the others while the predictor is 0. */
+export function newProbit(stateCount: number): ProbitSpec {
+  return { predictor: '0', scale: '1', cutpoints: evenSplitCutpoints(stateCount).map(sixDecimalText) };
+}
+
+/** With a cut-point between any two neighbouring states; an even split where there are too few. */
+export function fitCutpoints(spec: ProbitSpec, stateCount: number): ProbitSpec {
+  const wanted = Math.max(0, stateCount - 1);
+  if (spec.cutpoints.length === wanted) return spec;
+  const { cutpoints } = spec.cutpoints.length > wanted ? spec : newProbit(stateCount);
+  return { ...spec, cutpoints: cutpoints.slice(0, wanted) };
+}
+
+/** The cut-points that give the states these shares while the predictor is 0; NaN where there is no finite one. */
+export function cutpointsFromSplit(shares: readonly number[]): number[] {
+  const total = shares.reduce((sum, share) => sum + (share || 0), 0);
+  if (!(total > 0)) return [];
+  let sum = 0;
+  return shares.slice(0, -1).map((share) => {
+    sum += share || 0;
+    return sum > 0 && sum < total ? standardNormalQuantile(sum / total) : Number.NaN;
+  });
+}
+
+export function evenSplitCutpoints(stateCount: number): number[] {
+  return cutpointsFromSplit(Array(Math.max(2, stateCount)).fill(1));
+}
+
+/** Each state's probability while the predictor is 0 and the scale 1. */
+export function probabilitiesFromCutpoints(cutpoints: readonly number[]): number[] {
+  const below = [0, ...cutpoints.map(standardNormalCdf), 1];
+  return below.slice(1).map((share, i) => share - below[i]);
+}
+
+export function sixDecimalText(value: number): string {
+  return roundedText(value, 1e6);
+}
+
+export function fourDecimalText(value: number): string {
+  return roundedText(value, 1e4);
+}
+
+function roundedText(value: number, unit: number) {
+  // Adding 0 takes the sign from a zero.
+  return Number.isFinite(value) ? String(Math.round(value * unit) / unit + 0) : '0';
+}
+
+/** Something to say about a Probit expression. */
+export interface ProbitFinding {
+  severity: 'error' | 'note';
+  message: string;
+}
+
+/** A number that ends a term. */
+const CONSTANT_TERM = /(?:^|[-+*/(,\s])\d+(?:\.\d+)?\s*(?:$|[-+)])/;
+
+export function probitChecks({ predictor, scale, cutpoints }: ProbitSpec): ProbitFinding[] {
+  const findings: ProbitFinding[] = [];
+  const error = (message: string) => findings.push({ severity: 'error', message });
+  const spread = numberIn(scale);
+  if (spread !== undefined && spread <= 0) error(`The scale must be positive, but it is ${scale.trim()}.`);
+
+  for (let i = 1; i < cutpoints.length; i++) {
+    const [before, here] = [numberIn(cutpoints[i - 1]), numberIn(cutpoints[i])];
+    if (before === undefined || here === undefined || here > before) continue;
+    error(
+      `Cutpoints must be strictly increasing, but ${cutpoints[i]} does not exceed ${before}. Out of order, the bands overlap and every probability is wrong.`,
+    );
+    break;
+  }
+  if (cutpoints.length && CONSTANT_TERM.test(predictor))
+    findings.push({
+      severity: 'note',
+      message:
+        'The predictor has a constant term. That is fine, but a constant and the cutpoints are not separately identified — only (cutpoint − constant) affects the answer — so a fitted model reports cutpoints and no intercept.',
+    });
+  return findings;
+}
+
+/** The finite number that a text is. */
+export function numberIn(text: string): number | undefined {
+  return text.trim() && Number.isFinite(Number(text)) ? Number(text) : undefined;
 }

@@ -19,7 +19,7 @@ import { MutedText } from '../../shell/text/MutedText';
 import { GRID_MAX_COLUMNS } from '../tableVocabularies';
 import { parseForTable, tableAsText } from './copyTable';
 import { isNegativeCell } from './GridCell';
-import { ProbabilityGrid, sumsToOne, useColumnsInView } from './ProbabilityGrid';
+import { columnSums, ProbabilityGrid, sumsToOne, useColumnsInView } from './ProbabilityGrid';
 import { useGridSelection } from './useGridSelection';
 
 const useStyles = makeStyles({
@@ -170,12 +170,6 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
       </div>
     </div>
   );
-}
-
-function columnSums({ rows, columns }: TableHeaderLayout): number[] {
-  const sums = new Array<number>(columns).fill(0);
-  for (const row of rows) for (let column = 0; column < columns; column++) sums[column] += row[column] ?? 0;
-  return sums;
 }
 
 function logged(what: string, done: Promise<void>) {

@@ -125,13 +125,26 @@ const useStyles = makeStyles({
     color: 'var(--colorStatusSuccessForeground1)',
   },
   wrong: { color: 'var(--colorStatusDangerForeground1)' },
+  read: {
+    boxSizing: 'border-box',
+    width: `${COLUMN_WIDTH}px`,
+    height: '26px',
+    padding: '4px 8px',
+    overflow: 'hidden',
+    borderRight: HAIRLINE,
+    borderBottom: HAIRLINE,
+    textAlign: 'right',
+    fontFamily: 'var(--fontFamilyMonospace)',
+  },
+  stripe: { background: 'var(--zmStripe)' },
 });
 
 interface ProbabilityGridProps {
   layout: TableHeaderLayout;
   /** Of each column. */
   sums: number[];
-  grid: GridSelectionHandle;
+  /** Without it the table is only read. */
+  grid?: GridSelectionHandle;
   view: ColumnsInView;
 }
 
@@ -142,19 +155,21 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
   const [[{ label: name }], ...parentRows] = columnHeaders;
   const width = LABEL_WIDTH + columns * COLUMN_WIDTH;
   const drawn = Array.from({ length: Math.max(0, view.end - view.first) }, (_, i) => view.first + i);
-  const corner = { tip: 'Click to select the whole table', onClick: grid.selectAll };
+  const corner = grid && { tip: 'Click to select the whole table', onClick: grid.selectAll };
   return (
     <div
-      {...grid.containerProps}
+      tabIndex={0}
+      {...grid?.containerProps}
       ref={(element) => {
-        grid.gridRef.current = element;
+        if (grid) grid.gridRef.current = element;
         view.frame.current = element;
       }}
       role="grid"
+      aria-readonly={!grid}
       aria-label={`Probabilities of ${name}`}
       aria-colcount={columns + 1}
-      aria-multiselectable
-      className={mergeClasses(styles.frame, !grid.selection && styles.focusable)}
+      aria-multiselectable={!!grid}
+      className={mergeClasses(styles.frame, !grid?.selection && styles.focusable)}
       onScroll={view.update}
     >
       <div style={{ width }}>
@@ -177,8 +192,8 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
             {statesInView(states, view).map(({ label, from, span }) => (
               <Header
                 key={from}
-                tip={`${label} — click to select this column`}
-                onClick={() => grid.selectColumns(from, from + span - 1)}
+                tip={grid ? `${label} — click to select this column` : label}
+                onClick={grid && (() => grid.selectColumns(from, from + span - 1))}
                 className={styles.states}
                 style={{ left: LABEL_WIDTH + from * COLUMN_WIDTH, width: span * COLUMN_WIDTH }}
                 follows={span > 1}
@@ -192,13 +207,26 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
           <div key={row} role="row" data-state-row={row} className={styles.row}>
             <Header
               role="rowheader"
-              tip={`${label} — click to select this row`}
-              onClick={() => grid.selectRow(row)}
+              tip={grid ? `${label} — click to select this row` : label}
+              onClick={grid && (() => grid.selectRow(row))}
               className={styles.label}
             >
               {label}
             </Header>
-            {drawn.map((column) => grid.cell(row, column, cellPlace(column)))}
+            {drawn.map((column) =>
+              grid ? (
+                grid.cell(row, column, cellPlace(column))
+              ) : (
+                <div
+                  key={column}
+                  role="gridcell"
+                  className={mergeClasses(styles.read, column % 2 === 1 && styles.stripe)}
+                  style={cellPlace(column)}
+                >
+                  {shareText(layout.rows[row]?.[column])}
+                </div>
+              ),
+            )}
           </div>
         ))}
         <div role="row" className={mergeClasses(styles.row, styles.sums)}>
@@ -225,6 +253,16 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
   );
 }
 
+function shareText(value: number | undefined) {
+  return Number.isFinite(value) ? value!.toFixed(4) : '';
+}
+
+export function columnSums({ rows, columns }: TableHeaderLayout): number[] {
+  const sums = new Array<number>(columns).fill(0);
+  for (const row of rows) for (let column = 0; column < columns; column++) sums[column] += row[column] ?? 0;
+  return sums;
+}
+
 export function sumsToOne(sum: number): boolean {
   return Math.abs(sum - 1) < 1e-6;
 }
@@ -246,8 +284,8 @@ function statesInView(states: TableHeaderCell[], { first, end }: ColumnsInView) 
 }
 
 interface HeaderProps {
-  tip: string;
-  onClick(): void;
+  tip?: string;
+  onClick?(): void;
   className: string;
   style?: CSSProperties;
   follows?: boolean;
@@ -264,7 +302,7 @@ function Header({ tip, onClick, className, style, follows, role = 'columnheader'
       <div
         role={role}
         className={mergeClasses(styles.header, className)}
-        style={style}
+        style={onClick ? style : { cursor: 'default', ...style }}
         onMouseDown={(event) => event.preventDefault()}
         onClick={onClick}
       >

@@ -1,7 +1,7 @@
 import { Button, Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronUpRegular } from '@fluentui/react-icons';
 import { useId, useMemo, useState } from 'react';
-import { splitTopLevelArguments } from '../../../common/expressions/expressionCall';
+import { isOneArgument } from '../../../common/expressions/expressionCall';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { MathText } from '../../analyses/blocks/MathText';
 import { continuousLawTokens } from '../../shell/charts/lawText';
@@ -198,12 +198,4 @@ function ParameterFields({ law: { token, params }, names, onChange }: ParameterF
       </span>
     );
   });
-}
-
-/** A comma or an open bracket would change what the other parameters are. */
-function isOneArgument(text: string) {
-  const brackets = [...text].reduce((open, char) => {
-    return open < 0 ? open : open + (char === '(' ? 1 : char === ')' ? -1 : 0);
-  }, 0);
-  return brackets === 0 && splitTopLevelArguments(text).length === 1;
 }

@@ -6,7 +6,7 @@ import {
   useArrowNavigationGroup,
 } from '@fluentui/react-components';
 import { MathFormulaRegular, SearchRegular } from '@fluentui/react-icons';
-import { Fragment, useDeferredValue, useState } from 'react';
+import { Fragment, useState } from 'react';
 import { MATH_CATEGORY_ORDER, type MathFunction } from '../../../common/functions/mathFunctions';
 import { fadeMotion } from '../../shell/display/fadeMotion';
 import { IconButton } from '../../shell/display/IconButton';
@@ -55,9 +55,7 @@ function FunctionList({ onPick }: Pick<InsertFunctionMenuProps, 'onPick'>) {
   const styles = useFunctionListStyles();
   const arrows = useArrowNavigationGroup({ axis: 'vertical' });
   const [query, setQuery] = useState('');
-  // Two hundred rows of formulas take a moment: the menu opens, and keys are taken, before they are drawn.
-  const searched = useDeferredValue<string | undefined>(query, undefined);
-  const found = searched === undefined ? [] : searchMathFunctions(searched);
+  const found = searchMathFunctions(query);
   return (
     <>
       <Input
@@ -69,11 +67,7 @@ function FunctionList({ onPick }: Pick<InsertFunctionMenuProps, 'onPick'>) {
         value={query}
         onChange={(_, data) => setQuery(data.value)}
       />
-      <div
-        className={styles.list}
-        style={{ maxHeight: 320, minHeight: searched === undefined ? 320 : 0 }}
-        {...arrows}
-      >
+      <div className={styles.list} style={{ maxHeight: 320 }} {...arrows}>
         {MATH_CATEGORY_ORDER.map((category) => {
           const rows = found.filter((row) => row.category === category);
           if (!rows.length) return null;
@@ -93,7 +87,7 @@ function FunctionList({ onPick }: Pick<InsertFunctionMenuProps, 'onPick'>) {
             </Fragment>
           );
         })}
-        {searched && !found.length && <div className={styles.nothing}>No matching functions.</div>}
+        {!found.length && <div className={styles.nothing}>No matching functions.</div>}
       </div>
     </>
   );

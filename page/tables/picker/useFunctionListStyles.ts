@@ -32,6 +32,9 @@ export const useFunctionListStyles = makeStyles({
     lineHeight: '16px',
     textAlign: 'left',
     cursor: 'pointer',
+    // Formulas out of sight are not laid out.
+    contentVisibility: 'auto',
+    containIntrinsicSize: 'auto 50px',
     ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
   },

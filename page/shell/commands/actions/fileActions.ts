@@ -1,11 +1,12 @@
 import { cmpxNameFor } from '../../../../common/files/modelFormats';
-import { openModelDialog, reopenRecentModel } from '../../../model/files/openModel';
+import { openLibraryModelDialog, openModelDialog, reopenRecentModel } from '../../../model/files/openModel';
 import type { OpenedModel } from '../../../model/files/openRepairs';
 import { saveModelAs, saveModelToTarget } from '../../../model/files/saveModel';
 import { readyToReplaceModel } from '../../../model/modelEdits/replaceModel';
 import { addRecent, type RecentModel } from '../../../model/storage/recentModels';
 import { useModelStore } from '../../../model/store/modelStore';
 import { confirmDiscardChanges, unsavedChanges } from '../../requests/discardChanges';
+import { showWorkspace } from '../../requests/workspaceViews';
 
 const store = useModelStore.getState;
 
@@ -52,6 +53,21 @@ export async function openRecent(
 export async function openFavourite(favourite: RecentModel) {
   if (await mayReplaceModel('Discard them and open the favourite?', 'Discard & open'))
     await openRecent(favourite, 'Could not open favourite');
+}
+
+/** An installed example stays as it is, so Save asks where to put the model. */
+export async function openExample() {
+  if (!(await mayReplaceModel('Discard them and open an example?', 'Discard & open'))) return;
+  const opened = await openLibraryModelDialog();
+  if (opened) await adoptOpenedModel(opened);
+}
+
+/** Adds the networks of another model to the open one. */
+export async function importModelFile() {
+  const opened = await openModelDialog();
+  // A calculation may have started since the file was chosen.
+  if (!opened || !(await readyToReplaceModel())) return;
+  if (store().importModel(opened.model)) showWorkspace('model');
 }
 
 /** The start screen follows, over an empty model: nothing of the closed one is left to be saved by itself. */

@@ -2,6 +2,7 @@ import {
   DismissRegular,
   DocumentAddRegular,
   FolderOpenRegular,
+  LibraryRegular,
   SaveEditRegular,
   SaveRegular,
   SignOutRegular,
@@ -11,74 +12,54 @@ import { readFavorites, recentKey } from '../../../model/storage/recentModels';
 import {
   closeModel,
   exitApplication,
+  openExample,
   openFavourite,
   openModelFile,
   saveOpenModel,
   saveOpenModelAs,
   startModel,
 } from '../actions/fileActions';
-import type { Command } from '../command';
+import { type Command, section } from '../command';
 
-/** The commands of the File tab. */
+/** The commands of the File tab, which is the page "Home". */
 export function fileRows(): Command[] {
   return [
-    model({
-      id: 'file.new',
-      label: 'New model',
-      icon: DocumentAddRegular,
-      keywords: ['create', 'blank', 'start'],
-      run: startModel,
-    }),
-    model({
-      id: 'file.open',
-      label: 'Open model',
-      icon: FolderOpenRegular,
-      keywords: OPEN_WORDS,
-      keybinding: 'Ctrl+O',
-      run: openModelFile,
-    }),
-    model({
-      id: 'file.save',
-      label: 'Save model',
-      icon: SaveRegular,
-      keybinding: 'Ctrl+S',
-      run: saveOpenModel,
-    }),
-    model({
-      id: 'file.saveAs',
-      label: 'Save model as',
-      icon: SaveEditRegular,
-      keybinding: 'Ctrl+Shift+S',
-      run: saveOpenModelAs,
-    }),
-    model({ id: 'file.close', label: 'Close model', icon: DismissRegular, run: closeModel }),
-    ...favouriteCommands(),
-    {
-      id: 'file.exit',
-      label: 'Exit',
-      group: 'File',
-      section: 'Application',
-      icon: SignOutRegular,
-      run: exitApplication,
-    },
+    ...section('File', 'Model', [
+      { id: 'file.new', label: 'New model', icon: DocumentAddRegular, run: startModel },
+      {
+        id: 'file.open',
+        label: 'Open model',
+        icon: FolderOpenRegular,
+        keybinding: 'Ctrl+O',
+        run: openModelFile,
+      },
+      { id: 'file.save', label: 'Save model', icon: SaveRegular, keybinding: 'Ctrl+S', run: saveOpenModel },
+      {
+        id: 'file.saveAs',
+        label: 'Save model as',
+        icon: SaveEditRegular,
+        keybinding: 'Ctrl+Shift+S',
+        run: saveOpenModelAs,
+      },
+      {
+        id: 'file.exampleFolder',
+        label: 'Open from the example folder',
+        icon: LibraryRegular,
+        run: openExample,
+      },
+      { id: 'file.close', label: 'Close model', icon: DismissRegular, run: closeModel },
+    ]),
+    ...section('File', 'Favourites', favouriteCommands()),
+    ...section('File', 'Application', [
+      { id: 'file.exit', label: 'Exit', icon: SignOutRegular, run: exitApplication },
+    ]),
   ];
 }
 
-/** File formats and the tools that write them. */
-const OPEN_WORDS = 'load cmpx json ast cmp hugin genie netica bif xmlbif net xdsl dne import'.split(' ');
-
-const model = (row: Omit<Command, 'group' | 'section'>): Command => ({
-  ...row,
-  group: 'File',
-  section: 'Model',
-});
-
-function favouriteCommands(): Command[] {
+function favouriteCommands() {
   return readFavorites().map((favourite) => ({
     id: `file.favorite.${recentKey(favourite.name, favourite.path)}`,
     label: favourite.name,
-    group: 'File',
-    section: 'Favourites',
     icon: StarRegular,
     keywords: ['favourite', 'favorite', 'pinned', 'open', 'recent'],
     run: () => openFavourite(favourite),

@@ -1,0 +1,101 @@
+import { useNodesStore, ViewportPortal } from '@xyflow/react';
+import { type CSSProperties, useRef } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import { isHexColor, tintColor } from '../../shell/display/displayColours';
+import { useInk } from '../../shell/display/useInk';
+import { routeCanvasEdge } from '../edges/canvasEdgeRoute';
+import { edgeStrokeStyle } from '../edges/edgeStroke';
+import type { CanvasEdge } from './canvasEdges';
+import { useIsFar } from './farZoom';
+import { type FlowNode, nodeBoxes, useFlowStore } from './flowElements';
+
+/** The whole network in a few strokes, drawn in place of its cards and links while they are too small to read. */
+export function FarView({ edges }: { edges: CanvasEdge[] }) {
+  return (
+    useIsFar() && (
+      <ViewportPortal>
+        <svg style={UNDER_THE_NODES} aria-hidden>
+          <FarLinks edges={edges} />
+          <FarCards />
+        </svg>
+      </ViewportPortal>
+    )
+  );
+}
+
+const UNDER_THE_NODES: CSSProperties = { position: 'absolute', overflow: 'visible', zIndex: -1 };
+
+function FarLinks({ edges }: { edges: CanvasEdge[] }) {
+  const store = useFlowStore();
+  const highlight = useModelStore((state) => state.highlight);
+  const lineOf = useLines();
+  const traced = new Set(highlight?.edges);
+  const isMarked = ({ id, selected }: CanvasEdge) => !!selected || traced.has(id);
+  const boxes = nodeBoxes(store);
+  const lines = (marked: boolean) =>
+    edges
+      .filter((edge) => edge.type === 'floating' && isMarked(edge) === marked)
+      .map((edge) => lineOf(edge, boxes, edges))
+      .join(' ');
+  return [false, true].map((marked) => (
+    <path key={String(marked)} d={lines(marked)} style={edgeStrokeStyle({ highlighted: marked })} />
+  ));
+}
+
+/** The line of each link, sought again only when one of its ends moved. */
+function useLines() {
+  const { nodeLookup } = useNodesStore((state) => state);
+  const style = useModelStore((state) => state.edgeStyle);
+  const curve = useModelStore((state) => state.edgeCurve);
+  const known = useRef(new Map<string, { told: unknown[]; path: string }>());
+  return (
+    { id, source, target }: CanvasEdge,
+    boxes: ReturnType<typeof nodeBoxes>,
+    edges: readonly CanvasEdge[],
+  ) => {
+    const told = [nodeLookup.get(source), nodeLookup.get(target), style, curve];
+    const last = known.current.get(id);
+    if (last?.told.every((each, i) => each === told[i])) return last.path;
+    const path = routeCanvasEdge(source, target, boxes, edges, style, curve)?.path ?? '';
+    known.current.set(id, { told, path });
+    return path;
+  };
+}
+
+const NEUTRAL = 'var(--colorNeutralBackground1)';
+const HEAD_HEIGHT = 28;
+
+/** One path for all cards that look alike. */
+function FarCards() {
+  const nodes = useNodesStore((state) => state.nodes) as FlowNode[];
+  const ink = useInk();
+  const looks = new Map<string, { fill: string; stroke: string; path: string }>();
+  const add = (fill: string, stroke: string, path: string) => {
+    const look = looks.get(`${fill}|${stroke}`) ?? { fill, stroke, path: '' };
+    looks.set(`${fill}|${stroke}`, look);
+    look.path += path;
+  };
+  for (const { type, data, position, measured, selected } of nodes) {
+    if (type !== 'bnNode') continue;
+    const { width = 0, height = 0 } = measured ?? {};
+    const rectangle = (tall: number) => `M${position.x} ${position.y}h${width}v${tall}h${-width}z`;
+    const color = data.bgColor && isHexColor(data.bgColor) ? ink(data.bgColor) : undefined;
+    add(
+      color ? tintColor(color, NEUTRAL) : NEUTRAL,
+      frameColor(data.problems?.severity, selected),
+      rectangle(height),
+    );
+    if (color) add(color, 'none', rectangle(Math.min(height, HEAD_HEIGHT)));
+  }
+  return [...looks].map(([key, { fill, stroke, path }]) => (
+    <path key={key} d={path} style={{ fill, stroke, strokeWidth: stroke === SELECTED ? 8 : 1.75 }} />
+  ));
+}
+
+const SELECTED = 'var(--colorBrandStroke1)';
+
+function frameColor(severity: 'error' | 'warning' | undefined, isSelected: boolean | undefined) {
+  if (isSelected) return SELECTED;
+  if (severity === 'error') return 'var(--colorStatusDangerBorderActive)';
+  return severity ? 'var(--colorStatusWarningBorderActive)' : 'var(--colorNeutralStrokeAccessible)';
+}

@@ -1,0 +1,18 @@
+import { useModelStore } from '../../../model/store/modelStore';
+import { showWorkspace } from '../../requests/workspaceViews';
+
+const store = useModelStore.getState;
+
+/** Shows the table of the cases with their observations. */
+export function showCases() {
+  showWorkspace('data');
+  store().setDataTableMode('data');
+  store().setDataSide('cases');
+}
+
+export async function renameCase() {
+  const { activeDataSetId: caseId, askPrompt } = store();
+  showCases();
+  const name = await askPrompt('Rename case', { label: 'Case name', value: caseId });
+  if (name) store().renameDataSet(caseId, name);
+}

@@ -1,0 +1,137 @@
+import {
+  AlignCenterHorizontalRegular,
+  AlignLeftRegular,
+  AlignRightRegular,
+  AlignSpaceEvenlyHorizontalRegular,
+  AlignSpaceEvenlyVerticalRegular,
+  AlignTopRegular,
+  ArrowResetRegular,
+  BroomRegular,
+  GridDotsRegular,
+  LockClosedRegular,
+  LockOpenRegular,
+  OrganizationHorizontalRegular,
+  OrganizationRegular,
+  SaveRegular,
+  TableMoveBelowRegular,
+  TableMoveRightRegular,
+  ZoomFitRegular,
+  ZoomInRegular,
+  ZoomOutRegular,
+} from '@fluentui/react-icons';
+import { LAYOUT_DIRECTIONS } from '../../../canvas/controls/LayoutMenu';
+import { ARRANGE_OPERATIONS, type ArrangeOperation, arrangeMinimum } from '../../../canvas/layout/arrange';
+import { useModelStore } from '../../../model/store/modelStore';
+import { showWorkspace } from '../../requests/workspaceViews';
+import { type Command, section } from '../command';
+import type { CommandConditions } from '../commandConditions';
+import { edgeStyleCommand } from './commonRows';
+
+const store = useModelStore.getState;
+
+/** What concerns the whole drawing of the active network. The canvas carries most of it out. */
+export function canvasCommands(now: CommandConditions): Command[] {
+  return [...section('Network', 'Canvas', viewRows(now)), ...section('Network', 'Layout', layoutRows(now))];
+}
+
+type Request = Parameters<ReturnType<typeof store>['requestGraphAction']>;
+
+const ask =
+  (...request: Request) =>
+  () => {
+    showWorkspace('network');
+    store().requestGraphAction(...request);
+  };
+
+function viewRows(now: CommandConditions) {
+  return [
+    { id: 'network.zoomIn', label: 'Zoom in', icon: ZoomInRegular, run: ask('zoomIn') },
+    { id: 'network.zoomOut', label: 'Zoom out', icon: ZoomOutRegular, run: ask('zoomOut') },
+    { id: 'network.fit', label: 'Fit to view', icon: ZoomFitRegular, run: ask('fit') },
+    {
+      id: 'network.toggleGrid',
+      label: now.showGrid ? 'Hide background grid' : 'Show background grid',
+      icon: GridDotsRegular,
+      checked: now.showGrid,
+      run() {
+        showWorkspace('network');
+        store().toggleGrid();
+      },
+    },
+    {
+      id: 'network.lock',
+      label: now.interactive ? 'Lock canvas' : 'Unlock canvas',
+      icon: now.interactive ? LockOpenRegular : LockClosedRegular,
+      checked: !now.interactive,
+      run() {
+        showWorkspace('network');
+        store().toggleGraphInteractive();
+      },
+    },
+    edgeStyleCommand('network', now),
+  ];
+}
+
+const ARRANGEMENTS: Record<ArrangeOperation, { name: string; icon: Command['icon'] }> = {
+  left: { name: 'alignLeft', icon: AlignLeftRegular },
+  hcentre: { name: 'alignCentre', icon: AlignCenterHorizontalRegular },
+  right: { name: 'alignRight', icon: AlignRightRegular },
+  top: { name: 'alignTop', icon: AlignTopRegular },
+  h: { name: 'distributeH', icon: AlignSpaceEvenlyHorizontalRegular },
+  v: { name: 'distributeV', icon: AlignSpaceEvenlyVerticalRegular },
+};
+
+function layoutRows(now: CommandConditions) {
+  return [
+    ...LAYOUT_DIRECTIONS.map(({ dir, label }) => ({
+      id: `network.layout${dir}`,
+      label: `Layout ${label.toLowerCase()}`,
+      icon: dir === 'LR' || dir === 'RL' ? OrganizationHorizontalRegular : OrganizationRegular,
+      enabled: now.idle,
+      checked: now.direction === dir,
+      run: ask('layout', dir),
+    })),
+    {
+      id: 'network.tidy',
+      label: 'Tidy layout',
+      icon: BroomRegular,
+      enabled: now.idle,
+      run: ask('tidy'),
+    },
+    {
+      id: 'network.timeGridH',
+      label: 'Arrange as time series — horizontal',
+      icon: TableMoveRightRegular,
+      enabled: now.idle,
+      run: ask('timeGrid', 'LR'),
+    },
+    {
+      id: 'network.timeGridV',
+      label: 'Arrange as time series — vertical',
+      icon: TableMoveBelowRegular,
+      enabled: now.idle,
+      run: ask('timeGrid', 'TB'),
+    },
+    ...ARRANGE_OPERATIONS.map(({ op, label }) => ({
+      id: `network.${ARRANGEMENTS[op].name}`,
+      label,
+      icon: ARRANGEMENTS[op].icon,
+      enabled: now.idle && now.selected >= arrangeMinimum(op),
+      run: ask(op === 'h' || op === 'v' ? 'distribute' : 'align', undefined, undefined, op),
+    })),
+    {
+      id: 'network.saveLayout',
+      label: 'Save graph layout',
+      icon: SaveRegular,
+      enabled: now.idle,
+      run: () => store().saveLayout(),
+    },
+    {
+      id: 'network.restoreLayout',
+      label: 'Restore graph layout',
+      icon: ArrowResetRegular,
+      enabled: now.idle && now.hasSavedLayout,
+      run: () => store().restoreLayout(),
+    },
+  ];
+}

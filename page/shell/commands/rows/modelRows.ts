@@ -1,0 +1,179 @@
+import {
+  AddSquareRegular,
+  ArrowImportRegular,
+  ClipboardPasteRegular,
+  CopyAddRegular,
+  CopyRegular,
+  CopySelectRegular,
+  CutRegular,
+  DeleteRegular,
+  EraserRegular,
+  FolderAddRegular,
+  GroupDismissRegular,
+  GroupListRegular,
+  GroupRegular,
+  NoteAddRegular,
+  ScreenCutRegular,
+} from '@fluentui/react-icons';
+import { useModelStore } from '../../../model/store/modelStore';
+import { showWorkspace } from '../../requests/workspaceViews';
+import { importModelFile } from '../actions/fileActions';
+import {
+  addNetworkToGroup,
+  newNetworkGroup,
+  ofShownGroup,
+  removeNetworkFromGroup,
+} from '../actions/groupActions';
+import { addNetworkNote } from '../actions/noteActions';
+import { type Command, section } from '../command';
+import type { CommandConditions } from '../commandConditions';
+import { calculationCommands, historyRows } from './commonRows';
+
+const store = useModelStore.getState;
+
+/** The commands of the Model tab, and those of the Network tab that stand among them. */
+export function modelRows(now: CommandConditions): Command[] {
+  return [
+    ...historyRows('Model', 'model', now),
+    ...section('Model', 'Clipboard', clipboardRows(now)),
+    ...section('Model', 'Create network', [
+      {
+        id: 'model.addNetwork',
+        label: 'Add network',
+        icon: AddSquareRegular,
+        enabled: now.idle,
+        run() {
+          if (store().addNetwork()) showWorkspace('network');
+        },
+      },
+      {
+        id: 'model.importModel',
+        label: 'Import model',
+        icon: ArrowImportRegular,
+        enabled: now.idle,
+        run: importModelFile,
+      },
+    ]),
+    ...calculationCommands('Model', 'model', now),
+    ...section('Model', 'Model groups', groupRows(now)),
+    ...section('Network', 'Notes', [
+      {
+        id: 'network.addNote',
+        label: 'Add note',
+        icon: NoteAddRegular,
+        enabled: now.idle && now.hasNetwork,
+        run: addNetworkNote,
+      },
+    ]),
+  ];
+}
+
+function clipboardRows(now: CommandConditions) {
+  const isNetwork = now.hasNetwork && !now.isGroupSelected;
+  const mayChange = now.idle && isNetwork;
+  const active = () => store().activeNetworkId;
+  return [
+    {
+      id: 'model.copyNetwork',
+      label: 'Copy network',
+      icon: CopyRegular,
+      enabled: isNetwork,
+      run: () => store().copyNetwork(active()),
+    },
+    {
+      id: 'model.cutNetwork',
+      label: 'Cut network',
+      icon: CutRegular,
+      enabled: mayChange,
+      run: () => store().cutNetwork(active()),
+    },
+    {
+      id: 'model.pasteNetwork',
+      label: 'Paste network',
+      icon: ClipboardPasteRegular,
+      enabled: now.idle,
+      run: pasteNetwork,
+    },
+    {
+      id: 'model.duplicateNetwork',
+      label: 'Duplicate network',
+      icon: CopyAddRegular,
+      enabled: mayChange,
+      run: () => store().duplicateNetwork(active()),
+    },
+    {
+      id: 'model.deleteNetwork',
+      label: 'Delete network',
+      icon: DeleteRegular,
+      enabled: mayChange,
+      danger: true,
+      run: () => store().requestDeleteNetworks([active()]),
+    },
+  ];
+}
+
+/** What was copied last, if need be in another window or before a restart. */
+function pasteNetwork() {
+  showWorkspace('model');
+  const { networkClipboard, pasteNetwork: paste, pasteNetworkStored } = store();
+  return networkClipboard ? paste() : pasteNetworkStored();
+}
+
+function groupRows(now: CommandConditions) {
+  const isGroup = now.isGroupSelected || now.isGrouped;
+  return [
+    {
+      id: 'model.newNetGroup',
+      label: 'New group',
+      icon: FolderAddRegular,
+      enabled: now.idle && now.hasNetwork,
+      run: newNetworkGroup,
+    },
+    {
+      id: 'model.addNetToGroup',
+      label: 'Add to group',
+      icon: GroupRegular,
+      enabled: now.idle && now.hasNetwork && now.hasOtherGroup,
+      run: addNetworkToGroup,
+    },
+    {
+      id: 'model.removeNetFromGroup',
+      label: 'Remove from group',
+      icon: GroupDismissRegular,
+      enabled: now.idle && now.isGrouped,
+      run: removeNetworkFromGroup,
+    },
+    {
+      id: 'model.copyGroup',
+      label: 'Copy group',
+      icon: CopySelectRegular,
+      enabled: isGroup,
+      run: ofShownGroup((id) => store().copyGroup(id)),
+    },
+    {
+      id: 'model.cutGroup',
+      label: 'Cut group',
+      icon: ScreenCutRegular,
+      enabled: now.idle && isGroup,
+      run: ofShownGroup((id) => store().cutGroup(id)),
+    },
+    {
+      id: 'model.clearGroups',
+      label: 'Clear all network groups',
+      icon: EraserRegular,
+      enabled: now.idle && now.hasGroups,
+      danger: true,
+      run: () => store().clearGroups(),
+    },
+    {
+      id: 'model.groupNetworks',
+      label: 'Group networks',
+      icon: GroupListRegular,
+      enabled: now.idle,
+      run() {
+        showWorkspace('model');
+        store().setGroupDialogOpen(true);
+      },
+    },
+  ];
+}

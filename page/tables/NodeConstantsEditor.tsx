@@ -1,0 +1,114 @@
+import { Button, Input, mergeClasses } from '@fluentui/react-components';
+import { AddRegular, DismissRegular } from '@fluentui/react-icons';
+import { useState } from 'react';
+import type { Node } from '../../common/document/documentTypes';
+import { nodeParents } from '../../common/document/parentCombinations';
+import { isOutsideProbabilityRange } from '../inspector/frame/PropertyRow';
+import { useModelStore } from '../model/store/modelStore';
+import { networkById } from '../model/store/storeModelHelpers';
+import { useCurrentNetworkId } from '../shell/context/NetworkContext';
+import { IconButton } from '../shell/display/IconButton';
+import { ConstantOverridesEditor } from './ConstantOverridesEditor';
+import {
+  type ConstantRow,
+  constantNameProblem,
+  constantRows,
+  constantValue,
+  probabilityConstants,
+  writtenConstants,
+} from './constantRows';
+import { useFormStyles } from './forms/useFormStyles';
+
+/** The constants that a node's expression and table refer to by name. */
+export function NodeConstantsEditor({ node }: { node: Node }) {
+  const networkId = useCurrentNetworkId();
+  const historyTick = useModelStore((state) => state.historyTick);
+  return <Constants key={`${networkId} ${node.id} ${historyTick}`} node={node} networkId={networkId} />;
+}
+
+function Constants({ node, networkId }: { node: Node; networkId: string }) {
+  const styles = useFormStyles();
+  const network = useModelStore(({ model }) => networkById(model, networkId));
+  const [rows, setRows] = useState(() => constantRows(node.configuration.variables));
+  const parentIds = nodeParents(network, node).map(({ id }) => id);
+  const asProbabilities = probabilityConstants(network, node);
+
+  const commit = (next: ConstantRow[]) => {
+    const written = writtenConstants(next, parentIds);
+    const constants = written.filter((constant) => constant !== undefined);
+    useModelStore.getState().setNodeVariables(node.id, constants, networkId);
+    setRows(next.map((row, i) => ({ ...row, stored: written[i] })));
+  };
+  return (
+    <div className={styles.form}>
+      {rows.map((row, i) => {
+        const problem = constantNameProblem(rows, i, parentIds);
+        const value = constantValue(row);
+        const isWrong =
+          !problem &&
+          value !== undefined &&
+          asProbabilities.includes(row.name.trim()) &&
+          isOutsideProbabilityRange(value);
+        const change = (changes: Partial<ConstantRow>) => setRows(rows.with(i, { ...row, ...changes }));
+        const field = { size: 'small', onBlur: () => commit(rows) } as const;
+        return (
+          <div key={i}>
+            <div className={styles.line} style={{ flexWrap: 'nowrap' }}>
+              <Input
+                {...field}
+                className={styles.field}
+                style={{ flex: 1 }}
+                input={{ style: { fontFamily: 'var(--fontFamilyMonospace)' } }}
+                placeholder="name"
+                aria-label="Name of the constant"
+                spellCheck={false}
+                value={row.name}
+                onChange={(_, data) => change({ name: data.value })}
+              />
+              <Input
+                {...field}
+                type="number"
+                className={mergeClasses(styles.field, isWrong && styles.invalid)}
+                style={{ width: 96 }}
+                placeholder="value"
+                aria-label="Value of the constant"
+                value={row.value}
+                onChange={(_, data) => change({ value: data.value })}
+              />
+              <IconButton
+                tip="Remove constant"
+                icon={<DismissRegular />}
+                onClick={() => commit(rows.toSpliced(i, 1))}
+              />
+            </div>
+            {(problem || value === undefined || isWrong) && (
+              <div className={styles.problem}>
+                {problem || (value === undefined && missingValue(row))}
+                {isWrong && 'Used as a probability in the NPT — must be between 0 and 1.'}
+              </div>
+            )}
+          </div>
+        );
+      })}
+      <Button
+        size="small"
+        appearance="subtle"
+        icon={<AddRegular />}
+        className={styles.start}
+        onClick={() => setRows([...rows, { name: '', value: '0' }])}
+      >
+        Add constant
+      </Button>
+      {rows.length === 0 && (
+        <div className={styles.note}>
+          Constants are reusable values you can reference by name in this node’s expression.
+        </div>
+      )}
+      <ConstantOverridesEditor node={node} />
+    </div>
+  );
+}
+
+function missingValue({ stored }: ConstantRow) {
+  return stored ? `Value required. Until then it stays ${stored.value}.` : 'Value required.';
+}

@@ -1,0 +1,60 @@
+import type { Network, Node, NodeConstant } from '../../common/document/documentTypes';
+import { ENGINE_NAMES } from '../../common/expressions/engineNames';
+import { tableConstantRefs } from '../engine/client/caseConstants';
+import { classifyTableForm } from '../model/tables/tableForm';
+import { isNoisy } from './forms/booleanFunctionEdits';
+
+/** A constant as it is typed. */
+export interface ConstantRow {
+  name: string;
+  value: string;
+  /** What the node holds for the row; nothing for a new one. */
+  stored?: NodeConstant;
+}
+
+export function constantRows(constants: readonly NodeConstant[] = []): ConstantRow[] {
+  return constants.map((stored) => ({ name: stored.name, value: String(stored.value), stored }));
+}
+
+/** Why the row's name can't be a constant's, or "". */
+export function constantNameProblem(
+  rows: readonly ConstantRow[],
+  position: number,
+  parentIds: readonly string[],
+): string {
+  const name = rows[position].name.trim();
+  if (!name) return 'Name required.';
+  if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name))
+    return 'Letters, digits, underscore; start with a letter or underscore.';
+  if (ENGINE_NAMES.has(name)) return `"${name}" is a reserved keyword.`;
+  if (parentIds.includes(name)) return `"${name}" is a parent node id.`;
+  return rows.some((row, i) => i !== position && row.name.trim() === name) ? 'Duplicate name.' : '';
+}
+
+export function constantValue({ value }: ConstantRow): number | undefined {
+  return value.trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
+}
+
+/**
+ * What the node then holds for each row. One that is unfinished stays as it was, and nobody takes its name
+ * meanwhile; only a new row that is unfinished holds nothing yet.
+ */
+export function writtenConstants(
+  rows: readonly ConstantRow[],
+  parentIds: readonly string[],
+): (NodeConstant | undefined)[] {
+  const typed = rows.map((row, i) => {
+    const value = constantValue(row);
+    const isFinished = value !== undefined && !constantNameProblem(rows, i, parentIds);
+    return isFinished ? { name: row.name.trim(), value } : undefined;
+  });
+  const kept = rows.flatMap(({ stored }, i) => (stored && !typed[i] ? stored.name : []));
+  return rows.map(({ stored }, i) => (typed[i] && !kept.includes(typed[i].name) ? typed[i] : stored));
+}
+
+/** The constants that the node's table reads as probabilities. */
+export function probabilityConstants(network: Network | undefined, node: Node): string[] {
+  const { storedForm, liveBooleanStash: gate } = classifyTableForm(network, node);
+  if (storedForm !== 'boolean' || !gate || !isNoisy(gate.fn)) return tableConstantRefs(node);
+  return [...gate.parentIds.map((id) => gate.probs?.[id]), gate.leak].map((each) => String(each ?? ''));
+}

@@ -1,0 +1,187 @@
+import { makeStyles } from '@fluentui/react-components';
+import { useState } from 'react';
+import { isOneArgument, joinCall } from '../../../common/expressions/expressionCall';
+import { MATH_FUNCTIONS } from '../../../common/functions/mathFunctions';
+import { lawMassBetween } from '../../../common/laws/lawBins';
+import { distributionSupport } from '../../../common/laws/lawCdf';
+import { MathText } from '../../analyses/blocks/MathText';
+import { checkExpression } from '../../rules/expressions/expressionChecks';
+import { ExpressionText } from '../../shell/text/ExpressionText';
+import { MutedText } from '../../shell/text/MutedText';
+import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
+import { RankedWeightsForm } from '../expressionForms/RankedWeightsForm';
+import { FUNCTION_DESCRIPTIONS } from '../functions/functionDescriptions';
+import { PARAMETER_HELP } from '../functions/parameterHelp';
+import { mathCallToken } from '../functions/pickerEntries';
+import { ExpressionBox } from './ExpressionBox';
+import { useCalculatesByDd } from './ExpressionInput';
+import { lockedParameters, pickedExpression } from './expressionEditorRules';
+import { checkContext } from './expressionLint';
+import { GuidedPreview } from './GuidedPreview';
+import { type GuidedCall, guidedCall, numbersOf } from './guidedCall';
+import { type ExpressionViewProps, ParentNotices } from './ParentNotices';
+import { PlaceFunctionPicker } from './PlaceFunctionPicker';
+import { TruncationEditor } from './TruncationEditor';
+
+const useStyles = makeStyles({
+  fields: { display: 'grid', gap: '8px 12px' },
+  echo: { display: 'flex', alignItems: 'center', gap: '8px' },
+  caption: {
+    flexShrink: 0,
+    fontSize: '10.5px',
+    lineHeight: '14px',
+    fontWeight: 600,
+    letterSpacing: '0.06em',
+    color: 'var(--colorNeutralForeground3)',
+  },
+  expression: {
+    flex: 1,
+    minWidth: 0,
+    fontFamily: 'var(--fontFamilyMonospace)',
+    fontVariantLigatures: 'none',
+    overflowWrap: 'anywhere',
+    userSelect: 'text',
+  },
+});
+
+interface GuidedExpressionViewProps extends ExpressionViewProps {
+  functionKey: string;
+  partitioned: boolean;
+}
+
+/** One function of the engine: which, a field for each parameter, and its shape. */
+export function GuidedExpressionView(props: GuidedExpressionViewProps) {
+  const { place, value, onChange, firstStep, functionKey, partitioned } = props;
+  const { node, scope, offered } = place;
+  const styles = useStyles();
+  const call = guidedCall(place, functionKey, value);
+  const { token, names, args, window } = call;
+  const write = (changes: Partial<GuidedCall>) => onChange(guidedText({ ...call, ...changes }));
+
+  const isFormula = token === 'Arithmetic';
+  const recipe = isFormula ? mathCallToken(args[0]) : null;
+  const help = isFormula
+    ? MATH_FUNCTIONS.find(({ name }) => name === recipe)?.summary
+    : FUNCTION_DESCRIPTIONS[token];
+  const locked = lockedParameters(place, functionKey);
+  const isRanked = node.configuration.type === 'Ranked';
+  const mean = names.indexOf('Mean');
+  const numbers = numbersOf(args);
+  return (
+    <>
+      <ParentNotices {...props} />
+      {!value.trim() && (
+        <MutedText>Not stored yet: pick a function or change a parameter to define the node by it.</MutedText>
+      )}
+      {offered.length > 1 && (
+        <PlaceFunctionPicker
+          place={place}
+          value={functionKey}
+          label={isFormula ? (recipe ?? 'Formula') : undefined}
+          activeRecipeName={recipe}
+          opensForNew={!firstStep}
+          onPick={(entry) => {
+            const picked = pickedExpression(place, entry, value);
+            if (picked !== undefined) onChange(picked);
+          }}
+        />
+      )}
+      {help && (
+        <div>
+          <MathText text={help} />
+        </div>
+      )}
+      {Object.keys(locked).length > 0 && (
+        <MutedText>
+          {isRanked
+            ? 'Mean and variance are on the ranked 0–1 scale; the bounds are fixed at 0 and 1.'
+            : 'Some parameters are fixed by this node type.'}
+        </MutedText>
+      )}
+      {isRanked && token === 'TNormal' && (
+        <>
+          <div>
+            Set the mean directly below, or build it as a weighted combination of this node’s ranked parents:
+          </div>
+          <RankedWeightsForm
+            parents={scope.parents.filter(({ type }) => type === 'Ranked')}
+            current={args[mean] ?? ''}
+            onApply={(text) => write({ args: args.with(mean, text) })}
+          />
+        </>
+      )}
+      <ParameterFields {...props} call={call} onArgs={(next) => write({ args: next })} />
+      <GuidedPreview node={node} call={call} firstStep={firstStep} />
+      <div className={styles.echo}>
+        <span className={styles.caption}>FORMULA</span>
+        <ExpressionText expr={guidedText(call)} round className={styles.expression} />
+        {call.truncatable && (
+          <TruncationEditor
+            window={window}
+            parents={scope.parents}
+            variables={scope.variables}
+            disabledReason={
+              partitioned && scope.parents.length > 2
+                ? 'A partitioned table with more than two parents cannot be truncated.'
+                : undefined
+            }
+            onApply={(next) => write({ window: next })}
+            massIn={numbers && ((lower, upper) => lawMassBetween(token, numbers, lower, upper))}
+            support={distributionSupport(
+              token,
+              args.map((text) => (text.trim() ? Number(text) : Number.NaN)),
+            )}
+          />
+        )}
+      </div>
+    </>
+  );
+}
+
+function guidedText({ token, args, window }: GuidedCall) {
+  return joinCall(token, [...args, ...(window ?? [])]);
+}
+
+interface ParameterFieldsProps extends GuidedExpressionViewProps {
+  call: GuidedCall;
+  onArgs(args: string[]): void;
+}
+
+function ParameterFields({ place, functionKey, firstStep, call, onArgs }: ParameterFieldsProps) {
+  const { scope } = place;
+  const { token, names, args } = call;
+  const styles = useStyles();
+  const context = checkContext(scope, useCalculatesByDd());
+  const locked = lockedParameters(place, functionKey);
+  /** A text that would change the other parameters stays in its field until they or it are changed. */
+  const [refused, setRefused] = useState<{ at: number; text: string; args: string }>();
+  const isRefused = (i: number) => refused?.at === i && refused.args === args.join();
+  const open = names.flatMap((name, i) => (name in locked ? [] : i));
+  const errorIn = (text: string) =>
+    text.trim()
+      ? checkExpression(text, context).find(({ severity }) => severity === 'error')?.message
+      : undefined;
+  return (
+    <div className={styles.fields} style={{ gridTemplateColumns: open.length > 1 ? '1fr 1fr' : '1fr' }}>
+      {open.map((i) => (
+        <ExpressionBox
+          key={`${token} ${i}`}
+          label={token === 'Arithmetic' ? 'Expression' : names[i]}
+          value={isRefused(i) ? refused!.text : args[i]}
+          error={isRefused(i) ? NOT_ONE_ARGUMENT : errorIn(args[i])}
+          parents={scope.parents}
+          variables={scope.variables}
+          mathFunctions={scope.mathFunctions}
+          dynamic={!!scope.lagged && !firstStep}
+          lags={scope.lags}
+          hint={PARAMETER_HELP[token]?.[i]}
+          onCommit={(text) => {
+            const fits = isOneArgument(text);
+            setRefused(fits ? undefined : { at: i, text, args: args.join() });
+            if (fits) onArgs(args.with(i, text));
+          }}
+        />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,51 @@
+import type { Node } from '../../../common/document/documentTypes';
+import { DISTRIBUTIONS } from '../../../common/laws/distributions';
+import { lawBinMasses, truncateBinMasses } from '../../../common/laws/lawBins';
+import { MutedText } from '../../shell/text/MutedText';
+import { NODE_PICKER_POSITIONS } from '../functions/parameterHelp';
+import { LawShapePreview } from '../laws/LawShapePreview';
+import { fixedStateEdges } from './expressionEditorRules';
+import { type GuidedCall, numbersOf } from './guidedCall';
+
+interface GuidedPreviewProps {
+  node: Node;
+  call: GuidedCall;
+  firstStep: boolean;
+}
+
+/** The shape of a law, with what falls into the node's states; or why there is none to see. */
+export function GuidedPreview({ node, call: { token, args, window }, firstStep }: GuidedPreviewProps) {
+  const params = Object.hasOwn(DISTRIBUTIONS, token) ? numbersOf(args) : undefined;
+  const truncation = window && (numbersOf(window) as [number, number] | undefined);
+  const bins = shownBins(node, token, params, truncation);
+  if (!params)
+    return (
+      <MutedText>
+        {Object.hasOwn(NODE_PICKER_POSITIONS, token)
+          ? "No preview: this builds its distribution from another node's, so the shape is only known once the model is calculated."
+          : 'Preview needs numeric parameters (a parameter here references parents or an expression).'}
+      </MutedText>
+    );
+  return (
+    <>
+      {firstStep && (
+        <div>{node.name} at the first step, before any data: its starting distribution (prior).</div>
+      )}
+      <LawShapePreview
+        law={{ law: { family: token, params, ...(truncation && { truncation }) } }}
+        bins={bins}
+      />
+      {bins && (
+        <MutedText>
+          Bars: probability per fixed bin (the generated table column). Curve: the underlying distribution.
+        </MutedText>
+      )}
+    </>
+  );
+}
+
+function shownBins(node: Node, token: string, params?: number[], truncation?: [number, number]) {
+  const edges = fixedStateEdges(node);
+  const masses = params && edges.length > 1 ? lawBinMasses(token, params, edges) : null;
+  return masses && truncation ? truncateBinMasses(masses, ...truncation) : masses;
+}

@@ -1,0 +1,43 @@
+import { Input, mergeClasses } from '@fluentui/react-components';
+import { useState } from 'react';
+import { useFormStyles } from './useFormStyles';
+
+interface InlineTextFieldProps {
+  label: string;
+  value: number;
+  onCommit(value: number): void;
+}
+
+/** A narrow field for a share: any number from 0 up. */
+export function InlineTextField({ label, value, onCommit }: InlineTextFieldProps) {
+  const styles = useFormStyles();
+  /** What the user types; nothing while the field has no focus. */
+  const [typed, setTyped] = useState<string>();
+  const isValid = typed === undefined || isShare(typed);
+  return (
+    <Input
+      size="small"
+      inputMode="decimal"
+      spellCheck={false}
+      aria-label={label}
+      aria-invalid={!isValid}
+      className={mergeClasses(styles.field, !isValid && styles.invalid)}
+      style={{ width: 64 }}
+      value={typed ?? String(value)}
+      onFocus={(event) => {
+        setTyped(String(value));
+        event.target.select();
+      }}
+      onChange={(_, data) => setTyped(data.value)}
+      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      onBlur={() => {
+        setTyped(undefined);
+        if (typed !== undefined && isShare(typed) && Number(typed) !== value) onCommit(Number(typed));
+      }}
+    />
+  );
+}
+
+function isShare(text: string) {
+  return text.trim() !== '' && Number.isFinite(Number(text)) && Number(text) >= 0;
+}

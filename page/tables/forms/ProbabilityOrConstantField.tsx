@@ -1,0 +1,79 @@
+import {
+  Input,
+  Menu,
+  MenuItem,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
+  mergeClasses,
+} from '@fluentui/react-components';
+import { AddRegular } from '@fluentui/react-icons';
+import { useState } from 'react';
+import type { NodeConstant } from '../../../common/document/documentTypes';
+import { readConstantProbability } from '../../model/tables/booleanFunctions';
+import { IconButton } from '../../shell/display/IconButton';
+import { useFormStyles } from './useFormStyles';
+
+interface ProbabilityOrConstantFieldProps {
+  label: string;
+  value: string;
+  onCommit(text: string): void;
+  constants?: NodeConstant[];
+}
+
+/** Takes a probability, or the name of one of the node's constants. */
+export function ProbabilityOrConstantField({
+  label,
+  value,
+  onCommit,
+  constants = [],
+}: ProbabilityOrConstantFieldProps) {
+  const styles = useFormStyles();
+  /** What the user types; nothing while the field has no focus. */
+  const [typed, setTyped] = useState<string>();
+  const { valid } = readConstantProbability(value, constants);
+  return (
+    <span className={styles.end}>
+      <Input
+        size="small"
+        inputMode="decimal"
+        aria-label={label}
+        aria-invalid={!valid}
+        className={mergeClasses(styles.field, !valid && styles.invalid)}
+        style={{ width: 88 }}
+        value={typed ?? value}
+        onFocus={(event) => {
+          setTyped(value);
+          event.target.select();
+        }}
+        onChange={(_, data) => setTyped(data.value)}
+        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onBlur={() => {
+          setTyped(undefined);
+          const text = typed?.trim();
+          if (text !== undefined && text !== value) onCommit(text);
+        }}
+      />
+      {constants.length > 0 && (
+        <Menu>
+          <MenuTrigger disableButtonEnhancement>
+            <IconButton tip="Use a constant" icon={<AddRegular />} />
+          </MenuTrigger>
+          <MenuPopover>
+            <MenuList>
+              {constants.map(({ name }) => (
+                <MenuItem
+                  key={name}
+                  style={{ fontFamily: 'var(--fontFamilyMonospace)' }}
+                  onClick={() => onCommit(name)}
+                >
+                  {name}
+                </MenuItem>
+              ))}
+            </MenuList>
+          </MenuPopover>
+        </Menu>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,57 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import type { BooleanFunctionName, BooleanFunctionSpec } from '../../../common/document/tableTypes';
+import { isUnaryBooleanFunction, parseBooleanFunction } from '../../model/tables/booleanFunctions';
+import { classifyTableForm } from '../../model/tables/tableForm';
+
+const FIRST_STRENGTH = '0.5';
+
+/**
+ * The function that the node's table is. Its expression may have been edited since the record was written, which
+ * also keeps what the expression doesn't say, such as strengths of parents that are not selected now.
+ */
+export function booleanFunctionOf(network: Network, node: Node): BooleanFunctionSpec {
+  const { type, expressions = [] } = node.configuration.table ?? {};
+  const stored = classifyTableForm(network, node).liveBooleanStash;
+  const read =
+    stored && type === 'Manual' ? undefined : parseBooleanFunction(network, node, expressions[0] ?? '');
+  if (!stored || !read) return stored ?? read ?? { fn: 'or', parentIds: [] };
+  return { ...stored, ...read, ...(read.probs && { probs: { ...stored.probs, ...read.probs } }) };
+}
+
+export function isNoisy(fn: BooleanFunctionName): boolean {
+  return fn === 'noisyor' || fn === 'noisyand';
+}
+
+export function withFunction(spec: BooleanFunctionSpec, fn: BooleanFunctionName): BooleanFunctionSpec {
+  const parentIds = isUnaryBooleanFunction(fn) ? spec.parentIds.slice(0, 1) : spec.parentIds;
+  const next = { ...spec, fn, parentIds };
+  if (fn === 'mfromn') return { ...next, m: spec.m ?? withinParents(2, parentIds) };
+  if (!isNoisy(fn)) return next;
+  return { ...next, leak: spec.leak ?? '0', probs: withStrengths(spec.probs, parentIds) };
+}
+
+/** `order`: the ids of all parents that may be selected; the function reads them in this order. */
+export function withParent(
+  spec: BooleanFunctionSpec,
+  id: string,
+  selected: boolean,
+  order: readonly string[],
+): BooleanFunctionSpec {
+  if (isUnaryBooleanFunction(spec.fn)) return { ...spec, parentIds: selected ? [id] : [] };
+  const parentIds = order.filter((each) => (each === id ? selected : spec.parentIds.includes(each)));
+  if (!selected || !isNoisy(spec.fn)) return { ...spec, parentIds };
+  return { ...spec, parentIds, probs: withStrengths(spec.probs, [id]) };
+}
+
+/** The least number of true parents, from what was typed. */
+export function withLeastTrue(spec: BooleanFunctionSpec, text: string): BooleanFunctionSpec {
+  return { ...spec, m: withinParents(Math.round(Number(text)) || 1, spec.parentIds) };
+}
+
+function withinParents(count: number, parentIds: readonly string[]) {
+  return Math.max(1, Math.min(count, parentIds.length));
+}
+
+function withStrengths(probs: BooleanFunctionSpec['probs'], ids: readonly string[]) {
+  return { ...Object.fromEntries(ids.map((id) => [id, FIRST_STRENGTH])), ...probs };
+}
