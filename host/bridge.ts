@@ -27,6 +27,7 @@ host.subscribe('app:request-close', () => {
 const desktop: DesktopBridge = {
   isDesktop: true,
   platform: host.platform,
+  run: host.settings.run as string,
 
   engine: engineBridge(),
   getEngineStatus: () => host.invoke('engine:status'),
@@ -44,7 +45,9 @@ const desktop: DesktopBridge = {
   restartEngine: () => host.invoke('engine:restart'),
 
   saveModel: (contents, defaultName) => host.invoke('file:saveModel', { contents, defaultName }),
-  saveModelToPath: (path, contents) => host.invoke('file:saveModelToPath', { path, contents }),
+  saveModelToPath: (path, contents, overwrite) =>
+    host.invoke('file:saveModelToPath', { path, contents, overwrite }),
+  modelSaveFailure: (path) => host.invoke('file:modelSaveFailure', { path }),
   openModel: () => host.invoke('file:openModel'),
   readModel: (path) => host.invoke('file:readModel', { path }),
   openLibraryModel: () => host.invoke('file:openLibraryModel'),

@@ -48,6 +48,7 @@ async function run() {
       ? { address: developmentPage || 'http://localhost:5173/' }
       : { folder: join(built, 'page') },
     bridgeScript: readFileSync(join(built, 'host', 'bridge.js'), 'utf8'),
+    settings: { run: String(process.pid) },
     keyRules: development ? [] : KEY_RULES,
   });
   endOnSignals(platform);

@@ -170,11 +170,19 @@ export interface AccountBridge {
 export type NativeTheme = 'dark' | 'light';
 export type UiZoomStep = 'in' | 'out' | 'reset';
 
+export interface ModelSaveFailure {
+  message: string;
+  /** Another program or window has written the file; it is left as it is. */
+  changed?: boolean;
+}
+
 /** The `desktop` object, which the host installs in the page before any page script runs. */
 export interface DesktopBridge {
   isDesktop: true;
   /** The operating system: "win32", "darwin" or "linux". */
   platform: string;
+  /** Tells this run of the application from others that use the same data. */
+  run?: string;
 
   engine: EngineBridge;
   getEngineStatus(): Promise<EngineStatus>;
@@ -189,7 +197,10 @@ export interface DesktopBridge {
 
   /** Answers the saved path, or null when the user cancelled. Rejects when the file can't be written. */
   saveModel(contents: ModelFileText, defaultName: string): Promise<string | null>;
-  saveModelToPath(path: string, contents: ModelFileText): Promise<boolean>;
+  /** `overwrite`: also over what others have written there since the file was read or saved here. */
+  saveModelToPath(path: string, contents: ModelFileText, overwrite?: boolean): Promise<boolean>;
+  /** Why the last `saveModelToPath` to this path answered false. */
+  modelSaveFailure?(path: string): Promise<ModelSaveFailure | null>;
   openModel(): Promise<ModelFileContent | null>;
   readModel(path: string): Promise<ModelFileContent | null>;
   openLibraryModel(): Promise<ModelFileContent | null>;

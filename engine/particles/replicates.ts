@@ -54,7 +54,7 @@ export async function sampleGroup(
   const sampling = samplingOf(task);
   const plan = planOf(sampling, keyOf(task), given.variables);
   const columns = group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
-  const weights = plan.blocks.length ? sharedColumn(count) : new Float64Array(count);
+  const weights = sharedColumn(count);
 
   const run = (handling: Handling[]) => {
     const cells = plan.blocks.reduce(

@@ -1,6 +1,6 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
 import type { JointDraws } from './groupAnswer';
-import { drawsQuantile, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
+import { drawsQuantile, mergedRuns, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
 
 /** χ² with one degree of freedom reaches this in 95 of 100 cases: the bound for a state that no draw reached. */
@@ -24,18 +24,22 @@ export function standardError(values: readonly number[]): number {
   return Math.sqrt(squares / (known.length - 1) / known.length);
 }
 
-/** Errors of the mean and the percentiles of a sampled node; `sorted` are the draws of its column. */
-export function samplingErrors(
+/** A node's draws in ascending order, all together and run by run. */
+export function sortedRuns(
   draws: JointDraws,
   column: Float64Array,
-  sorted: SortedDraws,
-  whole: boolean,
-): SummaryStatistics {
-  const { values: all, upTo: shares, places } = sorted;
-  const runs =
-    shares && places
-      ? runsOf({ values: all, upTo: shares, places }, Math.floor(draws.count / draws.replicates))
-      : replicatesOf(draws).map(([from, to]) => sortDraws(column.subarray(from, to)));
+): { all: SortedDraws; runs: SortedDraws[] } {
+  const size = Math.floor(draws.count / draws.replicates);
+  if (draws.weights) {
+    const all = sortDraws(column, draws.weights);
+    return { all, runs: runsOf(all as Required<SortedDraws>, size) };
+  }
+  const runs = replicatesOf(draws).map(([from, to]) => sortDraws(column.subarray(from, to)));
+  return { all: size * runs.length === column.length ? mergedRuns(runs) : sortDraws(column), runs };
+}
+
+/** Errors of the mean and the percentiles of a sampled node, from those of its runs. */
+export function samplingErrors(runs: SortedDraws[], whole: boolean): SummaryStatistics {
   const means = runs.map(({ values, upTo }) => {
     let sum = 0;
     let weight = 0;

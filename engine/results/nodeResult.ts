@@ -6,7 +6,7 @@ import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { type Distribution, rangesDistribution, statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
-import { drawnShares, effectiveSize, samplingErrors, stateErrors } from './errors';
+import { drawnShares, effectiveSize, samplingErrors, sortedRuns, stateErrors } from './errors';
 import { exactDistribution } from './exactForm';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from './groupAnswer';
 import { drawsDistribution, sortDraws } from './sortedDraws';
@@ -152,12 +152,12 @@ function impossibleStates(node: ModelNode): string[] {
 function drawnResult(answer: Told, index: number, whole: boolean): Figures {
   const draws = answer.draws!;
   const column = draws.columns[index];
-  const sorted = sortDraws(column, draws.weights);
+  const { all: sorted, runs } = sortedRuns(draws, column);
   return {
     ...drawnValues(sorted, { whole, effective: effectiveSize(draws) }),
     summaryStatistics: {
       ...numericStatistics(drawsDistribution(sorted, whole), true),
-      ...samplingErrors(draws, column, sorted, whole),
+      ...samplingErrors(runs, whole),
       ...(sorted.missing > 0 && { undefined: sorted.missing }),
     },
   };

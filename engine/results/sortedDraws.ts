@@ -71,6 +71,26 @@ export function runsOf(
   });
 }
 
+/** Runs of equal length and weight as one. */
+export function mergedRuns(runs: SortedDraws[]): SortedDraws {
+  let parts = runs.map(({ values }) => values);
+  while (parts.length > 1) {
+    parts = Array.from({ length: Math.ceil(parts.length / 2) }, (_, i) =>
+      2 * i + 1 < parts.length ? merged(parts[2 * i], parts[2 * i + 1]) : parts[2 * i],
+    );
+  }
+  return { values: parts[0], missing: runs.reduce((sum, { missing }) => sum + missing, 0) / runs.length };
+}
+
+function merged(a: Float64Array, b: Float64Array): Float64Array {
+  const all = new Float64Array(a.length + b.length);
+  let [i, j] = [0, 0];
+  for (let k = 0; k < all.length; k++) {
+    all[k] = j === b.length || (i < a.length && a[i] <= b[j]) ? a[i++] : b[j++];
+  }
+  return all;
+}
+
 /**
  * The value below which a share of the draws lies: each draw stands at the middle of its weight, with straight lines
  * between. Whole numbers: the least one that reaches the share.

@@ -1,4 +1,5 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { uptime } from 'node:os';
 import { dirname, join } from 'node:path';
 import { appPaths, type Platform } from '../platform/index';
 import { writeFileWhole } from './writeFileWhole';
@@ -42,10 +43,24 @@ async function deleteValue(key: string): Promise<boolean> {
 /** The keys directly under a prefix that ends in "/"; those in deeper folders are not listed. */
 async function listKeys(prefix: string): Promise<string[]> {
   if (typeof prefix !== 'string' || prefix.includes('..')) return [];
-  const names = await readdir(join(storeDir(), ...prefix.split('/').filter(Boolean))).catch(() => []);
-  return names
-    .filter((name) => name.endsWith('.json'))
-    .map((name) => prefix + name.slice(0, -'.json'.length));
+  const folder = join(storeDir(), ...prefix.split('/').filter(Boolean));
+  const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.json'));
+  const hidden = await Promise.all(names.map((name) => belongsToOtherRun(join(folder, name))));
+  return names.filter((_, i) => !hidden[i]).map((name) => prefix + name.slice(0, -'.json'.length));
+}
+
+/** A key that ends in "~" and a process id is that run's own, and no other sees it in a list before that has ended. */
+async function belongsToOtherRun(file: string): Promise<boolean> {
+  const owner = Number(/~(\d+)\.json$/.exec(file)?.[1]);
+  if (!owner || owner === process.pid) return false;
+  try {
+    // Fails for a process that has ended, and for one of another user, which can't be ours.
+    process.kill(owner, 0);
+    // The ids are given anew after each start of the computer.
+    return (await stat(file)).mtimeMs > Date.now() - 1000 * uptime();
+  } catch {
+    return false;
+  }
 }
 
 /** Undefined for a key that could lead out of the store. */

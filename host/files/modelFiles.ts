@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs';
 import { open, readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { constants, gunzipSync } from 'node:zlib';
-import type { ModelFileContent } from '../../common/bridge/bridgeTypes';
+import type { ModelFileContent, ModelSaveFailure } from '../../common/bridge/bridgeTypes';
 import { cmpxNameFor, FOREIGN_MODEL_EXTENSIONS, fileExtensionOf } from '../../common/files/modelFormats';
+import { errorSentence } from '../../common/files/systemErrors';
 import type { FileFilter, PageLoad, Platform } from '../platform/index';
+import { isChangedByOthers, noteStamp } from './fileStamps';
 import { isLibraryPath, modelLibraryDir } from './libraryPaths';
 import { ALL_FILES, chooseSavePath, readLastDir, rememberDir } from './saveDialogs';
 import { writeFileWhole } from './writeFileWhole';
@@ -35,7 +37,8 @@ export function registerModelFiles(platform: Platform) {
   platform.onRequest<{ contents: string; defaultName?: string }>('file:saveModel', (request, page) =>
     saveModel(platform, request, page),
   );
-  platform.onRequest<{ path: string; contents: string }>('file:saveModelToPath', saveModelToPath);
+  platform.onRequest<SaveRequest>('file:saveModelToPath', saveModelToPath);
+  platform.onRequest<{ path: string }>('file:modelSaveFailure', ({ path }) => failures.get(path) ?? null);
   platform.onRequest('file:openModel', (_, page) => openModel(platform, page));
   platform.onRequest('file:openLibraryModel', (_, page) => openLibraryModel(platform, page));
   platform.onRequest<{ path: string }>('file:readModel', ({ path }) => readModel(path));
@@ -64,26 +67,45 @@ async function saveModel(
   }
   if (!path) return null;
   await writeFileWhole(path, contents);
+  await noteStamp(path);
   await rememberDir(path);
   return path;
 }
 
-async function saveModelToPath({ path, contents }: { path: string; contents: string }) {
+interface SaveRequest {
+  path: string;
+  contents: string;
+  overwrite?: boolean;
+}
+
+/** By path: why the last save there failed. */
+const failures = new Map<string, ModelSaveFailure>();
+
+async function saveModelToPath({ path, contents, overwrite = false }: SaveRequest) {
   if (!path) return false;
+  failures.delete(path);
+  const refuse = (failure: ModelSaveFailure) => {
+    failures.set(path, failure);
+    return false;
+  };
+  const name = `“${basename(path)}”`;
   if (isLibraryPath(path)) {
     console.error('[file:saveModelToPath] refused: a library file', path);
-    return false;
+    return refuse({ message: `${name} belongs to a library and stays as it is.` });
   }
   if (notAModelTarget(path)) {
     console.error('[file:saveModelToPath] refused: not a model file the modeller writes', path);
-    return false;
+    return refuse({ message: `${name} is not a file that the modeller writes.` });
   }
+  if (!overwrite && (await isChangedByOthers(path)))
+    return refuse({ message: `${name} was changed by another program or window.`, changed: true });
   try {
     await writeFileWhole(path, contents);
+    await noteStamp(path);
     return true;
   } catch (error) {
     console.error('[file:saveModelToPath] write failed', error);
-    return false;
+    return refuse({ message: errorSentence(error, path) });
   }
 }
 
@@ -124,6 +146,8 @@ async function readModelFile(path: string): Promise<ModelFileContent> {
   const name = basename(path);
   if (await isForeignModelPath(path)) return { name, foreign: true, path };
   if (LEGACY_FILE.test(name)) return { name, base64: await readFile(path, 'base64'), path };
+  // Before the text: what is written meanwhile then counts as a change.
+  await noteStamp(path);
   return { name, contents: await readFile(path, 'utf8'), path };
 }
 

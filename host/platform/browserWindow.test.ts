@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { chromium, type Page } from 'playwright-core';
+import { type Browser, chromium, type Page } from 'playwright-core';
 import { rolldown } from 'rolldown';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { clickInDialog, dialogTexts } from './clickInDialog';
@@ -23,10 +23,15 @@ const filters = [
 ];
 const PAGE = `<!doctype html><head><title>Harbour</title></head><script>
   window.seen = [typeof host]; addEventListener('keydown', (event) => seen.push(event.key), true);
+  host.subscribe('open', () => {
+    const other = open('about:blank', 'other');
+    const timer = setInterval(() => other.closed && (clearInterval(timer), host.send('closed', 'other')), 20);
+  });
   host.subscribe('zoom', (step) => seen.push('zoom ' + step));</script>`;
 
 let platform: Platform;
 let window: PlatformWindow;
+let browser: Browser;
 let page: Page;
 let load: PageLoad;
 let mayClose = false;
@@ -59,7 +64,7 @@ beforeAll(async () => {
 
   const portFile = join(folder, 'data', 'window', 'DevToolsActivePort');
   while (!existsSync(portFile)) await wait(20);
-  const browser = await chromium.connectOverCDP(
+  browser = await chromium.connectOverCDP(
     `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
   );
   page = browser
@@ -158,24 +163,16 @@ test('a reload answers an open dialog as cancelled and ends what ran for the old
   expect([before.gone.aborted, load.gone.aborted]).toEqual([true, false]);
 });
 
-test('the page stays at its address, opens only admitted windows, and guarded keys never reach it', async () => {
+test('the page stays at its address, opens an admitted window, and guarded keys never reach it', async () => {
   const asked: string[] = [];
   window.onNavigate((address) => {
     asked.push(address);
     return false;
   });
-  const opened: string[] = [];
-  window.onOpenWindow(({ name }) => {
-    opened.push(name);
-    return { action: name === 'about' ? 'allow' : 'deny' };
-  });
+  window.onOpenWindow(({ name }) => ({ action: name === 'about' ? 'allow' : 'deny' }));
   const child = new Promise<PlatformWindow>((settle) => window.onChildWindow(settle));
   await page.evaluate(() => void setTimeout(() => location.assign('/elsewhere')));
   await page.evaluate(() => void open('about:blank', 'about'));
-  // Not while Playwright waits for an answer: the closed window can take that with it.
-  await page.evaluate(() => void setTimeout(() => open('about:blank', 'other')));
-  await expect.poll(() => opened).toEqual(['about', 'other']);
-  await expect.poll(() => page.context().pages().length).toBe(2);
   expect((await child).closed).toBe(false);
   expect(asked).toEqual(['http://modeller.localhost/elsewhere']);
   expect(await page.evaluate(() => [location.pathname, document.title])).toEqual(['/', 'Harbour']);
@@ -193,6 +190,14 @@ test('the page stays at its address, opens only admitted windows, and guarded ke
   await page.bringToFront();
   for (const key of ['Control++', 'F5', 'x']) await page.keyboard.press(key);
   expect(await page.evaluate(() => seen.slice(1))).toEqual(['Control', 'zoom in', 'x']);
+});
+
+test('a window that is not admitted is closed at once', async () => {
+  // Playwright would hold the new window back, and the page with it.
+  await browser.close();
+  const closed = new Promise((settle) => platform.onMessage('closed', settle));
+  platform.push('open');
+  expect(await closed).toBe('other');
 });
 
 test('the window closes only when the host agrees, and the platform ends with it', async () => {

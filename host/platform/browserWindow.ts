@@ -10,6 +10,8 @@ interface PausedRequest {
 /** A navigation that the page asked for leads at once to its question before leaving. */
 const NAVIGATION_TIME = 1000;
 const RESIZE_TIME = 200;
+/** A window that the browser itself holds back is never created; its request must not count for the next one. */
+const OPENING_TIME = 3000;
 const CRASH_TIME = 30_000;
 
 export interface DrivenWindow extends PlatformWindow {
@@ -80,10 +82,10 @@ export async function driveWindow(
   });
 
   // The page opens a window first, and the browser tells of the new target just after or before that.
-  const requests: OpenWindowRequest[] = [];
+  const requests: (OpenWindowRequest & { time: number })[] = [];
   const children: string[] = [];
   on('Page.windowOpen', ({ url, windowName }: { url: string; windowName: string }) => {
-    requests.push({ name: windowName, address: url });
+    requests.push({ name: windowName, address: url, time: Date.now() });
     admitChild();
   });
   pipe.on('Target.targetCreated', ({ targetInfo }) => {
@@ -92,6 +94,7 @@ export async function driveWindow(
     admitChild();
   });
   async function admitChild() {
+    while (requests[0] && Date.now() - requests[0].time > OPENING_TIME) requests.shift();
     if (requests.length === 0 || children.length === 0) return;
     const child = children.shift()!;
     const decision = decideOpen(requests.shift()!);

@@ -3,12 +3,15 @@ const TEXT_KEYS = 'acvxyz';
 /** Cmd with one of these hides, minimises or ends an application. */
 const SYSTEM_KEYS = 'hmq';
 
-/** Keeps what belongs to a browser out of the window: its menu, its zoom by the wheel and its shortcuts. */
+/** Keeps what belongs to a browser out of the window: its menu, its zoom by the wheel, its shortcuts, its windows. */
 export function guardPage(target: Window = window) {
   // The browser's menu with spelling, Cut, Copy and Paste is right for a field; the page has its own elsewhere.
   guard(target, 'contextmenu', (event) => !isField(event.composedPath()[0]));
   guard(target, 'wheel', (event) => event.ctrlKey);
   guard(target, 'keydown', isBrowserShortcut);
+  // A link pressed with the middle button, Ctrl or Shift opens a browser window, of which the host is not asked.
+  guard(target, 'auxclick', isOnLink);
+  guard(target, 'click', (event) => (event.ctrlKey || event.metaKey || event.shiftKey) && isOnLink(event));
 }
 
 /** Tells of each window that the page opens, before the page draws in it. */
@@ -29,7 +32,7 @@ export function onWindowOpened(tell: (child: Window) => void) {
  * The browser learns at once that the event is taken, since the page may stop it on its way.
  * The page sees it as if nobody had touched it.
  */
-function guard<Type extends 'contextmenu' | 'wheel' | 'keydown'>(
+function guard<Type extends 'contextmenu' | 'wheel' | 'keydown' | 'auxclick' | 'click'>(
   target: Window,
   type: Type,
   isBrowsers: (event: WindowEventMap[Type]) => boolean,
@@ -44,6 +47,10 @@ function guard<Type extends 'contextmenu' | 'wheel' | 'keydown'>(
     });
   };
   target.addEventListener(type, take, { capture: true, passive: false });
+}
+
+function isOnLink(event: Event): boolean {
+  return event.composedPath().some((each) => (each as Element).localName === 'a');
 }
 
 /** By its name: elements of another window are of other classes. */

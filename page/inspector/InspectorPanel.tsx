@@ -1,15 +1,19 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { Network, Node } from '../../common/document/documentTypes';
 import { nodeOf } from '../model/networkEdits/editedNodes';
 import { generatedEditNotice, isGeneratedNetwork } from '../model/networks/generatedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
 import { useModelStore } from '../model/store/modelStore';
-import { FLOATING_SECTION_FLAGS, networkById } from '../model/store/storeModelHelpers';
+import {
+  FLOATING_SECTION_FLAGS,
+  type FloatingSectionKind,
+  networkById,
+} from '../model/store/storeModelHelpers';
 import { NODE_SECTION_ICONS } from '../shell/display/nodeSections';
 import { InspectorSection } from './frame/InspectorSection';
 import { DerivedNote } from './frame/PropertyRow';
-import { NetworkSummary } from './network/NetworkSummary';
+import { NetworkInspector } from './network/NetworkInspector';
 import { NODE_CARDS, type NodeCardRow, toggleFloating } from './nodeCards';
 
 const useStyles = makeStyles({
@@ -45,7 +49,7 @@ export function InspectorPanel() {
   const showsNetwork = tab === 'network' || workspace === 'model';
   return (
     <div className={styles.panel}>
-      {showsNetwork && network && <NetworkSummary network={network} />}
+      {showsNetwork && network && <NetworkInspector networkId={network.id} />}
       {showsNetwork && !network && <div className={styles.hint}>Select a network to inspect it.</div>}
       {!showsNetwork && network && node && <NodeSections network={network} node={node} />}
       {!showsNetwork && !node && (
@@ -74,19 +78,28 @@ function NodeSections({ network, node }: { network: Network; node: Node }) {
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
   const generated = isGeneratedNetwork(network);
   const editable = builds && !generated;
+  // Kept here, as not every node has every section.
+  const open = useRef<OpenSections>({ node: true });
   return (
     <>
       {builds && generated && <DerivedNote text={generatedEditNotice(model, network)} />}
       {NODE_CARDS.filter(
         ({ edits, reads, applies }) => (editable ? !reads : !edits) && (applies?.(node) ?? true),
       ).map((section) => (
-        <NodeSection key={section.kind} {...section} node={node} />
+        <NodeSection key={section.kind} {...section} node={node} open={open.current} />
       ))}
     </>
   );
 }
 
-function NodeSection({ kind, title, card: Card, reads, node }: NodeCardRow & { node: Node }) {
+type OpenSections = Partial<Record<FloatingSectionKind, boolean>>;
+
+interface NodeSectionProps extends NodeCardRow {
+  node: Node;
+  open: OpenSections;
+}
+
+function NodeSection({ kind, title, card: Card, reads, node, open }: NodeSectionProps) {
   const floating = useModelStore((state) => state[FLOATING_SECTION_FLAGS[kind]]);
   const Icon = NODE_SECTION_ICONS[kind];
   return (
@@ -95,7 +108,10 @@ function NodeSection({ kind, title, card: Card, reads, node }: NodeCardRow & { n
       icon={<Icon />}
       floating={floating && !reads}
       onToggleFloat={reads ? undefined : () => toggleFloating(kind)}
-      defaultOpen={kind === 'node'}
+      defaultOpen={open[kind]}
+      onOpenChange={(isOpen) => {
+        open[kind] = isOpen;
+      }}
     >
       <Card node={node} />
     </InspectorSection>

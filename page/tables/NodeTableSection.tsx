@@ -268,7 +268,7 @@ function KeptGrid({ node, networkId }: { node: Node; networkId: string }) {
         </Button>
       }
     >
-      <b>An earlier grid is kept.</b> It takes the place of the one below.
+      <b>An earlier grid is kept.</b> Bringing it back replaces the one below.
     </Banner>
   );
 }

@@ -11,7 +11,7 @@ import {
 import { modelCounts } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
-import { inTurn } from '../../shell/commands/actions/fileActions';
+import { inTurn, isSaving } from '../../shell/commands/actions/fileActions';
 
 /** Unsaved changes wait for a pause of so long, but not longer than the other time after the first of them. */
 export const AUTOSAVE_QUIET_MS = 3000;
@@ -62,6 +62,8 @@ export async function runAutosave(): Promise<void> {
 
 async function savedToFile(): Promise<boolean> {
   let saved = false;
+  // One that waits for the user can take for ever.
+  if (isSaving()) return false;
   await inTurn(async () => {
     const { model, saveTarget, dirty, buildSaveModel, markSaved } = useModelStore.getState();
     if (!readAppSettings().autosaveFile || !saveTarget || !dirty) return;

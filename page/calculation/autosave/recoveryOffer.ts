@@ -1,10 +1,14 @@
+import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
 import { appDialogClosed } from '../../model/files/dialogTurns';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
+import { appStorage } from '../../model/storage/keyValueStore';
 import {
-  deleteRecoverySnapshot,
   listRecoverySnapshots,
   type RecoverySnapshot,
+  recoveryKey,
+  type StoredSnapshot,
+  writeRecoverySnapshot,
 } from '../../model/storage/recoverySnapshots';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -19,7 +23,8 @@ export async function offerRecovery(): Promise<void> {
     confirmLabel: 'Restore',
   });
   if (!wanted) {
-    await deleteRecoverySnapshot(snapshot.modelKey).catch(() => {});
+    // Another dialog may have taken this one's place: then nobody has answered.
+    if (!useModelStore.getState().appDialog) await appStorage.delete(snapshot.key).catch(() => {});
     return;
   }
   try {
@@ -37,13 +42,21 @@ function offerText({ fileName, at, counts: { networks, nodes, cases } }: Recover
 }
 
 /** The snapshot stays until the model is saved. */
-async function restore({ contents, fileName }: RecoverySnapshot) {
+async function restore({ key, ...snapshot }: StoredSnapshot) {
+  const { contents, fileName } = snapshot;
   const model = parseModelText(contents);
   const store = useModelStore.getState();
   if (!(await readyToReplaceModel()) || !store.setModel(model, {})) return;
   store.setFileName(fileName);
   store.setShowWelcome(false);
   useModelStore.setState({ dirty: true });
+  const modelKey = ensureModelId(model);
+  if (key === recoveryKey(modelKey)) return;
+  // From now on it is this window's. Where that can't be written, the old one stays.
+  await writeRecoverySnapshot({ ...snapshot, modelKey }).then(
+    () => appStorage.delete(key),
+    () => {},
+  );
 }
 
 /** "2 minutes ago" */

@@ -12,7 +12,12 @@ const useStyles = makeStyles({
   block: { display: 'flex', flexDirection: 'column', minWidth: 0 },
   line: { display: 'flex', alignItems: 'baseline', gap: '6px', minWidth: 0 },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  id: { fontFamily: 'var(--fontFamilyMonospace)', color: 'var(--colorNeutralForeground3)' },
+  // Where there is little room the id gives way first.
+  id: {
+    flexShrink: 1_000_000,
+    fontFamily: 'var(--fontFamilyMonospace)',
+    color: 'var(--colorNeutralForeground3)',
+  },
   mark: { display: 'inline-flex', alignSelf: 'center', ':empty': { display: 'none' } },
 });
 

@@ -10,6 +10,7 @@ import { useInk } from '../../shell/display/useInk';
 import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import { inputNodeSource } from '../../tables/grid/inputNodeSource';
 import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
+import { useIsFar } from '../network/drawingDetail';
 import { flowNodes, useFlowStore } from '../network/flowElements';
 import { ExpressionStrip, ForecastStrip, InputStrip } from './DefinitionStrips';
 import { GroupChip, InterventionChip, NodeChips } from './NodeCardChips';
@@ -126,33 +127,39 @@ export const NodeCard = memo(
     const styles = useStyles();
     const flow = useFlowStore();
     const [barSide, setBarSide] = useState<'left' | 'right' | null>(null);
-    const { outline, isFocus } = useHighlight(id);
-    const allowsBar = useModelStore(
-      (state) => state.usageMode !== 'use' && (state.showHoverActions || state.shell !== 'ribbon'),
-    );
-    const isSelected = selected && !isFocus;
+    const { mark, allowsBar, connects } = useCardState(id);
+    const isFar = useIsFar();
     const showsContent = useContentTurn(!!height);
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the canvas makes the card a control
       <div
         className={mergeClasses(
-          'zm-card',
+          'zm-card source',
+          !showsContent && 'zm-waiting',
           styles.card,
           data.problems ? styles[data.problems.severity] : undefined,
-          isSelected && styles.selected,
+          selected && mark !== 'focus' && styles.selected,
         )}
-        style={showsContent ? outline : { ...outline, height }}
+        style={{ ...outlineOf(mark), height: showsContent && !isFar ? undefined : height }}
         onMouseEnter={() => allowsBar && setBarSide(hoverBarSide(flowNodes(flow), id))}
         onMouseLeave={() => setBarSide(null)}
+        {...WHOLE_CARD}
       >
-        <Handle
-          id="whole"
-          type="source"
-          position={Position.Right}
-          className={mergeClasses('zm-whole-card', styles.wholeHandle)}
-        />
-        {showsContent ? <CardContent id={id} data={data} /> : <div className={styles.head} />}
-        {data.problems && <ProblemBadge problems={data.problems} />}
+        {connects && (
+          <Handle
+            id="whole"
+            type="source"
+            position={Position.Right}
+            className={mergeClasses('zm-whole-card', styles.wholeHandle)}
+          />
+        )}
+        {showsContent && <CardContent id={id} data={data} />}
+        {!showsContent && !isFar && (
+          <div className={mergeClasses(styles.head, styles.title, data.twoLineNames && styles.twoLines)}>
+            {data.name}
+          </div>
+        )}
+        {showsContent && data.problems && <ProblemBadge problems={data.problems} />}
         {barSide && allowsBar && <NodeHoverBar nodeId={id} data={data} side={barSide} />}
       </div>
     );
@@ -160,18 +167,32 @@ export const NodeCard = memo(
   (before, now) => before.id === now.id && before.data === now.data && before.selected === now.selected,
 );
 
+/**
+ * The canvas library looks for the place where links may end. It is the whole card, so the card itself says so, and
+ * has a handle over it only while links are drawn.
+ */
+const WHOLE_CARD = { 'data-handleid': 'whole', 'data-handlepos': Position.Right };
+
+type Mark = 'focus' | 'red' | 'traced' | undefined;
+
+function useCardState(id: string) {
+  return useModelStore(
+    useShallow(({ highlight, usageMode, showHoverActions, shell, graphTool }) => {
+      const isMarked = highlight?.nodes.includes(id);
+      const mark: Mark = isMarked ? (highlight!.red ? 'red' : 'traced') : undefined;
+      return {
+        mark: highlight?.focus === id ? ('focus' as const) : mark,
+        allowsBar: usageMode !== 'use' && (showHoverActions || shell !== 'ribbon'),
+        connects: graphTool === 'connect',
+      };
+    }),
+  );
+}
+
 /** The frame of a traced node. */
-function useHighlight(id: string): { outline?: CSSProperties; isFocus: boolean } {
-  const mark = useModelStore(({ highlight }) => {
-    if (highlight?.focus === id) return 'focus';
-    if (!highlight?.nodes.includes(id)) return undefined;
-    return highlight.red ? 'red' : 'traced';
-  });
+function outlineOf(mark: Mark): CSSProperties | undefined {
   const color = mark === 'traced' ? 'var(--colorBrandStroke1)' : 'var(--colorStatusDangerBorderActive)';
-  return {
-    outline: mark && { outline: `3.5px solid ${color}`, outlineOffset: '2px' },
-    isFocus: mark === 'focus',
-  };
+  return mark && { outline: `3.5px solid ${color}`, outlineOffset: '2px' };
 }
 
 const CardContent = memo(function CardContent({ id, data }: { id: string; data: CanvasNodeData }) {

@@ -1,35 +1,17 @@
-import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { makeStyles } from '@fluentui/react-components';
 import { NoteAddRegular, NoteEditRegular } from '@fluentui/react-icons';
-import type { MouseEvent, SyntheticEvent } from 'react';
+import type { MouseEvent } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import type { FloatingSectionKind } from '../../model/store/storeModelHelpers';
 import { IconButton } from '../../shell/display/IconButton';
 import { NODE_SECTIONS } from '../../shell/display/nodeSections';
+import { HoverBar } from '../controls/HoverBar';
 import type { CanvasNodeData } from '../network/canvasProjection';
 import { selectOnly, useFlowStore } from '../network/flowElements';
 
 const useStyles = makeStyles({
-  bar: {
-    position: 'absolute',
-    top: '-2px',
-    zIndex: 3,
-    display: 'flex',
-    flexDirection: 'column',
-    padding: '2px',
-    borderRadius: '6px',
-    border: '1px solid var(--colorNeutralStroke2)',
-    background: 'var(--colorNeutralBackground1)',
-    boxShadow: 'var(--shadow2)',
-    cursor: 'default',
-    // Carries the pointer over the gap to the card.
-    '::before': { content: '""', position: 'absolute', top: 0, bottom: 0, width: '8px' },
-  },
-  right: { left: 'calc(100% + 6px)', '::before': { right: '100%' } },
-  left: { right: 'calc(100% + 6px)', '::before': { left: '100%' } },
   line: { height: '1px', margin: '2px 4px', background: 'var(--colorNeutralStroke2)' },
 });
-
-const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 interface NodeHoverBarProps {
   nodeId: string;
@@ -59,14 +41,7 @@ export function NodeHoverBar({ nodeId, data, side }: NodeHoverBarProps) {
     openNotes({ kind: 'node', networkId: activeNetworkId, nodeId });
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the pointer from the canvas
-    <div
-      className={mergeClasses('nodrag nopan', styles.bar, styles[side])}
-      onPointerDown={stop}
-      onClick={stop}
-      onKeyDown={stop}
-      onDoubleClick={stop}
-    >
+    <HoverBar side={side}>
       {NODE_SECTIONS.filter(({ applies }) => applies(data)).map(({ key, label, icon: Icon }) => (
         <IconButton
           key={key}
@@ -81,6 +56,6 @@ export function NodeHoverBar({ nodeId, data, side }: NodeHoverBarProps) {
         icon={data.notes ? <NoteEditRegular /> : <NoteAddRegular />}
         onClick={editNotes}
       />
-    </div>
+    </HoverBar>
   );
 }

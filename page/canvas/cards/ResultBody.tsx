@@ -54,9 +54,12 @@ interface ResultBodyProps {
 /** What a card shows of its node's results, or of what there is before a calculation. */
 export const ResultBody = memo(function ResultBody({ nodeId, data }: ResultBodyProps) {
   const styles = useStyles();
-  if (data.cases.length > 1)
+  const { cases, continuous } = data;
+  // Bars of no case would be an empty card; its states say more.
+  const hasBars = cases.some(({ marginals, failed }) => marginals?.length || failed);
+  if (cases.length > 1 && (continuous || hasBars))
     return (
-      <Faded when={data.cases.some(({ stale }) => stale)}>
+      <Faded when={cases.some(({ stale }) => stale)}>
         <CaseOverlayChart {...data} width={CHART_WIDTH} />
       </Faded>
     );

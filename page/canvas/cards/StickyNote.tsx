@@ -306,7 +306,10 @@ function NoteEditor({ text, name, images, onDone }: NoteEditorProps) {
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
         onBlur={() => onDone(typed)}
-        onKeyDown={stop}
+        onKeyDown={(event) => {
+          stop(event);
+          if (event.key === 'Escape') event.currentTarget.blur();
+        }}
       />
       {typed.trim() && (
         <div className={styles.preview}>

@@ -1,58 +1,55 @@
-import { useReactFlowStoreApi } from '@xyflow/react';
-import { useEffect, useState } from 'react';
-import { isFarView } from '../network/farZoom';
+import { useContext, useEffect, useState } from 'react';
+import { DetailContext, isZooming } from '../network/drawingDetail';
 
-/** So many cards get their contents in one frame; more would hold up the view. */
-const CARDS_A_FRAME = 16;
+/** What may be drawn anew in one frame, in links; a card counts as several. More would hold up the view. */
+const LINKS_A_FRAME = 60;
+const LINKS_A_CARD = 5;
 
-const waiting = new Set<() => void>();
-let turnsLeft = CARDS_A_FRAME;
+const waiting = new Map<() => void, number>();
+let left = LINKS_A_FRAME;
 let frame = 0;
 
-function takeTurn() {
+function takeTurn(cost: number) {
   nextFrame();
-  return turnsLeft-- > 0;
+  if (isZooming() || left < cost) return false;
+  left -= cost;
+  return true;
 }
 
 function nextFrame() {
   if (frame) return;
   frame = requestAnimationFrame(() => {
     frame = 0;
-    turnsLeft = CARDS_A_FRAME;
-    for (const start of [...waiting].slice(0, CARDS_A_FRAME)) {
+    left = LINKS_A_FRAME;
+    for (const [start, cost] of waiting) {
+      if (!takeTurn(cost)) break;
       waiting.delete(start);
-      turnsLeft--;
       start();
     }
     if (waiting.size) nextFrame();
   });
 }
 
-/**
- * Whether the card draws its contents yet. Where many cards come into view at once they take turns, so that the
- * view goes on moving; a card that has not been measured draws them at once.
- */
+/** Whether a link is drawn yet. Where many come into view at once they take turns, so that the view goes on moving. */
+export function useLinkTurn(): boolean {
+  return useTurn(1, false);
+}
+
+/** Likewise for the contents of a card; one that has not been measured draws them at once. */
 export function useContentTurn(isMeasured: boolean): boolean {
-  const { viewportStore } = useReactFlowStoreApi();
-  const isNear = () => !isFarView(viewportStore.getState());
-  const [ready, setReady] = useState(() => !isMeasured || (isNear() && takeTurn()));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the zoom is read when it changes
+  return useTurn(LINKS_A_CARD, !isMeasured);
+}
+
+function useTurn(cost: number, atOnce: boolean): boolean {
+  const detail = useContext(DetailContext);
+  const [ready, setReady] = useState(() => atOnce || (detail === 'near' && takeTurn(cost)));
+  const waits = !ready && detail === 'near';
   useEffect(() => {
-    if (ready) return;
+    if (!waits) return;
     const start = () => setReady(true);
-    const queue = () => {
-      if (!isNear()) waiting.delete(start);
-      else if (!waiting.has(start)) {
-        waiting.add(start);
-        nextFrame();
-      }
-    };
-    queue();
-    const unsubscribe = viewportStore.subscribe(queue);
-    return () => {
-      unsubscribe();
-      waiting.delete(start);
-    };
-  }, [ready, viewportStore]);
-  return ready;
+    waiting.set(start, cost);
+    nextFrame();
+    return () => void waiting.delete(start);
+  }, [waits, cost]);
+  return ready || detail === 'whole';
 }

@@ -7,15 +7,17 @@ import { CanvasMenu, ChoiceItem } from './CanvasMenu';
 interface ArrangeMenuProps {
   /** How many boxes are selected. */
   selected: number;
+  /** What they are called. */
+  boxes?: string;
   disabled?: boolean;
   onArrange(op: ArrangeOperation): void;
 }
 
-export function ArrangeMenu({ selected, disabled, onArrange }: ArrangeMenuProps) {
+export function ArrangeMenu({ selected, boxes = 'nodes', disabled, onArrange }: ArrangeMenuProps) {
   const tip =
     selected >= 2
-      ? 'Arrange — align or distribute the selected nodes'
-      : 'Arrange — select two or more nodes first';
+      ? `Arrange — align or distribute the selected ${boxes}`
+      : `Arrange — select two or more ${boxes} first`;
   return (
     <CanvasMenu name="Arrange" tip={tip} icon={<AlignLeftRegular />} disabled={disabled || selected < 2}>
       {ARRANGE_OPERATIONS.map(({ op, label }) => (

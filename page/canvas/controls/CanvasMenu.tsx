@@ -8,16 +8,20 @@ interface CanvasMenuProps {
   tip: string;
   /** For a screen reader. */
   name: string;
+  /** Stands beside the icon. */
+  label?: string;
   disabled?: boolean;
   children: ReactNode;
 }
 
 /** A button of a canvas's toolbar that opens a menu. */
-export function CanvasMenu({ icon, tip, name, disabled, children }: CanvasMenuProps) {
+export function CanvasMenu({ icon, tip, name, label, disabled, children }: CanvasMenuProps) {
   return (
     <Menu surfaceMotion={fadeMotion}>
       <MenuTrigger disableButtonEnhancement>
-        <IconButton icon={icon} tip={tip} name={name} disabledFocusable={disabled} />
+        <IconButton icon={icon} tip={tip} name={name} disabledFocusable={disabled}>
+          {label}
+        </IconButton>
       </MenuTrigger>
       <MenuPopover>
         <MenuList>{children}</MenuList>
@@ -29,7 +33,7 @@ export function CanvasMenu({ icon, tip, name, disabled, children }: CanvasMenuPr
 interface ChoiceItemProps {
   chosen?: boolean;
   disabled?: boolean;
-  onClick(): void;
+  onClick?(): void;
   children: ReactNode;
 }
 

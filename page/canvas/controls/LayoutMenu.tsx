@@ -12,19 +12,21 @@ export const LAYOUT_DIRECTIONS: { dir: Direction; label: string }[] = [
 
 interface LayoutMenuProps {
   direction: Direction;
+  /** All that is laid out. */
+  whole?: string;
   onLayout(direction: Direction): void;
   onTidy(): void;
   /** Where time steps can be laid out as columns or rows. */
   onTimeGrid?(direction: Direction): void;
 }
 
-export function LayoutMenu({ direction, onLayout, onTidy, onTimeGrid }: LayoutMenuProps) {
+export function LayoutMenu({ direction, whole = 'network', onLayout, onTidy, onTimeGrid }: LayoutMenuProps) {
   const isLevel = direction === 'LR' || direction === 'RL';
   const { label } = LAYOUT_DIRECTIONS.find(({ dir }) => dir === direction)!;
   return (
     <CanvasMenu
       name="Layout"
-      tip={`Layout: ${label} — auto-arrange the whole network`}
+      tip={`Layout: ${label} — auto-arrange the whole ${whole}`}
       icon={isLevel ? <OrganizationHorizontalRegular /> : <OrganizationRegular />}
     >
       {LAYOUT_DIRECTIONS.map((each) => (

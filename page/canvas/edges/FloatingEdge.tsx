@@ -1,8 +1,9 @@
 import { type EdgeProps, useInternalNode } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
-import { useIsFar } from '../network/farZoom';
+import { useIsFar } from '../network/drawingDetail';
 import { nodeBoxes, useFlowStore } from '../network/flowElements';
 import { routeCanvasEdge } from './canvasEdgeRoute';
 import { CutBadge, EdgeLabels } from './EdgeLabels';
@@ -13,7 +14,9 @@ const LEAVE_AFTER = 80;
 
 /** A link between two nodes, drawn from border to border. */
 export const FloatingEdge = memo(function FloatingEdge(props: EdgeProps) {
-  return useIsFar() ? null : <NearEdge {...props} />;
+  const isFar = useIsFar();
+  const hasTurn = useLinkTurn();
+  return hasTurn && !isFar && <NearEdge {...props} />;
 });
 
 function NearEdge(props: EdgeProps) {

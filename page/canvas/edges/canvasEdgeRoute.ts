@@ -97,6 +97,8 @@ function withLabel(
 }
 
 function wayAround(start: Point, end: Point, boxes: Box[]): Point[] {
+  if (!boxes.length)
+    return start[0] === end[0] || start[1] === end[1] ? [start, end] : [start, [end[0], start[1]], end];
   for (const clearance of ROUTE_CLEARANCES) {
     const way = routeOrthogonal(start, end, boxes, clearance);
     const isSlanted = way.length === 2 && way[0][0] !== way[1][0] && way[0][1] !== way[1][1];

@@ -1,29 +1,35 @@
+import { MenuDivider } from '@fluentui/react-components';
 import {
   ArrowResetRegular,
   DataAreaRegular,
+  EyeOffRegular,
   GridDotsRegular,
+  ImageArrowForwardRegular,
   OptionsRegular,
   SaveRegular,
 } from '@fluentui/react-icons';
 import { useNodesStore, useReactFlow } from '@xyflow/react';
+import { revealWorkingNodes } from '../../learning/compare/revealAndConvert';
 import { useModelStore } from '../../model/store/modelStore';
 import { IconButton } from '../../shell/display/IconButton';
-import { EDGE_STYLES, edgeStyleIcon } from '../../shell/requests/edgeStyles';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
 import { CanvasMenu, ChoiceItem } from '../controls/CanvasMenu';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
+import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
 import { LayoutMenu } from '../controls/LayoutMenu';
+import type { CanvasPictures } from '../export/useCanvasPictures';
 import type { CanvasActions } from './canvasActions';
 import { selectedIds, useFlowStore } from './flowElements';
 import { useEditGates } from './useEditGates';
 
 interface CanvasToolbarProps {
   actions: CanvasActions;
+  pictures: CanvasPictures;
   requestFit(): void;
 }
 
 /** What concerns the whole drawing. */
-export function CanvasToolbar({ actions, requestFit }: CanvasToolbarProps) {
+export function CanvasToolbar({ actions, pictures, requestFit }: CanvasToolbarProps) {
   const store = useFlowStore();
   const { isLocked } = useEditGates();
   const selected = useNodesStore(({ nodes }) =>
@@ -61,6 +67,16 @@ export function CanvasToolbar({ actions, requestFit }: CanvasToolbarProps) {
         onClick={toggleGrid}
       />
       <EdgeStyleMenu />
+      <PanelLine />
+      <CanvasMenu
+        name="Export network as image"
+        tip="Export the network as an image"
+        icon={<ImageArrowForwardRegular />}
+      >
+        <ChoiceItem onClick={() => pictures.save('svg')}>SVG (vector)</ChoiceItem>
+        <ChoiceItem onClick={() => pictures.save('png')}>PNG (image)</ChoiceItem>
+      </CanvasMenu>
+      <HiddenNodesMenu />
     </CanvasPanel>
   );
 }
@@ -120,20 +136,37 @@ function DisplayMenu() {
   );
 }
 
-function EdgeStyleMenu() {
-  const style = useModelStore((state) => state.edgeStyle);
-  const Icon = edgeStyleIcon(style);
+const MOST_LISTED = 30;
+/** Of more hidden nodes the user is asked how many to show. */
+const SHOWN_AT_ONCE = 60;
+
+function HiddenNodesMenu() {
+  const network = useModelStore(({ model, activeNetworkId }) =>
+    model.networks.find(({ id }) => id === activeNetworkId),
+  );
+  const hidden = network?.nodes.filter(({ graphics }) => graphics?.visible === false) ?? [];
+  if (!network || !hidden.length) return null;
+  const { length: count } = hidden;
   return (
-    <CanvasMenu name="Edge style" tip="Edge style — straight, orthogonal or organic" icon={<Icon />}>
-      {EDGE_STYLES.map(({ value, label }) => (
-        <ChoiceItem
-          key={value}
-          chosen={value === style}
-          onClick={() => useModelStore.getState().setEdgeStyle(value)}
-        >
-          {label}
+    <>
+      <PanelLine />
+      <CanvasMenu
+        name="Hidden nodes"
+        tip="Hidden nodes — click to show one, or show all"
+        icon={<EyeOffRegular />}
+        label={String(count)}
+      >
+        {hidden.slice(0, MOST_LISTED).map(({ id, name }) => (
+          <ChoiceItem key={id} onClick={() => useModelStore.getState().setNodeVisible(id, true)}>
+            {name || id}
+          </ChoiceItem>
+        ))}
+        {count > MOST_LISTED && <ChoiceItem disabled>and {count - MOST_LISTED} more</ChoiceItem>}
+        <MenuDivider />
+        <ChoiceItem onClick={() => revealWorkingNodes(network.id, 'all')}>
+          {count > SHOWN_AT_ONCE ? `Show all ${count}…` : 'Show all'}
         </ChoiceItem>
-      ))}
-    </CanvasMenu>
+      </CanvasMenu>
+    </>
   );
 }

@@ -6,7 +6,7 @@ import { useInk } from '../../shell/display/useInk';
 import { routeCanvasEdge } from '../edges/canvasEdgeRoute';
 import { edgeStrokeStyle } from '../edges/edgeStroke';
 import type { CanvasEdge } from './canvasEdges';
-import { useIsFar } from './farZoom';
+import { useIsFar } from './drawingDetail';
 import { type FlowNode, nodeBoxes, useFlowStore } from './flowElements';
 
 /** The whole network in a few strokes, drawn in place of its cards and links while they are too small to read. */

@@ -3,6 +3,7 @@ import { Button, makeStyles, mergeClasses, shorthands } from '@fluentui/react-co
 import { LockClosedRegular, LockOpenRegular } from '@fluentui/react-icons';
 import {
   Background,
+  ConnectionLineType,
   ConnectionMode,
   MiniMap,
   Panel,
@@ -11,15 +12,7 @@ import {
   SelectionMode,
   useReactFlow,
 } from '@xyflow/react';
-import {
-  type CSSProperties,
-  type MouseEvent,
-  useCallback,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Viewport } from '../../../common/document/documentTypes';
 import { NodeNameWithId, nameWithId } from '../../calculation/widgets/NodeNameWithId';
 import { useModelStore } from '../../model/store/modelStore';
@@ -32,16 +25,20 @@ import { CanvasPanel } from '../controls/CanvasPanel';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
 import { ConfounderEdge } from '../edges/ConfounderEdge';
 import { FloatingEdge } from '../edges/FloatingEdge';
+import { useCanvasPictures } from '../export/useCanvasPictures';
 import { AddLinkDialog } from './AddLinkDialog';
 import { CanvasToolbar } from './CanvasToolbar';
 import { CanvasToolPanel } from './CanvasToolPanel';
+import { CausalToolbar } from './CausalToolbar';
 import { CreateNodeMenu } from './CreateNodeMenu';
 import { useCanvasActions, useGraphActionRequests } from './canvasActions';
+import { DetailContext, useDrawingDetail } from './drawingDetail';
 import { FarView } from './FarView';
-import { useIsFar } from './farZoom';
 import type { FlowNode } from './flowElements';
-import { PaneMenu, type PaneMenuRequest } from './PaneMenu';
+import { NodeMenu } from './NodeMenu';
+import { PaneMenu } from './PaneMenu';
 import { useCanvasKeys } from './useCanvasKeys';
+import { useCanvasMenus } from './useCanvasMenus';
 import { useCanvasProjection } from './useCanvasProjection';
 import { useCanvasSelection } from './useCanvasSelection';
 import { CANVAS_FIT_OPTIONS, useCanvasViewport } from './useCanvasViewport';
@@ -59,7 +56,7 @@ const useStyles = makeStyles({
     background: 'var(--colorNeutralBackground3)',
     fontFamily: 'var(--fontFamilyBase)',
     // The hover bar and the problem badge of a card reach over its neighbours.
-    '& .react-flow__node:hover': { zIndex: '1000 !important' },
+    '& .react-flow__node:hover': { zIndex: '1001 !important' },
     '& .react-flow__node:focus-visible': {
       outline: '2px solid var(--colorStrokeFocus2)',
       outlineOffset: '3px',
@@ -81,7 +78,7 @@ const useStyles = makeStyles({
     '&.zm-connecting .zm-card:hover': { boxShadow: '0 0 0 2px var(--colorBrandStroke1)' },
     // From far away the cards only take the pointer.
     '&.zm-far .zm-card': { boxShadow: 'none', background: 'none', ...shorthands.borderColor('transparent') },
-    '&.zm-far .zm-card > *': { visibility: 'hidden' },
+    '&.zm-far .zm-card > *:not(.react-flow__handle)': { display: 'none' },
     '&.zm-colour-paint .react-flow__node-bnNode': { cursor: 'copy' },
   },
   map: {
@@ -92,7 +89,14 @@ const useStyles = makeStyles({
     boxShadow: 'var(--shadow2)',
   },
   header: {
-    '&.react-flow__panel': { margin: '10px' },
+    // The kit's own centring leaves only half the width.
+    '&.react-flow__panel': {
+      left: 0,
+      right: 0,
+      width: 'fit-content',
+      margin: '10px auto',
+      transform: 'none',
+    },
     display: 'flex',
     flexDirection: 'column',
     alignItems: 'center',
@@ -134,14 +138,16 @@ export function NetworkCanvas({ id }: { id?: string }) {
 function NetworkGraphEditor({ id }: { id?: string }) {
   const styles = useStyles();
   const drawn = useCanvasProjection();
-  const { first, edges } = useFlowElements(drawn);
+  const { pictures, isWhole } = useCanvasPictures();
+  const detail = useDrawingDetail(isWhole);
+  const { first, edges } = useFlowElements(drawn, detail === 'far');
   const { startViewport, requestFit } = useCanvasViewport(drawn);
   const actions = useCanvasActions(edges, requestFit);
-  useGraphActionRequests(actions);
+  useGraphActionRequests(actions, pictures);
   const connecting = useConnectTool();
   const selection = useCanvasSelection(connecting.endConnecting);
-  useCanvasKeys(!!connecting.createNode);
-  const menu = usePaneMenu();
+  const menu = useCanvasMenus(useReactFlow().screenToFlowPosition);
+  useCanvasKeys(!!(connecting.createNode || menu.request), pictures);
   const area = useCanvasSize();
   useConnectionTrace();
 
@@ -152,97 +158,82 @@ function NetworkGraphEditor({ id }: { id?: string }) {
   const showsFlow = useModelStore((state) => state.calculating && !state.calcIsAuto);
   const showsTools = useModelStore((state) => state.showCanvasToolbars || state.shell !== 'ribbon');
   const { canEditStructure, isLocked, calculating } = useEditGates();
-  const isFar = useIsFar();
   const isFree = !calculating && !isLocked;
   return (
-    <ReactFlow
-      id={id}
-      ref={area}
-      className={mergeClasses(
-        styles.canvas,
-        tool === 'connect' && 'zm-connecting',
-        painting && 'zm-colour-paint',
-        selection.isBoxDragged && 'zm-selection-drag',
-        showsFlow && 'zm-calc-flow',
-        isFar && 'zm-far',
-      )}
-      defaultNodes={first.nodes}
-      defaultEdges={first.edges}
-      nodeTypes={NODE_TYPES}
-      edgeTypes={EDGE_TYPES}
-      defaultViewport={startViewport}
-      minZoom={CANVAS_FIT_OPTIONS.minZoom}
-      maxZoom={CANVAS_FIT_OPTIONS.maxZoom}
-      forceColorMode={theme}
-      connectionMode={ConnectionMode.Loose}
-      connectionLineStyle={CONNECTION_LINE}
-      selectionMode={SelectionMode.Partial}
-      deleteKeyCode={null}
-      zoomOnDoubleClick={false}
-      nodesDraggable={isFree && tool === 'select'}
-      nodesConnectable={isFree && canEditStructure}
-      proOptions={NO_ATTRIBUTION}
-      onlyRenderVisibleElements
-      onMoveEnd={keepViewport}
-      onNodeContextMenu={keepBrowserMenuOff}
-      onEdgeContextMenu={keepBrowserMenuOff}
-      onPaneContextMenu={menu.open}
-      {...connecting.handlers}
-      {...selection.handlers}
-    >
-      {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
-      <FarView edges={edges} />
-      <OverviewMap />
-      <Panel position="top-center" className={styles.header}>
-        {tool === 'connect' && <ConnectBanner />}
-        {drawn.network && <NetworkName network={drawn.network} />}
-      </Panel>
-      {showsTools && (
-        <>
-          <CanvasToolPanel />
-          <CanvasToolbar actions={actions} requestFit={requestFit} />
-          <CanvasPanel position="bottom-left">
-            <ZoomButtons fitOptions={CANVAS_FIT_OPTIONS} />
-            {canEditStructure && <LockButton />}
-          </CanvasPanel>
-        </>
-      )}
-      {menu.request && <PaneMenu {...menu.request} onClose={menu.close} />}
-      {connecting.createNode && (
-        <CreateNodeMenu
-          request={connecting.createNode}
-          onClose={connecting.closeCreateNode}
-          onCreated={connecting.endConnecting}
-        />
-      )}
-    </ReactFlow>
+    <DetailContext value={detail}>
+      <ReactFlow
+        id={id}
+        ref={area}
+        className={mergeClasses(
+          styles.canvas,
+          tool === 'connect' && 'zm-connecting',
+          painting && 'zm-colour-paint',
+          selection.isBoxDragged && 'zm-selection-drag',
+          showsFlow && 'zm-calc-flow',
+          detail === 'far' && 'zm-far',
+        )}
+        defaultNodes={first.nodes}
+        defaultEdges={first.edges}
+        nodeTypes={NODE_TYPES}
+        edgeTypes={EDGE_TYPES}
+        defaultViewport={startViewport}
+        minZoom={CANVAS_FIT_OPTIONS.minZoom}
+        maxZoom={CANVAS_FIT_OPTIONS.maxZoom}
+        forceColorMode={theme}
+        connectionMode={ConnectionMode.Loose}
+        connectionLineStyle={CONNECTION_LINE}
+        connectionLineType={ConnectionLineType.Straight}
+        selectionMode={SelectionMode.Partial}
+        deleteKeyCode={null}
+        zoomOnDoubleClick={false}
+        nodesDraggable={isFree && tool === 'select'}
+        nodesConnectable={isFree && canEditStructure}
+        proOptions={NO_ATTRIBUTION}
+        onlyRenderVisibleElements={!isWhole}
+        onMoveEnd={keepViewport}
+        {...menu.handlers}
+        {...connecting.handlers}
+        {...selection.handlers}
+      >
+        {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
+        <FarView edges={edges} />
+        <OverviewMap />
+        <Panel position="top-center" className={styles.header}>
+          {tool === 'connect' && <ConnectBanner />}
+          {drawn.network && <NetworkName network={drawn.network} />}
+          {drawn.network?.kind === 'causal' && <CausalToolbar networkId={drawn.network.id} />}
+        </Panel>
+        {showsTools && (
+          <>
+            <CanvasToolPanel />
+            <CanvasToolbar actions={actions} pictures={pictures} requestFit={requestFit} />
+            <CanvasPanel position="bottom-left">
+              <ZoomButtons fitOptions={CANVAS_FIT_OPTIONS} />
+              {canEditStructure && <LockButton />}
+            </CanvasPanel>
+          </>
+        )}
+        {menu.request &&
+          ('nodeId' in menu.request ? (
+            <NodeMenu {...menu.request} pictures={pictures} onClose={menu.close} />
+          ) : (
+            <PaneMenu {...menu.request} onClose={menu.close} />
+          ))}
+        {connecting.createNode && (
+          <CreateNodeMenu
+            request={connecting.createNode}
+            onClose={connecting.closeCreateNode}
+            onCreated={connecting.endConnecting}
+          />
+        )}
+      </ReactFlow>
+    </DetailContext>
   );
 }
 
 function keepViewport(_: unknown, viewport: Viewport) {
   const { activeNetworkId, setNetViewport } = useModelStore.getState();
   setNetViewport(activeNetworkId, viewport);
-}
-
-/** Notes keep the browser's menu, for their text. */
-function keepBrowserMenuOff(event: MouseEvent, element: { type?: string }) {
-  if (element.type !== 'stickyNote') event.preventDefault();
-}
-
-function usePaneMenu() {
-  const flow = useReactFlow();
-  const [request, setRequest] = useState<PaneMenuRequest | null>(null);
-  const open = useCallback(
-    (event: MouseEvent | globalThis.MouseEvent) => {
-      event.preventDefault();
-      if (useModelStore.getState().calculating) return;
-      const { clientX: x, clientY: y } = event;
-      setRequest({ x, y, flow: flow.screenToFlowPosition({ x, y }) });
-    },
-    [flow],
-  );
-  const close = useCallback(() => setRequest(null), []);
-  return { request, open, close };
 }
 
 /** Tells the store how large the view is: it places new nodes in its middle. */

@@ -1,7 +1,17 @@
 import { MenuDivider, MenuItem } from '@fluentui/react-components';
+import {
+  ArrowExportRegular,
+  ArrowImportRegular,
+  ClipboardPasteRegular,
+  ImageAddRegular,
+  NoteAddRegular,
+  SelectAllOnRegular,
+} from '@fluentui/react-icons';
 import type { Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
+import { readClipboardPicture } from '../../library/text/modelPictures';
 import { useModelStore } from '../../model/store/modelStore';
+import { AddNodeIcon, AddSimulationNodeIcon } from '../../shell/display/CommandIcons';
 import { ContextMenuFrame } from '../controls/ContextMenuFrame';
 import { flowNodes, selectOnly, useFlowStore } from './flowElements';
 import { addNodeAt } from './useConnectTool';
@@ -22,14 +32,24 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
     model.networks.find(({ id }) => id === activeNetworkId),
   );
   const canPaste = useModelStore((state) => !!state.nodeClipboard?.nodes.length);
-  const { highlightIo, pasteNodes, addAnnotation } = useModelStore.getState();
+  const { highlightIo, pasteNodes, addAnnotation, notify } = useModelStore.getState();
   const all = flowNodes(store);
   const inputs = network?.nodes.filter(({ configuration }) => configuration.input).length ?? 0;
   const outputs = network?.nodes.filter(({ configuration }) => configuration.output).length ?? 0;
-  const editsNodes = canEditStructure && isHandBuilt;
+  const newNote = () => ({ id: `note-${newUuid()}`, position: flow });
+  const pastePicture = async () => {
+    const picture = await readClipboardPicture();
+    if (picture) addAnnotation(network!.id, { ...newNote(), image: picture.src, width: picture.width });
+    else
+      notify(
+        'No image to paste',
+        'The clipboard doesn’t contain an image — copy a picture (or use Copy as image) first.',
+      );
+  };
   return (
     <ContextMenuFrame x={x} y={y} name="Canvas actions" onClose={onClose}>
       <MenuItem
+        icon={<SelectAllOnRegular />}
         disabled={!all.length}
         onClick={() =>
           selectOnly(
@@ -42,27 +62,45 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
       </MenuItem>
       {inputs + outputs > 0 && <MenuDivider />}
       {inputs > 0 && (
-        <MenuItem onClick={() => highlightIo('input')}>Highlight input nodes ({inputs})</MenuItem>
+        <MenuItem icon={<ArrowImportRegular />} onClick={() => highlightIo('input')}>
+          Highlight input nodes ({inputs})
+        </MenuItem>
       )}
       {outputs > 0 && (
-        <MenuItem onClick={() => highlightIo('output')}>Highlight output nodes ({outputs})</MenuItem>
-      )}
-      {editsNodes && (
-        <>
-          <MenuDivider />
-          <MenuItem disabled={!canPaste} onClick={() => pasteNodes({ at: flow })}>
-            Paste here
-          </MenuItem>
-          <MenuDivider />
-          <MenuItem onClick={() => addNodeAt('node', flow)}>Add node here</MenuItem>
-          <MenuItem onClick={() => addNodeAt('sim', flow)}>Add simulation node here</MenuItem>
-        </>
+        <MenuItem icon={<ArrowExportRegular />} onClick={() => highlightIo('output')}>
+          Highlight output nodes ({outputs})
+        </MenuItem>
       )}
       {canEditStructure && network && (
         <>
           <MenuDivider />
+          {isHandBuilt && (
+            <MenuItem
+              icon={<ClipboardPasteRegular />}
+              disabled={!canPaste}
+              onClick={() => pasteNodes({ at: flow })}
+            >
+              Paste here
+            </MenuItem>
+          )}
+          <MenuItem icon={<ImageAddRegular />} onClick={pastePicture}>
+            Paste image here
+          </MenuItem>
+          <MenuDivider />
+          {isHandBuilt && (
+            <>
+              <MenuItem icon={<AddNodeIcon />} onClick={() => addNodeAt('node', flow)}>
+                Add node here
+              </MenuItem>
+              <MenuItem icon={<AddSimulationNodeIcon />} onClick={() => addNodeAt('sim', flow)}>
+                Add simulation node here
+              </MenuItem>
+              <MenuDivider />
+            </>
+          )}
           <MenuItem
-            onClick={() => addAnnotation(network.id, { id: `note-${newUuid()}`, position: flow, text: '' })}
+            icon={<NoteAddRegular />}
+            onClick={() => addAnnotation(network.id, { ...newNote(), text: '' })}
           >
             Add note here
           </MenuItem>

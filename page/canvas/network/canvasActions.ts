@@ -2,6 +2,7 @@ import { type ReactFlowInstance, useReactFlow } from '@xyflow/react';
 import { useEffect, useMemo } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Direction, GraphActionRequest } from '../../model/store/storeRecords';
+import type { CanvasPictures } from '../export/useCanvasPictures';
 import { type ArrangeOperation, arrangeMinimum, arrangeSelection } from '../layout/arrange';
 import { layeredLayout } from '../layout/layeredLayout';
 import { timeSeriesGridLayout } from '../layout/timeSeriesGrid';
@@ -75,21 +76,22 @@ function drawnNodes(store: FlowStore) {
 }
 
 /** Carries out what the ribbon, the menus and the palette ask of the canvas. */
-export function useGraphActionRequests(actions: CanvasActions) {
+export function useGraphActionRequests(actions: CanvasActions, pictures: CanvasPictures) {
   const flow = useReactFlow();
   const request = useModelStore((state) => state.graphActionRequest);
   useEffect(() => {
     if (!request) return;
-    runGraphAction(request, actions, flow);
+    runGraphAction(request, actions, flow, pictures);
     if (useModelStore.getState().graphActionRequest?.nonce === request.nonce)
       useModelStore.setState({ graphActionRequest: null });
-  }, [request, actions, flow]);
+  }, [request, actions, flow, pictures]);
 }
 
 export function runGraphAction(
-  { action, dir, arrange }: GraphActionRequest,
+  { action, dir, arrange, format }: GraphActionRequest,
   actions: CanvasActions,
   flow: Pick<ReactFlowInstance, 'fitView' | 'zoomIn' | 'zoomOut'>,
+  pictures: Pick<CanvasPictures, 'save'>,
 ) {
   if (action === 'layout' && dir) actions.layout(dir);
   else if (action === 'tidy') actions.tidy();
@@ -97,6 +99,7 @@ export function runGraphAction(
   else if (action === 'fit') flow.fitView({ ...CANVAS_FIT_OPTIONS, duration: 300 });
   else if (action === 'zoomIn') flow.zoomIn({ duration: 200 });
   else if (action === 'zoomOut') flow.zoomOut({ duration: 200 });
+  else if (action === 'export') pictures.save(format === 'png' ? 'png' : 'svg');
   else if ((action === 'align' || action === 'distribute') && arrange)
     actions.arrange(arrange as ArrangeOperation);
 }

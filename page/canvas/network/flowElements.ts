@@ -1,4 +1,12 @@
-import { type NodeHandle, Position, type ReactFlowStoreApi, useReactFlowStoreApi } from '@xyflow/react';
+import {
+  type Edge,
+  type Node,
+  type NodeHandle,
+  Position,
+  type ReactFlowStoreApi,
+  useReactFlowStoreApi,
+  type XYPosition,
+} from '@xyflow/react';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { cardHeightEstimate } from '../cards/nodeCardStyle';
 import type { Box } from '../edges/edgeGeometry';
@@ -49,12 +57,16 @@ export function nodeBoxes(store: FlowStore): ReadonlyMap<string, Box> {
 }
 
 /** Makes these the only selected nodes, and no link. */
-export function selectOnly(store: FlowStore, ids: Iterable<string>) {
+export function selectOnly<NodeType extends Node, EdgeType extends Edge>(
+  store: ReactFlowStoreApi<NodeType, EdgeType>,
+  ids: Iterable<string>,
+) {
   const { setNodes, unselectNodesAndEdges } = store.optionsStore.getState();
+  const { nodes } = store.nodesStore.getState();
   const chosen = new Set(ids);
   unselectNodesAndEdges({ nodes: [], edges: store.edgesStore.getState().edges });
   setNodes(
-    flowNodes(store).map((node) =>
+    nodes.map((node) =>
       !!node.selected === chosen.has(node.id) ? node : { ...node, selected: chosen.has(node.id) },
     ),
   );
@@ -89,9 +101,20 @@ export function followProjection(
     const old = known.get(node.id);
     if (!old || old.type !== node.type)
       return projected.length > MOST_MEASURED ? withEstimatedSize(node, showNodeCharts) : node;
-    const data = sameContent(old.data, node.data) ? old.data : node.data;
-    // What is under the pointer goes on with it.
-    const position = old.dragging || sameContent(old.position, node.position) ? old.position : node.position;
-    return data === old.data && position === old.position ? old : ({ ...old, data, position } as FlowNode);
+    return followed(old, node);
   });
+}
+
+interface Drawn {
+  data: object;
+  position: XYPosition;
+  dragging?: boolean;
+}
+
+/** The node as the library has it, with what changed in the newly projected one; the same object when nothing did. */
+export function followed<Old extends Drawn>(old: Old, now: Omit<Drawn, 'dragging'>): Old {
+  const data = sameContent(old.data, now.data) ? old.data : now.data;
+  // What is under the pointer goes on with it.
+  const position = old.dragging || sameContent(old.position, now.position) ? old.position : now.position;
+  return data === old.data && position === old.position ? old : { ...old, data, position };
 }

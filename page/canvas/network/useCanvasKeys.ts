@@ -2,11 +2,12 @@ import { useEffect } from 'react';
 import { readStoredNetworkClipboard } from '../../model/storage/keyValueStore';
 import { useModelStore } from '../../model/store/modelStore';
 import { isEditableTarget } from '../../shell/display/editableTarget';
+import type { CanvasPictures } from '../export/useCanvasPictures';
 import { type FlowStore, flowNodes, selectedIds, useFlowStore } from './flowElements';
 import { editGates } from './useEditGates';
 
 /** Deleting and the clipboard by keys, unless the user types or a menu of the canvas is open. */
-export function useCanvasKeys(isMenuOpen: boolean) {
+export function useCanvasKeys(isMenuOpen: boolean, pictures: CanvasPictures) {
   const store = useFlowStore();
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -17,12 +18,14 @@ export function useCanvasKeys(isMenuOpen: boolean) {
       const acted =
         event.key === 'Delete' || event.key === 'Backspace'
           ? deleteSelection(store)
-          : (event.ctrlKey || event.metaKey) && !event.altKey && clipboardKey(event.key.toLowerCase(), store);
+          : (event.ctrlKey || event.metaKey) &&
+            !event.altKey &&
+            clipboardKey(event.key.toLowerCase(), store, pictures);
       if (acted) event.preventDefault();
     };
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
-  }, [store, isMenuOpen]);
+  }, [store, isMenuOpen, pictures]);
 }
 
 function isTyping(target: EventTarget | null) {
@@ -47,7 +50,7 @@ export function deleteSelection(store: FlowStore): boolean {
   return true;
 }
 
-function clipboardKey(key: string, store: FlowStore): boolean {
+function clipboardKey(key: string, store: FlowStore, pictures: CanvasPictures): boolean {
   const actions = useModelStore.getState();
   const { isHandBuilt } = editGates(actions);
   const ids = selectedIds(store);
@@ -59,7 +62,7 @@ function clipboardKey(key: string, store: FlowStore): boolean {
   if (!ids.length || (!isHandBuilt && key !== 'c')) return false;
   if (key === 'd') actions.duplicateNodes(ids);
   else if (key === 'x' && !isTextSelected) actions.cutNodes(ids);
-  else if (key === 'c' && !isTextSelected) copyNodesAsText(ids);
+  else if (key === 'c' && !isTextSelected) pictures.copyNodes(ids);
   else return false;
   return true;
 }

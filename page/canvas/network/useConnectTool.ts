@@ -2,6 +2,7 @@ import { type FinalConnectionState, useReactFlow } from '@xyflow/react';
 import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { typeNodeName } from '../../shell/requests/nodeNaming';
 import { editGates } from './useEditGates';
 
 /** What the add buttons drag. */
@@ -65,10 +66,12 @@ export function useConnectTool() {
   return { createNode, closeCreateNode, endConnecting, handlers };
 }
 
-/** The new node's id, "" when it was refused. */
+/** The new node's id, "" when it was refused. The user goes on by typing its name. */
 export function addNodeAt(kind: DraggedNode, position?: Position): string {
   const { addNode, addSimulationNode } = useModelStore.getState();
-  return (kind === 'sim' ? addSimulationNode : addNode)(position && { position });
+  const id = (kind === 'sim' ? addSimulationNode : addNode)(position && { position });
+  typeNodeName(id);
+  return id;
 }
 
 /** Holding Alt connects without a change of tool; Escape ends connecting. */

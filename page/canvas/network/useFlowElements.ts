@@ -3,12 +3,15 @@ import { useEffect, useMemo, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { decorateEdges, type EdgeInfluence } from './canvasDecoration';
 import type { CanvasEdge } from './canvasEdges';
-import { isFarView } from './farZoom';
 import { type FlowNode, flowNodes, followProjection, useFlowStore } from './flowElements';
 import type { DrawnNetwork } from './useCanvasProjection';
 
 /** Hands the drawn network to the canvas library whenever it changed. */
-export function useFlowElements({ nodes, edges }: DrawnNetwork, influence?: Map<string, EdgeInfluence>) {
+export function useFlowElements(
+  { nodes, edges }: DrawnNetwork,
+  isFar: boolean,
+  influence?: Map<string, EdgeInfluence>,
+) {
   const store = useFlowStore();
   const first = useRef<{ nodes: FlowNode[]; edges: CanvasEdge[] }>(undefined);
   first.current ??= { nodes: followProjection([], nodes, useModelStore.getState().showNodeCharts), edges };
@@ -42,14 +45,8 @@ export function useFlowElements({ nodes, edges }: DrawnNetwork, influence?: Map<
     const { setEdges } = store.optionsStore.getState();
     // From far away the links are one drawing, and only marked ones have a line of their own.
     const own = decorated.filter(({ type, selected }) => type !== 'floating' || selected);
-    let isFar = isFarView(store.viewportStore.getState());
     setEdges(isFar ? own : decorated);
-    return store.viewportStore.subscribe((view) => {
-      if (isFarView(view) === isFar) return;
-      isFar = !isFar;
-      setEdges(isFar ? own : decorated);
-    });
-  }, [edges, decorated, store]);
+  }, [edges, decorated, store, isFar]);
 
   return { first: first.current, edges: decorated };
 }

@@ -7,6 +7,7 @@ import { quantileReadText } from '../../../common/results/resultTexts';
 import { copyToClipboard, tsvFromRows } from '../../shell/display/clipboardText';
 import { useInk } from '../../shell/display/useInk';
 import { useTableStyles } from '../../shell/display/useTableStyles';
+import { TruncationTooltip } from '../../shell/notices/Tooltips';
 import { type ListedCase, readSource } from './nodeChartView';
 
 const COPIED_MS = 1500;
@@ -14,13 +15,10 @@ const COPIED_MS = 1500;
 const useStyles = makeStyles({
   head: { display: 'flex', justifyContent: 'flex-end', marginBottom: '4px' },
   table: { width: '100%', '& th, & td': { whiteSpace: 'nowrap' } },
-  dot: {
-    display: 'inline-block',
-    width: '7px',
-    height: '7px',
-    marginRight: '6px',
-    borderRadius: '50%',
-  },
+  // The figures beside a long name stay in sight.
+  name: { display: 'flex', alignItems: 'center', gap: '6px', maxWidth: '110px' },
+  cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis' },
+  dot: { flexShrink: 0, width: '7px', height: '7px', borderRadius: '50%' },
   focus: { '& > *': { fontWeight: 600 } },
 });
 
@@ -69,9 +67,13 @@ export function CaseStatisticsTable(props: CaseStatisticsTableProps) {
               return (
                 <tr key={each.id} className={isFocus ? styles.focus : undefined}>
                   <th scope="row">
-                    <span className={styles.dot} style={{ background: ink(each.color) }} />
-                    {each.id}
-                    {isFocus && ' ·'}
+                    <span className={styles.name}>
+                      <span className={styles.dot} style={{ background: ink(each.color) }} />
+                      <TruncationTooltip content={each.id}>
+                        <span className={styles.cut}>{each.id}</span>
+                      </TruncationTooltip>
+                      {isFocus && '·'}
+                    </span>
                   </th>
                   {[...figures, ...(ends ? [ends.join(' – ')] : []), ...atCursor].map((figure, i) => (
                     <td key={shownHeads[i + 1]} align="right">

@@ -93,6 +93,7 @@ export function DistributionChartView(props: ChartViewProps) {
         {drawn.length ? (
           <WindowedChart
             {...{ node, view, windowed, seen, width, percentile }}
+            byCase={listed.length > 1}
             mainId={main.id}
             overlay={
               comparing
@@ -175,6 +176,8 @@ function Figure({ label, value, color }: { label: string; value: string; color?:
 type WindowedCase = ReturnType<typeof windowedCases>[number];
 
 interface WindowedChartProps extends Pick<ChartViewProps, 'node' | 'view'> {
+  /** The cases can be told apart only by their own colours. */
+  byCase: boolean;
   windowed: readonly WindowedCase[];
   mainId: string;
   seen: ChartWindow;
@@ -187,6 +190,7 @@ interface WindowedChartProps extends Pick<ChartViewProps, 'node' | 'view'> {
 function WindowedChart({
   node,
   view,
+  byCase,
   windowed,
   mainId,
   seen: { zoomed },
@@ -217,7 +221,7 @@ function WindowedChart({
       logX={view.logX}
       logY={view.logY}
       integer={isInteger(node)}
-      color={comparing ? main.color : color}
+      color={byCase ? main.color : color}
       width={width}
       height={Math.max(300, Math.min(520, Math.round(0.62 * width)))}
       hover

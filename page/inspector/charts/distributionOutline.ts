@@ -189,12 +189,16 @@ function smoothOutline(
   const [supportLo, supportHi] = supportOf(bins);
   const start = Math.max(domainLo, several ? drawn[0].lo : -Infinity, axisMin ?? -Infinity, supportLo);
   const end = Math.min(domainHi, several ? drawn.at(-1)!.hi : Infinity, axisMax ?? Infinity, supportHi);
-  // Empty bins beyond the ends would take the line back on itself.
-  const inside = points.filter(([x]) => x > start && x < end);
+  // Empty bins beyond the ends would take the line back on itself. One whose middle is on an end stays: the line
+  // rises there at once, as for a count that is 0 most of the time.
+  const inside = points.filter(([x]) => x >= start && x <= end);
   return monotoneDensityCurve([[start, 0], ...mergeFlatPeaks(inside), [end, 0]], SAMPLES_PER_SEGMENT);
 }
 
-/** Points side by side near the top become one, so that smoothing makes no ripple there. */
+/**
+ * Points side by side near the top become one, so that smoothing makes no ripple there. A top that holds most of the
+ * distribution is a plateau, and keeps both its ends: one point would make a hill of it.
+ */
 export function mergeFlatPeaks(points: Curve): Curve {
   const top = points.reduce((most, [, y]) => Math.max(most, y), 0);
   if (points.length < 3 || top <= 0) return points;
@@ -205,10 +209,18 @@ export function mergeFlatPeaks(points: Curve): Curve {
     const belongs = (next: number) => next >= 0.92 * top && Math.abs(next - y) <= 0.08 * top;
     while (y >= 0.92 * top && end + 1 < points.length && belongs(points[end + 1][1])) end++;
     const run = points.slice(i, end + 1);
-    merged.push(end > i ? [(x + points[end][0]) / 2, Math.max(...run.map(([, each]) => each))] : points[i]);
+    const height = Math.max(...run.map(([, each]) => each));
+    if (run.length === 1) merged.push(points[i]);
+    else if (run.length > 2 && areaUnder(run) > areaUnder(points) / 2)
+      merged.push([x, height], [points[end][0], height]);
+    else merged.push([(x + points[end][0]) / 2, height]);
     i = end + 1;
   }
   return merged;
+}
+
+function areaUnder(points: Curve) {
+  return points.slice(1).reduce((sum, [x, y], i) => sum + ((x - points[i][0]) * (y + points[i][1])) / 2, 0);
 }
 
 /** The recognised shape over the bins, with their mass under it. */

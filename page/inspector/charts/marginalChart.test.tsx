@@ -70,6 +70,9 @@ test('the labels of the axes', () => {
   // A range that reaches 0 has no logarithm.
   expect(ticks(chartOf(hump, { logX: true }))[0]).toBe('0');
   expect(ticks(chartOf(hump), { lo: 1, hi: 1000, log: true })).toEqual(['1e0', '1e1', '1e2', '1e3']);
+  // Seven would leave holes in a chart of the inspector's width.
+  const wide = states(['0 - 20', 0.5], ['20 - 40', 0.5]);
+  expect(ticks(chartOf(wide, { width: 290 }))).toEqual(['0', '8', '16', '24', '32', '40']);
   const noisy = states(['1e-12 - 5', 0.5], ['5 - 10', 0.5]);
   expect(ticks(chartOf(noisy))[0]).toBe('0');
 
@@ -124,6 +127,21 @@ test('an exact plateau is flat; with sampling errors it is smoothed', () => {
   );
 });
 
+test('a plateau with a soft end is no hill', () => {
+  const { area } = outlineOf(
+    states(
+      ['0 - 1', 0.22],
+      ['1 - 2', 0.22],
+      ['2 - 3', 0.22],
+      ['3 - 4', 0.22],
+      ['4 - 5', 0.09],
+      ['5 - 6', 0.03],
+    ),
+  );
+  const near = (at: number) => area.reduce((a, b) => (Math.abs(b[0] - at) < Math.abs(a[0] - at) ? b : a))[1];
+  expect([near(0.5), near(2), near(3.5)]).toEqual([0.22, 0.22, 0.22]);
+});
+
 test('a heavy single bin stays, a light one is cut down', () => {
   const around = (mass: number, width: number) =>
     states(
@@ -145,6 +163,13 @@ test('a heavy single bin stays, a light one is cut down', () => {
     [0.5, 1],
     [2, 0.5],
   ]);
+});
+
+test('a count that is mostly 0 shows its zeros', () => {
+  const counts = states(['0 - 0', 0.52], ['1 - 1', 0.3], ['2 - 4', 0.16], ['5 - Infinity', 0.02]);
+  const { area } = outlineOf(counts, { integer: true, axisMin: 0 }, true);
+  expect(topOf(area)).toBeCloseTo(0.52);
+  expect(area.find(([, y]) => y > 0.519)![0]).toBe(0);
 });
 
 test('a density that is positive at a hard bound ends there as an open line', () => {

@@ -113,7 +113,16 @@ function CursorLabel({
 }) {
   if (!cursorLabel || !Number.isFinite(cursor)) return null;
   return (
-    <text {...besideLine(scales, cursor!, 4, 9)} fontSize={9.5} fontWeight={500} fill={TEXT}>
+    <text
+      {...besideLine(scales, cursor!, 4, 9)}
+      fontSize={9.5}
+      fontWeight={500}
+      fill={TEXT}
+      // Other lines may pass behind it.
+      stroke={GROUND}
+      strokeWidth={3}
+      paintOrder="stroke"
+    >
       {cursorLabel}
     </text>
   );

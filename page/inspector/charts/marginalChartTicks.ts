@@ -93,18 +93,30 @@ function evenValueTicks(from: number, to: number, most: number, scales: ChartSca
   const widest = Math.max(...[from, to, (from + to) / 2].map((value) => labelWidth(label(value), size)));
   const slot = vertical ? 1.4 * widest + 8 : 1.7 * size;
   const count = Math.max(2, Math.min(most, Math.floor(length / slot) + 1));
-  const all = anchored(
-    Array.from({ length: count }, (_, k) => {
-      const value = from + ((to - from) * k) / (count - 1);
-      return { value, label: label(value) };
-    }),
-    vertical,
-  );
-  const [first, last] = [all[0], all[count - 1]];
+  const ticks = (parts: number) => {
+    const values = Array.from({ length: parts + 1 }, (_, k) => from + ((to - from) * k) / parts);
+    return withoutRepeats(
+      anchored(
+        values.map((value) => ({ value, label: label(value) })),
+        vertical,
+      ),
+    );
+  };
+  if (!vertical) return ticks(count - 1);
+  // Fewer labels at even distances read better than more with holes between them.
+  for (let parts = count - 1; parts > 1; parts--) {
+    const all = ticks(parts);
+    if (withoutCrowding(all, scales).length === all.length) return all;
+  }
+  return ticks(1);
+}
+
+/** Each label once, the outer ones first of all. */
+function withoutRepeats(ticks: AxisTick[]): AxisTick[] {
+  const [first, last] = [ticks[0], ticks[ticks.length - 1]];
   const seen = new Set([first.label, last.label]);
-  const inner = all.slice(1, -1).filter((tick) => !seen.has(tick.label) && seen.add(tick.label));
-  const kept = [first, ...inner, ...(last.label === first.label ? [] : [last])];
-  return vertical ? withoutCrowding(kept, scales) : kept;
+  const inner = ticks.slice(1, -1).filter((tick) => !seen.has(tick.label) && seen.add(tick.label));
+  return [first, ...inner, ...(last.label === first.label ? [] : [last])];
 }
 
 /** Leaves out inner labels that would touch the one before or the last. */

@@ -12,6 +12,8 @@ interface InspectorSectionProps {
   floating?: boolean;
   onToggleFloat?(): void;
   defaultOpen?: boolean;
+  /** Called when the user opens or closes the section. */
+  onOpenChange?(open: boolean): void;
   children: ReactNode;
 }
 
@@ -22,11 +24,15 @@ export function InspectorSection({
   floating = false,
   onToggleFloat,
   defaultOpen = false,
+  onOpenChange,
   children,
 }: InspectorSectionProps) {
   const styles = useSectionStyles();
   const [open, setOpen] = useState(defaultOpen);
-  const toggle = () => setOpen(!open);
+  const toggle = () => {
+    setOpen(!open);
+    onOpenChange?.(!open);
+  };
   return (
     <section className={styles.card} aria-label={title}>
       <div className={styles.head}>

@@ -21,10 +21,22 @@ import { noMarginalsText, ResultChooser } from './ResultChooser';
 import { type ShownResult, useShownResult } from './useShownResult';
 
 const useStyles = makeStyles({
-  card: { display: 'flex', flexDirection: 'column', gap: '8px', fontSize: '12px', lineHeight: '16px' },
+  card: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '8px',
+    fontSize: '12px',
+    lineHeight: '16px',
+    containerType: 'inline-size',
+  },
   head: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
   tools: { marginLeft: 'auto', display: 'flex', alignItems: 'center', gap: '4px' },
-  table: { width: '100%', '& th, & td': { padding: '0 6px', whiteSpace: 'nowrap' } },
+  table: {
+    width: '100%',
+    '& th, & td': { padding: '0 6px', whiteSpace: 'nowrap' },
+    // All four columns are in sight in a pane of the usual width.
+    '@container (max-width: 340px)': { fontSize: '11px', '& th, & td': { padding: '0 4px' } },
+  },
   more: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
 });
 

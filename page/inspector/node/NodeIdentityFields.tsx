@@ -1,4 +1,4 @@
-import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { Input, type InputProps, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import {
@@ -11,6 +11,7 @@ import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { nodeNameField } from '../../shell/requests/nodeNaming';
 
 const useStyles = makeStyles({
   row: { display: 'flex', alignItems: 'center', gap: '6px' },
@@ -62,11 +63,11 @@ export function LabelledRow({ label, children, note, problem, after }: LabelledR
 }
 
 /** The typed text, which starts anew when another node shows and after undo and redo. */
-function useTypedText(stored: string, node: Node) {
+function useTypedText(stored: string, ownerId: string) {
   const historyTick = useModelStore((state) => state.historyTick);
   const [text, setText] = useState(stored);
   // biome-ignore lint/correctness/useExhaustiveDependencies: undo may bring back the same text
-  useEffect(() => setText(stored), [stored, node.id, historyTick]);
+  useEffect(() => setText(stored), [stored, ownerId, historyTick]);
   return [text, setText] as const;
 }
 
@@ -81,7 +82,7 @@ function commitKeys(restore: () => void) {
 export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }) {
   const styles = useStyles();
   const networkId = useCurrentNetworkId();
-  const [text, setText] = useTypedText(node.name, node);
+  const [text, setText] = useTypedText(node.name, node.id);
   const restore = () => setText(node.name);
   const commit = () => {
     if (text.trim() && text !== node.name) useModelStore.getState().renameNode(node.id, text, networkId);
@@ -96,6 +97,7 @@ export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }
           id={id}
           size="small"
           className={styles.field}
+          {...nodeNameField(node.id)}
           value={text}
           onChange={(_, data) => setText(data.value)}
           onBlur={commit}
@@ -107,31 +109,50 @@ export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }
 }
 
 export function NodeIdField({ node, existingIds }: { node: Node; existingIds: string[] }) {
-  const styles = useStyles();
   const networkId = useCurrentNetworkId();
-  const [text, setText] = useTypedText(node.id, node);
-  const problem = text === node.id ? '' : nodeIdentifierProblem(text, existingIds, node.id);
-  const restore = () => setText(node.id);
-  const commit = () => {
-    const id = text.trim();
-    if (id === node.id) restore();
-    else if (!problem) useModelStore.getState().changeNodeId(node.id, id, networkId);
-  };
+  const { text, problem, input } = useIdentifierInput({
+    stored: node.id,
+    problemOf: (typed) => nodeIdentifierProblem(typed, existingIds, node.id),
+    onCommit: (id) => useModelStore.getState().changeNodeId(node.id, id, networkId),
+    keepsProblem: true,
+  });
   return (
     <LabelledRow label="ID" problem={problem} note={identifierLengthWarning(text)}>
-      {(id) => (
-        <Input
-          id={id}
-          size="small"
-          className={mergeClasses(styles.field, styles.mono)}
-          spellCheck={false}
-          aria-invalid={!!problem}
-          value={text}
-          onChange={(_, data) => setText(spacesToUnderscores(data.value))}
-          onBlur={commit}
-          onKeyDown={commitKeys(restore)}
-        />
-      )}
+      {(id) => <Input id={id} {...input} />}
     </LabelledRow>
   );
+}
+
+interface IdentifierInput {
+  stored: string;
+  problemOf(text: string): string;
+  onCommit(id: string): void;
+  /** What can't be an identifier stays when the field is left, for the user to mend it. */
+  keepsProblem?: boolean;
+}
+
+/** The typed identifier with what is wrong with it. It is committed when the field is left. */
+export function useIdentifierInput({ stored, problemOf, onCommit, keepsProblem }: IdentifierInput) {
+  const styles = useStyles();
+  const [text, setText] = useTypedText(stored, stored);
+  const problem = text === stored ? '' : problemOf(text);
+  const restore = () => setText(stored);
+  const commit = () => {
+    const id = text.trim();
+    if (id === stored || (problem && !keepsProblem)) restore();
+    else if (!problem) onCommit(id);
+  };
+  const input: InputProps = {
+    size: 'small',
+    className: mergeClasses(styles.field, styles.mono),
+    spellCheck: false,
+    autoCapitalize: 'off',
+    autoCorrect: 'off',
+    'aria-invalid': !!problem,
+    value: text,
+    onChange: (_, data) => setText(spacesToUnderscores(data.value)),
+    onBlur: commit,
+    onKeyDown: commitKeys(restore),
+  };
+  return { text, problem, input };
 }

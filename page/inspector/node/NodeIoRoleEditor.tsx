@@ -1,5 +1,5 @@
-import { makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
-import { ArrowLeftRegular, ArrowRightRegular } from '@fluentui/react-icons';
+import { Button, makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
+import { ArrowLeftRegular, ArrowRightRegular, LinkRegular } from '@fluentui/react-icons';
 import type { Node } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -68,6 +68,16 @@ export function NodeIoRoleEditor({ node }: { node: Node }) {
         <Radio value="output" label="Output node" />
       </RadioGroup>
       {hasParents && <MutedText>An input node can’t have parents in this network.</MutedText>}
+      {role !== 'none' && (
+        <AppTooltip
+          content="Open this network’s Connections card to link this node to another network"
+          relationship="description"
+        >
+          <Button size="small" icon={<LinkRegular />} onClick={() => manageConnections(networkId)}>
+            Add / manage connections…
+          </Button>
+        </AppTooltip>
+      )}
       {linked.length > 0 && (
         <TitledBlock title="Linked across networks">
           {linked.map((item) => (
@@ -77,6 +87,12 @@ export function NodeIoRoleEditor({ node }: { node: Node }) {
       )}
     </div>
   );
+}
+
+function manageConnections(networkId: string) {
+  const { setActiveNetwork, openModelPopup } = useModelStore.getState();
+  setActiveNetwork(networkId);
+  openModelPopup('connections');
 }
 
 function LinkedNode({ item }: { item: NodeLinkItem }) {

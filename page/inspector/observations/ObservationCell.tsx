@@ -105,7 +105,7 @@ function closedEntry(model: Model, network: Network, node: Node, particle: boole
   const names = [...read].map((id) => `'${network.nodes.find((each) => each.id === id)?.name ?? id}'`);
   const tip = names.length
     ? `A one-way summary of ${names.join(', ')}; it can't be observed. Observe the source node instead.`
-    : "A one-way summary of another node's distribution; it can't be observed.";
+    : "A one-way summary of another node's distribution; it can't be observed. Observe the source node instead.";
   return { text: 'computed one-way', tip, computed: true };
 }
 

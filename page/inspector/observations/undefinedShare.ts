@@ -10,7 +10,7 @@ export function undefinedShareNote(share: number | null | undefined): string | n
     : '.';
   return (
     `Undefined in ${plainNumber(Number((100 * share).toPrecision(1)))}% of runs: the function has no value there ` +
-    '(e.g. a log of a negative value, a rate with no change of sign) - the inputs reach values the formula can’t ' +
+    "(e.g. a log of a negative value, a rate with no change of sign) - the inputs reach values the formula can't " +
     `take; consider bounding the input. The statistics are over the runs with a value${tails}`
   );
 }

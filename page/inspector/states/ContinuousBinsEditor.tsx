@@ -49,8 +49,12 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
     setListFits(!found);
     if (!found) useModelStore.getState().setNodeStates(node.id, boundaryLabels(numbers, false), networkId);
   };
-  const commitEdited = (edited: EditedBoundaries) =>
-    edited.problem === undefined ? commit(edited.boundaries) : setProblem(edited.problem);
+  /** Answers whether there was something to go on with. */
+  const commitEdited = (edited: EditedBoundaries) => {
+    if (edited.problem === undefined) commit(edited.boundaries);
+    else setProblem(edited.problem);
+    return edited.problem === undefined;
+  };
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, 'bins')) commit(latest.current.toSpliced(position, 1));
   };

@@ -43,8 +43,12 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
     setProblem('problem' in checked ? checked.problem : '');
     if ('labels' in checked) useModelStore.getState().setNodeStates(node.id, checked.labels, networkId);
   };
-  const commitEdited = (edited: EditedRows) =>
-    edited.problem === undefined ? commit(edited.rows) : setProblem(edited.problem);
+  /** Answers whether there was something to go on with. */
+  const commitEdited = (edited: EditedRows) => {
+    if (edited.problem === undefined) commit(edited.rows);
+    else setProblem(edited.problem);
+    return edited.problem === undefined;
+  };
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, 'state')) commit(latest.current.toSpliced(position, 1));
   };

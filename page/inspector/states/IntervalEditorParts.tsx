@@ -39,7 +39,8 @@ interface AddPointProps {
   placeholder: string;
   /** The button rests while the box is empty. */
   needsText?: boolean;
-  onAdd(text: string): void;
+  /** Answers whether the point was added; otherwise the text stays to be mended. */
+  onAdd(text: string): boolean;
 }
 
 export function AddPoint({ ariaLabel, placeholder, needsText, onAdd }: AddPointProps) {
@@ -47,8 +48,7 @@ export function AddPoint({ ariaLabel, placeholder, needsText, onAdd }: AddPointP
   const [text, setText] = useState('');
   const add = () => {
     if (needsText && !text.trim()) return;
-    onAdd(text);
-    setText('');
+    if (onAdd(text)) setText('');
   };
   return (
     <div className={styles.line}>

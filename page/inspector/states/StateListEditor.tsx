@@ -1,6 +1,6 @@
 import { Button, Dropdown, Input, Option } from '@fluentui/react-components';
 import { AddRegular, ArrowDownRegular, ArrowUpRegular, DismissRegular } from '@fluentui/react-icons';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -21,6 +21,8 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
   const numbers = node.configuration.type === 'DiscreteReal';
   const word = numbers ? 'value' : 'state';
   const problem = stateNamesProblem(states);
+  const rows = useRef<HTMLDivElement>(null);
+  const fieldOf = (position: number) => rows.current?.querySelectorAll('input')[position];
 
   const commit = (list: string[]) => {
     setStates(list);
@@ -32,9 +34,15 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
   const swap = (position: number, other: number) =>
     commit(states.with(position, states[other]).with(other, states[position]));
 
+  const add = () => {
+    commit([...states, nextLabel(states, numbers)]);
+    // The user goes on by typing its name.
+    setTimeout(() => fieldOf(states.length)?.select());
+  };
+
   return (
     <StatesBlock title={embedded ? undefined : numbers ? 'Values' : 'States'}>
-      <div className={styles.rows}>
+      <div ref={rows} className={styles.rows}>
         {states.map((label, i) => (
           <div key={i} className={styles.row}>
             <Input
@@ -45,7 +53,11 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
               value={label}
               onChange={(_, { value }) => setStates(states.with(i, value))}
               onBlur={() => commit(states)}
-              onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+              onKeyDown={({ key, currentTarget }) => {
+                if (key !== 'Enter') return;
+                currentTarget.blur();
+                fieldOf(i + 1)?.select();
+              }}
             />
             {ranked && (
               <>
@@ -78,11 +90,7 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
         </div>
       )}
       <div className={styles.line}>
-        <Button
-          size="small"
-          icon={<AddRegular />}
-          onClick={() => commit([...states, nextLabel(states, numbers)])}
-        >
+        <Button size="small" icon={<AddRegular />} onClick={add}>
           Add {word}
         </Button>
         {ranked && (

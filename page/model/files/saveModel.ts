@@ -15,7 +15,10 @@ export interface SavedAs {
   target: SaveTarget | null;
 }
 
-export type SaveResult = { ok: true } | { ok: false; reason: 'permission' | 'error' | 'unsupported' };
+export type SaveResult =
+  | { ok: true }
+  /** "changed": others have written the file since it was read or saved here. */
+  | { ok: false; reason: 'permission' | 'error' | 'unsupported' | 'changed'; message?: string };
 
 /** Saves the model where the user says. Null when it is not saved: the user cancelled, or the disk refused it. */
 export async function saveModelAs(model: Model, defaultName = 'model.cmpx'): Promise<SavedAs | null> {
@@ -72,14 +75,20 @@ const saveThroughBrowser: SaveWay = async (_model, contents, defaultName) => {
   return { name: handle.name || defaultName, target: { kind: 'browser', handle } };
 };
 
-/** Saves the model to the file it belongs to, without a question. */
-export async function saveModelToTarget(model: Model, target: SaveTarget): Promise<SaveResult> {
+/** Saves the model to the file it belongs to, without a question. `overwrite`: whatever others have written there. */
+export async function saveModelToTarget(
+  model: Model,
+  target: SaveTarget,
+  overwrite = false,
+): Promise<SaveResult> {
   try {
     if (target.kind === 'desktop') {
-      if (!window.desktop?.saveModelToPath) return { ok: false, reason: 'unsupported' };
+      const { desktop } = window;
+      if (!desktop?.saveModelToPath) return { ok: false, reason: 'unsupported' };
       const contents = await modelFileContents(model, target.path);
-      const written = await window.desktop.saveModelToPath(target.path, contents);
-      return written === true ? { ok: true } : { ok: false, reason: 'error' };
+      if ((await desktop.saveModelToPath(target.path, contents, overwrite)) === true) return { ok: true };
+      const { message, changed } = (await desktop.modelSaveFailure?.(target.path)) ?? {};
+      return { ok: false, reason: changed ? 'changed' : 'error', ...(message && { message }) };
     }
     // The browser only asks right after the user's click, so this comes before the long work.
     if (!(await mayWrite(target.handle))) return { ok: false, reason: 'permission' };
@@ -88,7 +97,7 @@ export async function saveModelToTarget(model: Model, target: SaveTarget): Promi
   } catch (error) {
     console.error('[save] silent re-save failed', error);
     const refused = ['NotAllowedError', 'SecurityError'].includes((error as Error | null)?.name ?? '');
-    return { ok: false, reason: refused ? 'permission' : 'error' };
+    return { ok: false, reason: refused ? 'permission' : 'error', message: (error as Error).message };
   }
 }
 

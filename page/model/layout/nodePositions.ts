@@ -1,5 +1,6 @@
 import type { Model, Network, Node, Position } from '../../../common/document/documentTypes';
-import { layeredNodePositions } from './layeredPositions';
+import { stateCount } from '../../../common/document/nodePredicates';
+import { LAYOUT_NODE_HEIGHT, layeredNodePositions } from './layeredPositions';
 
 export { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from './layeredPositions';
 
@@ -44,6 +45,7 @@ function withPositions(network: Network): Network {
   const positions = layeredNodePositions(
     nodes.map(({ id }) => id),
     (links ?? []).map(({ parent, child }) => ({ source: parent, target: child })),
+    new Map(nodes.map((node) => [node.id, calculatedHeight(node)])),
   );
   return {
     ...network,
@@ -51,4 +53,15 @@ function withPositions(network: Network): Network {
       hasPosition(node) && !stacked ? node : withPosition(node, positions.get(node.id)!),
     ),
   };
+}
+
+const HEAD_HEIGHT = 50;
+const BAR_HEIGHT = 19.5;
+/** More states are drawn as a chart of this height. */
+const MOST_BARS = 10;
+
+/** The height of a node's card once it shows results, so that cards don't grow into one another. */
+function calculatedHeight(node: Node): number {
+  const bars = Math.min(stateCount(node), MOST_BARS);
+  return Math.max(LAYOUT_NODE_HEIGHT, HEAD_HEIGHT + bars * BAR_HEIGHT);
 }

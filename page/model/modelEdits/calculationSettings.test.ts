@@ -105,3 +105,12 @@ test('only sampled results go when the sampling changes', () => {
   store.getState().invalidateSampledResults('Particle engine settings changed');
   expect(store.getState().model).toBe(before);
 });
+
+test('notes written letter by letter are one step to undo', () => {
+  const store = linkedStore();
+  const { setModelSettings, undo } = store.getState();
+  for (const notes of ['S', 'Se', 'See']) setModelSettings({ notes });
+  expect(store.getState().model.settings?.notes).toBe('See');
+  undo();
+  expect(store.getState().model.settings?.notes).toBeUndefined();
+});

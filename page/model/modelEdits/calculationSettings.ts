@@ -29,13 +29,22 @@ export interface CalculationSettingsActions {
   invalidateSampledResults(text: string): void;
 }
 
-export function calculationSettingsActions({ get, guardedUpdate }: StoreTools): CalculationSettingsActions {
+export function calculationSettingsActions({
+  get,
+  guardedUpdate,
+  mergingUpdate,
+}: StoreTools): CalculationSettingsActions {
   return {
     setModelSettings(patch) {
       const { model, modLog } = get();
       const changed = changedKeys(model.settings, patch);
       if (!changed.length) return;
       const edited = { ...model, settings: withMembers(model.settings ?? {}, patch) };
+      // Notes are written letter by letter.
+      if (changed.every((key) => key === 'notes')) {
+        mergingUpdate('model notes', { model: edited });
+        return;
+      }
       const reached = model.networks.filter((network) => changed.some((key) => reachesNetwork(key, network)));
       guardedUpdate(
         reached.length

@@ -22,7 +22,7 @@ export function readRecents(): RecentModel[] {
   return readList(RECENTS.key);
 }
 
-/** Puts a model that was just opened at the head of the list. */
+/** Puts a model just opened or saved at the head of the list. */
 export function addRecent(name: string, model: Model, path?: string): void {
   const analysis = model.view?.home === 'analyse' && { analysis: true as const };
   putFirst(RECENTS, { ...entryOf(name, model, path), ...analysis });

@@ -15,21 +15,38 @@ export interface RecoverySnapshot {
   counts: ModelCounts;
 }
 
+/** A snapshot as it is stored. */
+export interface StoredSnapshot extends RecoverySnapshot {
+  key: string;
+}
+
 const PREFIX = 'recovery/';
 
-/** Replaces the model's last snapshot. */
+/** Two windows may have the same model open, each with changes of its own. */
+export function recoveryKey(modelId: string): string {
+  const run = typeof window === 'undefined' ? undefined : window.desktop?.run;
+  return PREFIX + modelKeyPart(modelId) + (run ? `~${run}` : '');
+}
+
+/** Replaces the model's last snapshot of this window. */
 export async function writeRecoverySnapshot(snapshot: RecoverySnapshot): Promise<void> {
-  await appStorage.set(PREFIX + modelKeyPart(snapshot.modelKey), JSON.stringify(snapshot));
+  await appStorage.set(recoveryKey(snapshot.modelKey), JSON.stringify(snapshot));
 }
 
 export async function deleteRecoverySnapshot(modelId: string): Promise<void> {
-  await appStorage.delete(PREFIX + modelKeyPart(modelId));
+  await appStorage.delete(recoveryKey(modelId));
 }
 
-/** All that can be read, the newest first. */
-export async function listRecoverySnapshots(): Promise<RecoverySnapshot[]> {
-  const texts = await Promise.all((await appStorage.list(PREFIX)).map((key) => appStorage.get(key)));
-  return texts.flatMap((text) => readSnapshot(text) ?? []).sort((a, b) => b.at - a.at);
+/** All that can be read, the newest first; not those of other windows that are open. */
+export async function listRecoverySnapshots(): Promise<StoredSnapshot[]> {
+  const keys = await appStorage.list(PREFIX);
+  const found = await Promise.all(
+    keys.map(async (key) => {
+      const snapshot = readSnapshot(await appStorage.get(key));
+      return snapshot ? [{ ...snapshot, key }] : [];
+    }),
+  );
+  return found.flat().sort((a, b) => b.at - a.at);
 }
 
 /** The model without calculated results, for snapshots and versions. */

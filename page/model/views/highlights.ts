@@ -140,7 +140,7 @@ interface Arrow {
 }
 
 /** What stands in the relation to the start, with the links that show it. */
-function relatives(arrows: Arrow[], start: string, relation: NodeRelation) {
+export function relatives(arrows: Arrow[], start: string, relation: NodeRelation) {
   const reached = new Set([start]);
   const keys = new Set<string>();
   const follow = (arrow: Arrow, end: 'from' | 'to') => {

@@ -1,5 +1,11 @@
-import { isStatisticLink, linkJoins } from '../../../common/document/crossNetworkPlan';
-import type { CrossNetworkMode, NetworkLink } from '../../../common/document/documentTypes';
+import { crossNetworkModeOf, isStatisticLink, linkJoins } from '../../../common/document/crossNetworkPlan';
+import type {
+  CrossNetworkMode,
+  Model,
+  NetworkLink,
+  NetworkLinkType,
+} from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 
 /** What a link does in a calculation: make one of two networks, pass particles forward, or pass one number. */
 export type LinkMechanism = 'join' | 'feed' | 'statistic';
@@ -19,4 +25,15 @@ export function linkMechanism(
   if (mode === 'combineAll') return 'join';
   if (isStatisticLink(link)) return 'statistic';
   return linkJoins(link, mode, statisticPairs) ? 'join' : 'feed';
+}
+
+/** Whether the user may choose that a link passes its source's distribution forward only. */
+export function mayPassForwardOnly(
+  model: Model,
+  particle: boolean,
+  sourceNetworkId: string,
+  type?: NetworkLinkType,
+): boolean {
+  if (isDynamicNetwork(model.networks.find(({ id }) => id === sourceNetworkId))) return true;
+  return particle && (crossNetworkModeOf(model) === 'automatic' || type === 'MarginalForward');
 }

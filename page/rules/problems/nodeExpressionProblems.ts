@@ -162,7 +162,9 @@ function unusedParent({ network }: NodeCheckContext, node: Node, parent: Node): 
   const ends = { networkId: network.id, parent: parent.id, child: node.id };
   const name = parent.name || parent.id;
   const bothRanked = [node, parent].every(({ configuration }) => configuration.type === 'Ranked');
-  const common = { severity: 'error', ...onNode(node), target: { kind: 'expression' } } as const;
+  // Whoever goes to the problem must not find the table in another form.
+  const kind = isPartitionedTable(node) ? 'partition' : 'expression';
+  const common = { severity: 'error', ...onNode(node), target: { kind } } as const;
   if (!bothRanked && isDiscreteNode(parent)) {
     const partitions = [...(node.configuration.table?.partitions ?? []), parent.id];
     return {

@@ -4,13 +4,14 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { TableForm } from '../../../common/document/tableTypes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
+import { hasCommonCause, interventionsIn } from '../../canvas/network/causalActions';
 import { isGeneratedOrLearningNetwork } from '../../model/document/ownedNetworkView';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { groupOfNetwork, nodeGroupOfMember, nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../../model/store/modelStore';
-import { networkById, usageModeOf } from '../../model/store/storeModelHelpers';
+import { caseById, networkById, usageModeOf } from '../../model/store/storeModelHelpers';
 import { classifyTableForm } from '../../model/tables/tableForm';
 
 /**
@@ -54,6 +55,11 @@ export function conditionsOf(state: ModelStore) {
     isSimulation: !!node && isSimulationNode(node),
     tableForm: node && tableFormOf(network, node),
     selected: state.selectedNodeIds.length,
+    isCausal: network?.kind === 'causal',
+    /** It may become a causal network. */
+    isOrdinary: !!network && !network.kind && !isGeneratedOrLearningNetwork(model, activeNetworkId),
+    isIntervened: interventionsIn(caseById(model, state.activeDataSetId), activeNetworkId).length > 0,
+    hasCommonCause: !!network?.confounders?.length && isMarkedPair(network, state.selectedNodeIds),
     hasSavedLayout: Object.keys(network?.savedLayout ?? {}).length > 0,
     inputs: nodesWith('input'),
     outputs: nodesWith('output'),
@@ -85,6 +91,10 @@ export function conditionsOf(state: ModelStore) {
     shell: state.shell,
     uiScale: state.uiScale,
   };
+}
+
+function isMarkedPair(network: Network, [first, second, ...others]: string[]) {
+  return !others.length && hasCommonCause(network, first, second);
 }
 
 let lastForm: { network?: Network; node: Node; form: TableForm } | undefined;

@@ -23,7 +23,8 @@ const useStyles = makeStyles({
     '& .fui-Button__icon': { margin: 0 },
   },
   small: { height: '26px', padding: '0 6px', fontSize: '12px', lineHeight: '16px' },
-  label: { '@media (width <= 1320px)': { display: 'none' } },
+  // The dot stands beside the last letter, not on it.
+  label: { paddingRight: '5px', '@media (width <= 1320px)': { display: 'none' } },
 });
 
 interface AutoCalcToggleProps {

@@ -3,10 +3,14 @@ import { useEffect, useState } from 'react';
 
 interface NumberSettingFieldProps {
   label: string;
+  /** The label is not drawn: something above the field says it already. */
+  unlabelled?: boolean;
   hint?: string;
   placeholder?: string;
   /** Absent: the setting is not set. */
   value?: number;
+  /** Anything smaller is dropped. */
+  least?: number;
   onCommit(value: number | undefined): void;
   size?: InputProps['size'];
 }
@@ -14,9 +18,11 @@ interface NumberSettingFieldProps {
 /** A number setting, taken when the user leaves the field or presses Enter; an empty field removes the setting. */
 export function NumberSettingField({
   label,
+  unlabelled,
   hint,
   placeholder,
   value,
+  least = -Infinity,
   onCommit,
   size = 'small',
 }: NumberSettingFieldProps) {
@@ -26,12 +32,13 @@ export function NumberSettingField({
   const commit = () => {
     const typed = text.trim();
     const number = typed ? Number(typed) : undefined;
-    if (number !== undefined && !Number.isFinite(number)) setText(stored);
+    if (number !== undefined && !(Number.isFinite(number) && number >= least)) setText(stored);
     else if (typed !== stored) onCommit(number);
   };
   return (
-    <Field label={label} hint={hint}>
+    <Field label={unlabelled ? undefined : label} hint={hint}>
       <Input
+        aria-label={unlabelled ? label : undefined}
         size={size}
         inputMode="decimal"
         style={{ width: 96, minWidth: 0 }}

@@ -9,6 +9,11 @@ export function isFiniteNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value);
 }
 
+/** "1 node", "2 nodes". */
+export function counted(count: number, word: string): string {
+  return `${count} ${word}${count === 1 ? '' : 's'}`;
+}
+
 export function numberOrBlank(value: Maybe): string {
   return isFiniteNumber(value) ? String(value) : '';
 }

@@ -19,8 +19,3 @@ export function messageFilterMatches(
 ): boolean {
   return filter === 'all' || intent === filter || (filter === 'info' && intent === 'success');
 }
-
-/** Nobody is told when the clipboard refuses. */
-export async function copyText(text: string): Promise<void> {
-  await navigator.clipboard?.writeText(text).catch(() => {});
-}

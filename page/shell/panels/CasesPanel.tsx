@@ -1,5 +1,4 @@
 import {
-  Input,
   Menu,
   MenuDivider,
   MenuItem,
@@ -34,6 +33,7 @@ import { fadeMotion } from '../display/fadeMotion';
 import { IconButton } from '../display/IconButton';
 import { useInk } from '../display/useInk';
 import { AppTooltip } from '../notices/Tooltips';
+import { InlineNameField } from './InlineNameField';
 
 const DANGER = { color: 'var(--colorStatusDangerForeground1)' };
 
@@ -182,7 +182,12 @@ function CaseList() {
           onDrop={() => dragged && moveTo(dragged, each.id)}
         >
           {renamed === each.id ? (
-            <CaseNameField caseId={each.id} onDone={() => setRenamed(null)} />
+            <InlineNameField
+              name={each.id}
+              ariaLabel="Case name"
+              onCommit={(name) => useModelStore.getState().renameDataSet(each.id, name)}
+              onClose={() => setRenamed(null)}
+            />
           ) : (
             <CaseRow
               each={each}
@@ -203,32 +208,6 @@ function moveTo(caseId: string, targetId: string) {
   reorderDataSet(
     caseId,
     model.dataSets.findIndex(({ id }) => id === targetId),
-  );
-}
-
-function CaseNameField({ caseId, onDone }: { caseId: string; onDone(): void }) {
-  const [name, setName] = useState(caseId);
-  const finish = (isKept: boolean) => {
-    if (isKept && name.trim()) useModelStore.getState().renameDataSet(caseId, name);
-    onDone();
-  };
-  return (
-    <Input
-      size="small"
-      aria-label="Case name"
-      autoFocus
-      value={name}
-      onFocus={(event) => event.target.select()}
-      style={{ width: '100%', margin: '2px 0' }}
-      onChange={(_, data) => setName(data.value)}
-      onBlur={() => finish(true)}
-      onKeyDown={(event) => {
-        if (event.key !== 'Enter' && event.key !== 'Escape') return;
-        event.preventDefault();
-        event.stopPropagation();
-        finish(event.key === 'Enter');
-      }}
-    />
   );
 }
 

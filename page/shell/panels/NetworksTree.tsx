@@ -1,188 +1,152 @@
-import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
-import { type KeyboardEvent, memo, useEffect, useState } from 'react';
-import type { Network, Node } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { nameWithId } from '../../calculation/widgets/NodeNameWithId';
-import { RoleTag } from '../../calculation/widgets/RoleTag';
+import { useArrowNavigationGroup } from '@fluentui/react-components';
+import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { Network } from '../../../common/document/documentTypes';
+import { useModelProblems } from '../../calculation/problems/useModelProblems';
+import { ContextMenuFrame } from '../../canvas/controls/ContextMenuFrame';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { TruncationTooltip } from '../notices/Tooltips';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { GeneratedNetworksList } from './GeneratedNetworksList';
+import { NetworkGroupRow } from './NetworkGroupRow';
+import { GroupMenuItems, NetworkMenuItems } from './NetworkMenus';
+import { NetworkTreeRow } from './NetworkTreeRows';
+import { networkMarks, problemSummaries } from './networksTreeData';
+import { useTreeStyles } from './useTreeStyles';
 
-const useStyles = makeStyles({
-  tree: { padding: '6px', userSelect: 'none' },
-  row: {
-    display: 'flex',
-    alignItems: 'center',
-    gap: '6px',
-    height: '26px',
-    padding: '0 6px 0 2px',
-    borderRadius: '4px',
-    fontSize: '12.5px',
-    cursor: 'pointer',
-    ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
-  },
-  active: { background: 'var(--colorSubtleBackgroundSelected)', fontWeight: 600 },
-  node: { height: '24px', paddingLeft: '33px', fontSize: '12px' },
-  selected: {
-    background: 'var(--colorBrandBackground2)',
-    fontWeight: 600,
-    ':hover': { background: 'var(--colorBrandBackground2Hover)' },
-  },
-  chevron: {
-    display: 'grid',
-    placeItems: 'center',
-    flexShrink: 0,
-    width: '18px',
-    height: '18px',
-    padding: 0,
-    border: 'none',
-    background: 'transparent',
-    color: 'var(--colorNeutralForeground3)',
-    fontSize: '12px',
-    cursor: 'pointer',
-  },
-  name: { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  none: { padding: '4px 6px 4px 33px', color: 'var(--colorNeutralForeground3)' },
-});
-
-/** The networks of the model with their nodes. Each model starts with its active network open. */
+/** The user's networks in their groups, then those that analyses own. Each model starts with its active network open. */
 export function NetworksTree() {
   const modelId = useModelStore((state) => state.model.id);
   return <ModelTree key={modelId} />;
 }
 
 function ModelTree() {
-  const styles = useStyles();
+  const styles = useTreeStyles();
+  const arrowKeys = useArrowNavigationGroup({ axis: 'vertical', memorizeCurrent: true });
+  const tree = useRef<HTMLDivElement>(null);
   const model = useModelStore((state) => state.model);
   const activeNetworkId = useModelStore((state) => state.activeNetworkId);
-  const [open, setOpen] = useOpenNetworks();
-  return (
-    <div className={styles.tree}>
-      {userNetworks(model).map((network, index) => (
-        <NetworkBranch
-          key={network.id}
-          network={network}
-          index={index}
-          isActive={network.id === activeNetworkId}
-          isOpen={open.has(network.id)}
-          setOpen={setOpen}
-        />
-      ))}
-    </div>
+  const marks = useMarks();
+  const { isOpen, setOpen } = useOpenRows(tree);
+  const { menu, openMenu, closeMenu } = useRowMenu();
+  const [renamed, setRenamed] = useState<string | null>(null);
+
+  const listed = userNetworks(model);
+  const groups = model.groups ?? [];
+  const places = new Map(listed.map((network, index) => [network.id, { network, index }]));
+  const grouped = new Set(groups.flatMap(({ members }) => members));
+  const ungrouped = listed.filter(({ id }) => !grouped.has(id));
+  const row = ({ id }: Network, level: number) => (
+    <NetworkTreeRow
+      key={id}
+      {...places.get(id)!}
+      {...marks.get(id)!}
+      level={level}
+      isActive={id === activeNetworkId}
+      isOpen={isOpen(id, false)}
+      setOpen={setOpen}
+      openMenu={openMenu}
+    />
   );
-}
-
-/** The ids of the open networks: at first the active one. */
-function useOpenNetworks() {
-  const request = useModelStore((state) => state.explorerExpandRequest);
-  const [open, setOpen] = useState<ReadonlySet<string>>(
-    () => new Set([useModelStore.getState().activeNetworkId]),
-  );
-  useEffect(() => {
-    const all = useModelStore.getState().model.networks.map(({ id }) => id);
-    if (request) setOpen(new Set(request.open ? all : []));
-  }, [request]);
-  const [turn] = useState(() => (id: string, isOpen: boolean) => {
-    setOpen((before) => new Set(isOpen ? [...before, id] : [...before].filter((each) => each !== id)));
-  });
-  return [open, turn] as const;
-}
-
-interface NetworkBranchProps {
-  network: Network;
-  index: number;
-  isActive: boolean;
-  isOpen: boolean;
-  setOpen(id: string, isOpen: boolean): void;
-}
-
-const NetworkBranch = memo(function NetworkBranch({
-  network,
-  index,
-  isActive,
-  isOpen,
-  setOpen,
-}: NetworkBranchProps) {
-  const styles = useStyles();
-  const { id, name, nodes } = network;
-  const show = () => {
-    const { setActiveNetwork, setWorkspace } = useModelStore.getState();
-    setActiveNetwork(id);
-    setWorkspace('network');
-  };
+  const menuGroup = groups.find(({ id }) => id === menu?.id);
+  const menuNetwork = networkById(model, menu?.id);
   return (
     <>
-      {/* biome-ignore lint/a11y/useSemanticElements: a button can't hold the one of the chevron */}
-      <div
-        role="button"
-        tabIndex={0}
-        aria-label={nameWithId(network)}
-        aria-current={isActive}
-        data-network-id={id}
-        className={mergeClasses(styles.row, isActive && styles.active)}
-        onClick={show}
-        onKeyDown={onPress(show)}
-      >
-        <button
-          type="button"
-          className={styles.chevron}
-          aria-label={isOpen ? 'Collapse' : 'Expand'}
-          aria-expanded={isOpen}
-          onClick={(event) => {
-            event.stopPropagation();
-            setOpen(id, !isOpen);
-          }}
-        >
-          {isOpen ? <ChevronDownRegular /> : <ChevronRightRegular />}
-        </button>
-        <ColorSwatch index={index} />
-        <RowName name={name} id={id} />
+      <div ref={tree} role="tree" aria-label="Networks" className={styles.tree} {...arrowKeys}>
+        {groups.map((group, index) => {
+          const networks = group.members.flatMap((id) => places.get(id)?.network ?? []);
+          return (
+            <div key={group.id}>
+              <NetworkGroupRow
+                group={group}
+                index={index}
+                networks={networks}
+                marks={marks}
+                isOpen={isOpen(group.id, true)}
+                setOpen={(open) => setOpen(group.id, open)}
+                isRenamed={renamed === group.id}
+                onRenamed={() => setRenamed(null)}
+                openMenu={(event) => openMenu(group.id, event)}
+              />
+              {isOpen(group.id, true) && (
+                <div className={styles.inner}>{networks.map((network) => row(network, 2))}</div>
+              )}
+            </div>
+          );
+        })}
+        {groups.length > 0 && ungrouped.length > 0 && <div className={styles.heading}>Ungrouped</div>}
+        {ungrouped.map((network) => row(network, 1))}
       </div>
-      {isOpen && !nodes.length && <div className={styles.none}>No nodes yet</div>}
-      {isOpen && nodes.map((node) => <NodeRow key={node.id} node={node} networkId={id} />)}
+      <GeneratedNetworksList userCount={listed.length} />
+      {menu && menuGroup && (
+        <ContextMenuFrame {...menu} name={`${menuGroup.label} group actions`} onClose={closeMenu}>
+          <GroupMenuItems group={menuGroup} onRename={() => setRenamed(menuGroup.id)} />
+        </ContextMenuFrame>
+      )}
+      {menu && menuNetwork && !menuGroup && (
+        <ContextMenuFrame {...menu} name={`${menuNetwork.name} actions`} onClose={closeMenu}>
+          <NetworkMenuItems network={menuNetwork} />
+        </ContextMenuFrame>
+      )}
     </>
-  );
-});
-
-const NodeRow = memo(function NodeRow({ node, networkId }: { node: Node; networkId: string }) {
-  const styles = useStyles();
-  const isSelected = useModelStore(
-    (state) => state.selectedNodeId === node.id && state.activeNetworkId === networkId,
-  );
-  const { input, output } = node.configuration ?? {};
-  const role = input ? 'in' : output && 'out';
-  const show = () => useModelStore.getState().goToNode(networkId, node.id);
-  return (
-    // biome-ignore lint/a11y/useSemanticElements: it is a row of the tree
-    <div
-      role="button"
-      tabIndex={0}
-      aria-label={nameWithId(node)}
-      aria-current={isSelected}
-      className={mergeClasses(styles.row, styles.node, isSelected && styles.selected)}
-      onClick={show}
-      onKeyDown={onPress(show)}
-    >
-      <RowName name={node.name} id={node.id} />
-      {role && <RoleTag role={role} />}
-    </div>
-  );
-});
-
-function RowName(named: { name: string; id: string }) {
-  const { name: className } = useStyles();
-  return (
-    <TruncationTooltip content={nameWithId(named)}>
-      <span className={className}>{named.name}</span>
-    </TruncationTooltip>
   );
 }
 
-/** Enter and Space press a row as a click does. */
-const onPress = (press: () => void) => (event: KeyboardEvent) => {
-  if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return;
-  event.preventDefault();
-  press();
-};
+function useMarks() {
+  const model = useModelStore((state) => state.model);
+  const activeCase = useModelStore((state) => state.activeDataSetId);
+  const failures = useModelStore((state) => state.caseCalcErrors);
+  const { diagnostics } = useModelProblems();
+  const problems = useMemo(() => problemSummaries(diagnostics), [diagnostics]);
+  return useMemo(
+    () => networkMarks(model, activeCase, failures, problems),
+    [model, activeCase, failures, problems],
+  );
+}
+
+/** Which groups and networks are open, by id: at first the active network, and what the last request says. */
+function useOpenRows(tree: { current: HTMLElement | null }) {
+  const expandRequest = useModelStore((state) => state.explorerExpandRequest);
+  const focusRequest = useModelStore((state) => state.focusNetworkRequest);
+  const [open, setAllOpen] = useState<Record<string, boolean>>(() => ({
+    [useModelStore.getState().activeNetworkId]: true,
+  }));
+  const setOpen = useCallback((id: string, isOpen: boolean) => {
+    setAllOpen((before) => ({ ...before, [id]: isOpen }));
+  }, []);
+  useEffect(() => {
+    if (!expandRequest) return;
+    const { groups = [], networks } = useModelStore.getState().model;
+    setAllOpen(Object.fromEntries([...groups, ...networks].map(({ id }) => [id, expandRequest.open])));
+  }, [expandRequest]);
+  useEffect(() => {
+    if (!focusRequest) return;
+    const { id } = focusRequest;
+    const group = useModelStore.getState().model.groups?.find(({ members }) => members.includes(id));
+    setAllOpen((before) => ({ ...before, [id]: true, ...(group && { [group.id]: true }) }));
+    const frame = requestAnimationFrame(() =>
+      tree.current
+        ?.querySelector(`[data-network-id="${CSS.escape(id)}"]`)
+        ?.scrollIntoView({ block: 'nearest', behavior: 'smooth' }),
+    );
+    return () => cancelAnimationFrame(frame);
+  }, [focusRequest, tree]);
+  return { isOpen: (id: string, usually: boolean) => open[id] ?? usually, setOpen };
+}
+
+/** The menu of a group or a network. The row has the focus again when it closes. */
+function useRowMenu() {
+  const [menu, setMenu] = useState<{ id: string; x: number; y: number; row: HTMLElement } | null>(null);
+  const openMenu = useCallback((id: string, event: MouseEvent<HTMLElement>) => {
+    event.preventDefault();
+    const row = event.currentTarget.closest<HTMLElement>('[role="treeitem"]')!;
+    const { left, bottom } = event.currentTarget.getBoundingClientRect();
+    const place =
+      event.type === 'contextmenu' ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
+    setMenu({ id, ...place, row });
+  }, []);
+  const closeMenu = () => {
+    menu?.row.focus();
+    setMenu(null);
+  };
+  return { menu, openMenu, closeMenu };
+}

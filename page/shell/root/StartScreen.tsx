@@ -1,6 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { AddSquareRegular, DismissRegular, type FluentIcon, FolderOpenRegular } from '@fluentui/react-icons';
-import { Fragment, useEffect } from 'react';
+import { Fragment, useEffect, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { openAndAdoptModel, openRecent } from '../commands/actions/fileActions';
 import { IconButton } from '../display/IconButton';
@@ -127,6 +127,7 @@ export function StartScreen() {
 
 function StartScreenButton({ label, tip, icon: Icon, run, isFirst }: StartButton & { isFirst: boolean }) {
   const styles = useStyles();
+  const first = useFocusWhileFree();
   return (
     <AppTooltip content={tip} relationship="description">
       <Button
@@ -136,12 +137,23 @@ function StartScreenButton({ label, tip, icon: Icon, run, isFirst }: StartButton
           children: <Icon />,
           style: isFirst ? ICON : { ...ICON, color: 'var(--colorBrandForeground1)' },
         }}
+        ref={isFirst ? first : undefined}
         onClick={() => run()}
       >
         {label}
       </Button>
     </AppTooltip>
   );
+}
+
+/** Enter starts a new model, also after a question that lay over the start screen. */
+function useFocusWhileFree() {
+  const button = useRef<HTMLButtonElement>(null);
+  const isFree = useModelStore((state) => !state.appDialog);
+  useEffect(() => {
+    if (isFree) button.current?.focus();
+  }, [isFree]);
+  return button;
 }
 
 function useEmptyModelOnEscape() {

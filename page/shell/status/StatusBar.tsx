@@ -7,15 +7,22 @@ import {
   makeStyles,
   mergeClasses,
 } from '@fluentui/react-components';
-import type { ReactNode } from 'react';
+import { type ReactNode, useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
 import { countedNetworks } from '../../model/networks/ownedNetworks';
+import {
+  markMessagesSeen,
+  setOpenMessagesHandler,
+  subscribeMessageLog,
+  unreadMessageCount,
+} from '../../model/notices/messageLog';
 import { UI_SCALE_STEPS } from '../../model/storage/appSettings';
 import { engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { ENGINE_MODE_LABELS } from '../controls/EngineSelector';
 import { fadeMotion } from '../display/fadeMotion';
+import { MessagesWindow } from '../notices/MessagesWindow';
 import { MultilineText } from '../notices/MultilineText';
 import { AppTooltip } from '../notices/Tooltips';
 import { EngineResourcesStatus, EngineVersionStatus } from './EngineStatusParts';
@@ -64,6 +71,7 @@ export function StatusBar() {
       <div className={styles.part}>
         <EngineState />
         <LastCalculation />
+        <MessagesButton />
         <ModelSize />
         {caseId && <span>Case: {caseId}</span>}
       </div>
@@ -98,6 +106,34 @@ function EngineState() {
       <span className={styles.dot} style={{ background: color }} />
       {text}
     </span>
+  );
+}
+
+/** The number of warnings and errors since the messages were looked at last, and the window with all of them. */
+function MessagesButton() {
+  const styles = useStyles();
+  const unread = useSyncExternalStore(subscribeMessageLog, unreadMessageCount);
+  const [isOpen, setOpen] = useState(false);
+  const show = useCallback((open: boolean) => {
+    setOpen(open);
+    markMessagesSeen();
+  }, []);
+  useEffect(() => {
+    setOpenMessagesHandler(() => show(true));
+    return () => setOpenMessagesHandler(null);
+  }, [show]);
+  return (
+    <>
+      <AppTooltip
+        content="Every notice this session: its time, where it came from and its full text."
+        relationship="description"
+      >
+        <button type="button" className={styles.button} onClick={() => show(true)}>
+          Messages{unread > 0 && ` · ${unread}`}
+        </button>
+      </AppTooltip>
+      <MessagesWindow open={isOpen} onClose={() => show(false)} />
+    </>
   );
 }
 

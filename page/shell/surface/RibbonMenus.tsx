@@ -15,7 +15,7 @@ import { Fragment, type ReactElement } from 'react';
 import type { Command, CommandMenuItem } from '../commands/command';
 import { fadeMotion } from '../display/fadeMotion';
 import { AppTooltip } from '../notices/Tooltips';
-import { RibbonFace } from './RibbonButton';
+import { RibbonFace } from './RibbonFace';
 import { type SectionRun, sectionLabel, startsMenuPart } from './ribbonRules';
 
 const useStyles = makeStyles({

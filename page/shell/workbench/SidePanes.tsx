@@ -51,6 +51,7 @@ const useStyles = makeStyles({
   tabs: {
     height: '34px',
     minWidth: 0,
+    maxWidth: '100%',
     overflowX: 'auto',
     scrollbarWidth: 'none',
     '@container (width < 190px)': CLOSE_TABS,

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { readAppSettings } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { writeEnded } from '../commands/actions/fileActions';
 import { confirmDiscardChanges, unsavedChanges } from '../requests/discardChanges';
 
 /** The window closes over unsaved changes only when the user agrees. */
@@ -14,6 +15,8 @@ export function useCloseGuard(): void {
 }
 
 async function closeAfterAsking() {
+  // Who saves and closes has nothing unsaved.
+  await writeEnded();
   const question = unsavedChanges('Close without saving?');
   if (await confirmDiscardChanges(question, 'Close without saving')) window.desktop?.confirmClose();
 }

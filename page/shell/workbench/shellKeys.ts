@@ -8,12 +8,31 @@ import { DIALOGS } from './workbenchPanes';
 export function useShellKeys(): void {
   useEffect(() => {
     window.addEventListener('keydown', onKeyDown);
-    return () => window.removeEventListener('keydown', onKeyDown);
+    window.addEventListener('input', onInput, true);
+    window.addEventListener('focusin', onFocus);
+    return () => {
+      window.removeEventListener('keydown', onKeyDown);
+      window.removeEventListener('input', onInput, true);
+      window.removeEventListener('focusin', onFocus);
+    };
   }, []);
+}
+
+/** The field that was typed into since it got the focus. */
+let typedInto: EventTarget | null = null;
+
+function onInput({ target }: Event) {
+  typedInto = target;
+}
+
+function onFocus() {
+  typedInto = null;
 }
 
 function onKeyDown(event: KeyboardEvent) {
   if (!(event.ctrlKey || event.metaKey) || event.altKey || isWorkCovered()) return;
+  // An editor has used the key. The canvas marks every key as used while Ctrl is held.
+  if (event.defaultPrevented && isTextTarget(event.target)) return;
   const action = actionOf(event);
   if (!action) return;
   event.preventDefault();
@@ -25,7 +44,7 @@ function actionOf({ key, shiftKey, target }: KeyboardEvent) {
   const letter = key.toLowerCase();
   if (letter === 'f') return DIALOGS.find && toggleFind;
   // A field undoes what was typed into it.
-  if (isTextTarget(target)) return undefined;
+  if (target === typedInto && isTextTarget(target)) return undefined;
   if (letter === 'z') return shiftKey ? redo : undo;
   return letter === 'y' ? redo : undefined;
 }

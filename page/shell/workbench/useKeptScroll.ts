@@ -13,20 +13,26 @@ export function useKeptScroll(area: RefObject<HTMLElement | null>, tab: string):
       useModelStore.subscribe(({ leftPanelTab }, { leftPanelTab: before }) => {
         if (leftPanelTab === before || !area.current) return;
         left.current.scrolled[before] = area.current.scrollTop;
-        left.current.network = topNetwork(area.current);
+        left.current.network = area.current.scrollTop ? topNetwork(area.current) : '';
       }),
     [area],
   );
   useLayoutEffect(() => {
     const { scrolled, network } = left.current;
     const row = network && rowsOf(area.current!).find((each) => each.dataset.networkId === network);
-    if (row) row.scrollIntoView({ block: 'start' });
+    if (row) area.current!.scrollTop += row.getBoundingClientRect().top - topOf(area.current!);
     else area.current!.scrollTop = scrolled[tab] ?? 0;
   }, [area, tab]);
 }
 
+/** Where the rows begin: some tabs have a head that stays in view. */
+function topOf(area: HTMLElement) {
+  const head = area.querySelector<HTMLElement>('[data-sticky-head]');
+  return area.getBoundingClientRect().top + (head?.offsetHeight ?? 0);
+}
+
 function topNetwork(area: HTMLElement) {
-  const { top } = area.getBoundingClientRect();
+  const top = topOf(area);
   const row = rowsOf(area).find((each) => each.getBoundingClientRect().bottom > top + 1);
   return row?.dataset.networkId ?? '';
 }

@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react';
 import { Autosaver } from '../../calculation/autosave/Autosaver';
+import { ModelMap } from '../../canvas/map/ModelMap';
 import { NetworkCanvas } from '../../canvas/network/NetworkCanvas';
+import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
 import type { Workspace } from '../../model/store/storeRecords';
 import type { StoreState } from '../../model/store/storeState';
@@ -9,9 +11,12 @@ import { UseModeBar } from '../controls/UseModeBar';
 import { AppDialog } from '../dialogs/AppDialog';
 import { GroupNetworksDialog } from '../dialogs/GroupNetworksDialog';
 import { CasesPanel } from '../panels/CasesPanel';
+import { FindPanel } from '../panels/FindPanel';
+import { NetworkStatusTab } from '../panels/NetworkStatusTab';
 import { NetworksTree } from '../panels/NetworksTree';
 import { ProblemsTab, ProblemsTabHead } from '../panels/ProblemsTab';
 import type { WorkspaceWithView } from '../requests/workspaceViews';
+import { SettingsWindow } from '../settings/SettingsWindow';
 import { AutoCalculator } from '../status/AutoCalculator';
 import { CalcProgressPanel } from '../status/CalcProgressPanel';
 import { CalculationNotices } from '../status/CalculationNotices';
@@ -19,6 +24,7 @@ import { EngineBanner } from '../status/EngineBanner';
 import { StatusBar } from '../status/StatusBar';
 import { CommandSurface } from '../surface/CommandSurface';
 import { AboutDialog } from './AboutDialog';
+import { FloatingNetworkWindows } from './FloatingNetworkWindows';
 import { FloatingNodeWindows } from './FloatingNodeWindows';
 
 /*
@@ -35,11 +41,14 @@ export interface PaneView {
 /** The centre of each workspace. `WORKSPACES_WITH_VIEW` names them for the commands. */
 export const CENTRE: Partial<Record<Workspace, PaneView>> = {
   network: { view: NetworkCanvas },
+  model: { view: ModelMap },
 } satisfies Record<WorkspaceWithView, PaneView>;
 
 /** The tabs of the left pane, in order. */
 export const LEFT_TABS: LeftTab[] = [
   { id: 'explorer', label: 'Networks', view: NetworksTree },
+  { id: 'groups', label: 'Groups', view: NetworkGroupsPanel, buildOnly: true, restsWhileCalculating: true },
+  { id: 'status', label: 'Status', view: NetworkStatusTab },
   { id: 'problems', label: 'Problems', head: ProblemsTabHead, view: ProblemsTab },
 ];
 
@@ -84,6 +93,9 @@ export const FRAME: {
 /** Windows and dialogs over the workbench, in the order in which they lie. Each shows itself when the store says so. */
 export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   nodeWindows: FloatingNodeWindows,
+  networkWindows: FloatingNetworkWindows,
+  find: FindPanel,
+  settings: SettingsWindow,
   about: AboutDialog,
   groupNetworks: GroupNetworksDialog,
   question: AppDialog,

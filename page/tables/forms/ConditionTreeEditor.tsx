@@ -182,9 +182,13 @@ export function ConditionEditor({
   const form = useFormStyles();
   const set = (next: ConditionTree) => onChange(updateConditionAt(tree, path, () => next) as ConditionGroup);
   return (
-    <div className={mergeClasses(form.line, styles.test)}>
-      {part.kind === 'numeric' && <Comparison part={part} context={context} onChange={set} />}
-      {part.kind === 'discrete' && <StateTest part={part} parents={context.discreteParents} onChange={set} />}
+    <div className={styles.test}>
+      <div className={mergeClasses(form.line, styles.words)}>
+        {part.kind === 'numeric' && <Comparison part={part} context={context} onChange={set} />}
+        {part.kind === 'discrete' && (
+          <StateTest part={part} parents={context.discreteParents} onChange={set} />
+        )}
+      </div>
       <IconButton
         tip="Remove condition"
         icon={<DismissRegular />}

@@ -25,6 +25,9 @@ export interface GridSelection {
   c1: number;
 }
 
+/** Else the control kit takes Tab first and leaves a grid that ends the page. */
+const OWN_TAB_KEY = JSON.stringify({ focusable: { ignoreKeydown: { Tab: true } } });
+
 interface Edit {
   row: number;
   column: number;
@@ -53,7 +56,7 @@ export interface GridSelectionHandle {
   selection: GridSelection | null;
   gridRef: RefObject<HTMLDivElement | null>;
   /** For the element that takes the keys. */
-  containerProps: HTMLAttributes<HTMLDivElement> & { 'data-cell-clipboard': '' };
+  containerProps: HTMLAttributes<HTMLDivElement> & { 'data-cell-clipboard': ''; 'data-tabster': string };
   selectRow(row: number): void;
   selectColumns(first: number, last: number): void;
   selectAll(): void;
@@ -100,10 +103,20 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
       select(oneCell(...nextDown(selection?.r1 ?? 0, selection?.c1 ?? 0, back ? -1 : 1, options)));
     };
     const place = (text: string, target: Block) => {
-      const { parse, columns, writeBlock } = now.current.options;
-      const block = parse ? parse(text) : parsePastedNumbers(text, columns);
-      if (!block.length) return tellOfDecimalComma(text);
-      writeBlock(target.rmin, target.cmin, filled(block, target));
+      const { parse, rows, columns, writeBlock } = now.current.options;
+      const { rmin, cmin } = target;
+      const pasted = parse ? parse(text) : parsePastedNumbers(text, columns);
+      if (!pasted.length) return tellOfDecimalComma(text);
+      const block = filled(pasted, target);
+      writeBlock(rmin, cmin, block);
+      const width = Math.max(...block.map((row) => row.length));
+      // What was pasted is selected; the keys go on from its first cell.
+      select({
+        r0: Math.min(rmin + block.length, rows) - 1,
+        c0: Math.min(cmin + width, columns) - 1,
+        r1: rmin,
+        c1: cmin,
+      });
     };
     const clear = () => {
       const { selection, options } = now.current;
@@ -224,6 +237,7 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
     containerProps: {
       tabIndex: 0,
       'data-cell-clipboard': '',
+      'data-tabster': OWN_TAB_KEY,
       'aria-activedescendant': selection ? `${gridId}${selection.r1},${selection.c1}` : undefined,
       onKeyDown: grid.onKeyDown,
     },

@@ -1,10 +1,12 @@
 import { cmpxNameFor } from '../../../../common/files/modelFormats';
+import { appDialogClosed } from '../../../model/files/dialogTurns';
 import { openLibraryModelDialog, openModelDialog, reopenRecentModel } from '../../../model/files/openModel';
 import type { OpenedModel } from '../../../model/files/openRepairs';
-import { saveModelAs, saveModelToTarget } from '../../../model/files/saveModel';
+import { type SaveResult, saveModelAs, saveModelToTarget } from '../../../model/files/saveModel';
 import { readyToReplaceModel } from '../../../model/modelEdits/replaceModel';
 import { addRecent, type RecentModel } from '../../../model/storage/recentModels';
 import { useModelStore } from '../../../model/store/modelStore';
+import type { SaveTarget } from '../../../model/store/storeRecords';
 import { confirmDiscardChanges, unsavedChanges } from '../../requests/discardChanges';
 import { showWorkspace } from '../../requests/workspaceViews';
 
@@ -29,11 +31,15 @@ export async function openAndAdoptModel(): Promise<boolean> {
 export async function adoptOpenedModel(opened: OpenedModel): Promise<boolean> {
   // One may have started since the file was chosen.
   if (!(await readyToReplaceModel()) || !store().setModel(opened.model, opened)) return false;
-  const { model, name, target } = opened;
+  adoptFile(opened);
+  return true;
+}
+
+/** From now on the open model is known by this file. */
+function adoptFile({ name, model, target }: Pick<OpenedModel, 'name' | 'model' | 'target'>) {
   addRecent(name, model, target?.kind === 'desktop' ? target.path : undefined);
   store().setFileName(name);
   store().setSaveTarget(target);
-  return true;
 }
 
 /** Opens a model of the recent list; false when the open one stays. */
@@ -93,17 +99,53 @@ export async function mayReplaceModel(question: string, confirmLabel: string): P
 export const saveOpenModel = () => inTurn(save);
 export const saveOpenModelAs = () => inTurn(saveAs);
 
-async function save() {
-  const { saveTarget, fileName, model, buildSaveModel, notify } = store();
+async function save(): Promise<void> {
+  const { saveTarget, fileName, notify } = store();
   if (!saveTarget) return saveAs();
-  const result = await saveModelToTarget(buildSaveModel(), saveTarget);
-  if (result.ok) store().markSaved(model);
-  else if (result.reason === 'permission')
+  const result = await saveToTarget(saveTarget);
+  if (result.ok) return;
+  if (result.reason === 'permission') {
     notify(
       'Not saved',
       `The browser didn’t grant permission to edit “${fileName ?? 'this file'}”, so nothing was written.\n\nPress Ctrl+S again to retry (choose “Save changes” when it asks), or use “Save model as” to write a copy elsewhere.`,
     );
-  else await saveAs();
+    return;
+  }
+  if (result.reason === 'changed') {
+    if (!(await mayOverwrite())) return;
+    if ((await saveToTarget(saveTarget, true)).ok) return;
+  }
+  if (result.reason !== 'unsupported') {
+    notify(
+      'Could not save model',
+      `${result.message ?? 'The file could not be written.'}\n\nChoose another place for it next.`,
+    );
+    await appDialogClosed();
+  }
+  await saveAs();
+}
+
+/** Ends with the write to the model's file that is under way. */
+let writing: Promise<unknown> = Promise.resolve();
+export const writeEnded = () => writing;
+
+async function saveToTarget(target: SaveTarget, overwrite = false): Promise<SaveResult> {
+  const { model, buildSaveModel, markSaved } = store();
+  const write = saveModelToTarget(buildSaveModel(), target, overwrite).then((result) => {
+    if (result.ok) markSaved(model);
+    return result;
+  });
+  writing = write;
+  return write;
+}
+
+function mayOverwrite() {
+  const { askConfirm, fileName } = store();
+  return askConfirm('The file has changed', {
+    message: `Another program or window has written “${fileName ?? 'the file'}” since you opened or saved it here.\nOverwrite it with your model? To keep both, cancel and use “Save model as”.`,
+    confirmLabel: 'Overwrite',
+    danger: true,
+  });
 }
 
 async function saveAs() {
@@ -111,8 +153,7 @@ async function saveAs() {
   const saved = await saveModelAs(buildSaveModel(), fileName ? modelFileName(fileName) : undefined);
   // Another model may have been opened while this one was written.
   if (!saved || store().model.id !== model.id) return;
-  store().setFileName(saved.name);
-  store().setSaveTarget(saved.target);
+  adoptFile({ ...saved, model });
   store().markSaved(model);
 }
 
@@ -120,10 +161,15 @@ async function saveAs() {
 const modelFileName = (name: string) => (/\.(cmpx|json)$/i.test(name) ? name : cmpxNameFor(name));
 
 let lastSave: Promise<unknown> = Promise.resolve();
+let saves = 0;
+
+/** A save is under way; it may be waiting for the user. */
+export const isSaving = () => saves > 0;
 
 /** One save after the other: the file never ends up with the older of two contents. */
 export function inTurn(saving: () => Promise<void>): Promise<void> {
-  const turn = lastSave.then(saving);
+  saves++;
+  const turn = lastSave.then(saving).finally(() => saves--);
   lastSave = turn.catch(() => {});
   return turn;
 }

@@ -8,6 +8,7 @@ import {
   ArrowResetRegular,
   BroomRegular,
   GridDotsRegular,
+  ImageArrowForwardRegular,
   LockClosedRegular,
   LockOpenRegular,
   OrganizationHorizontalRegular,
@@ -132,6 +133,16 @@ function layoutRows(now: CommandConditions) {
       icon: ArrowResetRegular,
       enabled: now.idle && now.hasSavedLayout,
       run: () => store().restoreLayout(),
+    },
+    {
+      id: 'network.exportSvg',
+      label: 'Export the network as an image',
+      icon: ImageArrowForwardRegular,
+      run: ask('export', undefined, 'svg'),
+      menu: [
+        { label: 'SVG (vector)', onClick: ask('export', undefined, 'svg') },
+        { label: 'PNG (image)', onClick: ask('export', undefined, 'png') },
+      ],
     },
   ];
 }

@@ -6,6 +6,7 @@ import {
 import { calculateCommand } from '../../../calculation/run/calculateCommand';
 import { calculateWithAncestors } from '../../../calculation/run/calculateWithAncestors';
 import { useModelStore } from '../../../model/store/modelStore';
+import type { StoreState } from '../../../model/store/storeState';
 import { EDGE_STYLES, edgeStyleIcon, edgeStyleLabel, nextEdgeStyle } from '../../requests/edgeStyles';
 import { type Command, type RibbonGroup, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
@@ -69,6 +70,12 @@ function calculateChosen() {
   const chosen = { groupId, activeNetworkId };
   const targets = calculationTargetNetworks(model, chosen);
   if (targets.length) return calculateWithAncestors(targets, networkScopeLabel(model, chosen, targets));
+}
+
+/** Opens a tab of the left pane. */
+export function showLeftTab(tab: StoreState['leftPanelTab']) {
+  store().setLeftPanelTab(tab);
+  store().requestPanel('left', true);
 }
 
 /** One style serves the network and the model map. */

@@ -5,10 +5,12 @@ import {
   LibraryRegular,
   SaveEditRegular,
   SaveRegular,
+  SettingsRegular,
   SignOutRegular,
   StarRegular,
 } from '@fluentui/react-icons';
 import { readFavorites, recentKey } from '../../../model/storage/recentModels';
+import { useModelStore } from '../../../model/store/modelStore';
 import {
   closeModel,
   exitApplication,
@@ -51,6 +53,12 @@ export function fileRows(): Command[] {
     ]),
     ...section('File', 'Favourites', favouriteCommands()),
     ...section('File', 'Application', [
+      {
+        id: 'file.settings',
+        label: 'Application settings',
+        icon: SettingsRegular,
+        run: () => useModelStore.getState().setSettingsOpen('app'),
+      },
       { id: 'file.exit', label: 'Exit', icon: SignOutRegular, run: exitApplication },
     ]),
   ];

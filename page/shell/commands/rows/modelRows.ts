@@ -9,6 +9,7 @@ import {
   DeleteRegular,
   EraserRegular,
   FolderAddRegular,
+  GridRegular,
   GroupDismissRegular,
   GroupListRegular,
   GroupRegular,
@@ -27,7 +28,9 @@ import {
 import { addNetworkNote } from '../actions/noteActions';
 import { type Command, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
-import { calculationCommands, historyRows } from './commonRows';
+import { networkKindCommands } from './causalRows';
+import { calculationCommands, historyRows, showLeftTab } from './commonRows';
+import { settingsCommands } from './settingsRows';
 
 const store = useModelStore.getState;
 
@@ -54,8 +57,17 @@ export function modelRows(now: CommandConditions): Command[] {
         run: importModelFile,
       },
     ]),
+    ...networkKindCommands(now),
     ...calculationCommands('Model', 'model', now),
     ...section('Model', 'Model groups', groupRows(now)),
+    ...section('Model', 'Explorer', [
+      {
+        id: 'model.showResults',
+        label: 'Show model status',
+        icon: GridRegular,
+        run: () => showLeftTab('status'),
+      },
+    ]),
     ...section('Network', 'Notes', [
       {
         id: 'network.addNote',
@@ -65,6 +77,7 @@ export function modelRows(now: CommandConditions): Command[] {
         run: addNetworkNote,
       },
     ]),
+    ...settingsCommands(now),
   ];
 }
 

@@ -27,11 +27,13 @@ import type { NodeRelation } from '../../../model/views/highlights';
 import { TABLE_FORM_ICONS } from '../../../tables/TableFormSwitcher';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../../display/CommandIcons';
 import { NODE_SECTION_ICONS } from '../../display/nodeSections';
+import { typeNodeName } from '../../requests/nodeNaming';
 import { showWorkspace } from '../../requests/workspaceViews';
 import { openTableForm } from '../actions/tableFormActions';
 import { type Command, type CommandRow, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
 import { canvasCommands } from './canvasRows';
+import { causalCommands } from './causalRows';
 import { calculationCommands, historyRows } from './commonRows';
 
 const store = useModelStore.getState;
@@ -48,7 +50,7 @@ export function networkRows(now: CommandConditions): Command[] {
         icon: AddNodeIcon,
         keybinding: 'N',
         enabled: now.idle && now.editable,
-        run: () => store().addNode(),
+        run: () => typeNodeName(store().addNode()),
       },
       {
         id: 'node.addSimulation',
@@ -56,7 +58,7 @@ export function networkRows(now: CommandConditions): Command[] {
         icon: AddSimulationNodeIcon,
         keybinding: 'Shift+N',
         enabled: now.idle && now.editable,
-        run: () => store().addSimulationNode(),
+        run: () => typeNodeName(store().addSimulationNode()),
       },
       {
         id: 'node.connect',
@@ -79,6 +81,7 @@ export function networkRows(now: CommandConditions): Command[] {
       },
     ]),
     ...section('Network', 'Node results', windowRows(RESULT_WINDOWS, now)),
+    ...causalCommands(now),
     ...section('Network', 'Node view', [
       {
         id: 'network.toggleCharts',

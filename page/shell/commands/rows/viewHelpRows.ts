@@ -7,6 +7,7 @@ import {
   FontDecreaseRegular,
   FontIncreaseRegular,
   GridDotsRegular,
+  GridRegular,
   HatGraduationRegular,
   InfoRegular,
   MathFormulaRegular,
@@ -23,6 +24,7 @@ import { clampUiScale } from '../../../model/storage/appSettings';
 import { useModelStore } from '../../../model/store/modelStore';
 import { type Command, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
+import { showLeftTab } from './commonRows';
 import { cycleNodeView } from './networkRows';
 
 const store = useModelStore.getState;
@@ -60,6 +62,12 @@ export function viewRows(now: CommandConditions): Command[] {
         enabled: now.workspace !== 'data',
         run: () => store().requestPanel('right', true),
       },
+      {
+        id: 'view.showStatus',
+        label: 'Show model status',
+        icon: GridRegular,
+        run: () => showLeftTab('status'),
+      },
     ]),
     ...section('View', 'Canvas', canvasMarkRows(now)),
     ...section('View', 'Panels', [
@@ -73,11 +81,6 @@ export function viewRows(now: CommandConditions): Command[] {
     ]),
     ...section('View', 'Appearance', appearanceRows(now)),
   ];
-}
-
-function showLeftTab(tab: 'explorer' | 'problems') {
-  store().setLeftPanelTab(tab);
-  store().requestPanel('left', true);
 }
 
 function canvasMarkRows(now: CommandConditions) {

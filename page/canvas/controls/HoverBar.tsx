@@ -1,0 +1,41 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import type { ReactNode, SyntheticEvent } from 'react';
+
+const useStyles = makeStyles({
+  bar: {
+    position: 'absolute',
+    top: '-2px',
+    zIndex: 3,
+    display: 'flex',
+    flexDirection: 'column',
+    padding: '2px',
+    borderRadius: '6px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    background: 'var(--colorNeutralBackground1)',
+    boxShadow: 'var(--shadow2)',
+    cursor: 'default',
+    // Carries the pointer over the gap to the card.
+    '::before': { content: '""', position: 'absolute', top: 0, bottom: 0, width: '8px' },
+  },
+  right: { left: 'calc(100% + 6px)', '::before': { right: '100%' } },
+  left: { right: 'calc(100% + 6px)', '::before': { left: '100%' } },
+});
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+/** Buttons beside a card while the pointer is over it. What is pressed there does not concern the canvas. */
+export function HoverBar({ side, children }: { side: 'left' | 'right'; children: ReactNode }) {
+  const styles = useStyles();
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the pointer from the canvas
+    <div
+      className={mergeClasses('nodrag nopan', styles.bar, styles[side])}
+      onPointerDown={stop}
+      onClick={stop}
+      onKeyDown={stop}
+      onDoubleClick={stop}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,123 @@
+import { svgToPngBlob } from '../../analyses/blocks/chartSvg';
+import {
+  backgroundBehind,
+  downloadBlob,
+  downloadSvgText,
+  type PictureFormat,
+} from '../../shell/charts/chartExport';
+import { escapeXml } from '../../shell/charts/svgText';
+import { cardToSvg, type PicturedNode } from './cardToSvg';
+
+interface PictureOptions {
+  includeEdge?(id: string): boolean;
+  /** Null leaves the picture transparent; absent, it has the canvas's own colour. */
+  background?: string | null;
+  /** The canvas, where several may be on screen. */
+  canvas?: ParentNode;
+}
+
+const MARGIN = 40;
+const FONT = "'Segoe UI', system-ui, -apple-system, sans-serif";
+const EDGE_COLOR = '#b1b1b7';
+const ARROW = `<defs><marker id="zm-arrow" markerUnits="userSpaceOnUse" markerWidth="15" markerHeight="15" viewBox="0 0 10 10" refX="8.5" refY="5" orient="auto"><path d="M0.5,0.5 L9.5,5 L0.5,9.5 z" fill="${EDGE_COLOR}"/></marker></defs>`;
+
+/** The drawn canvas as a picture of its own, whatever the zoom; null when nothing is drawn. */
+export function canvasToSvg(nodes: readonly PicturedNode[], options: PictureOptions = {}): string | null {
+  const { includeEdge = () => true, background, canvas = document } = options;
+  const viewport = canvas.querySelector<HTMLElement>('.react-flow__viewport');
+  const box = viewport && pictureBox(nodes);
+  if (!box) return null;
+  const scale = viewportScale(viewport);
+  const known = new Map(nodes.map((node) => [node.id, node]));
+  const edges = elementsOf(viewport, 'react-flow__edge').filter(({ id }) => includeEdge(id));
+  const cards = elementsOf(viewport, 'react-flow__node').flatMap(({ id, element }) => {
+    const node = known.get(id);
+    return node ? cardToSvg(element, node, scale) : [];
+  });
+  const colour = background === undefined ? backgroundBehind(viewport) : background;
+  const { x, y, width, height } = box;
+  return [
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${Math.round(width)}" height="${Math.round(height)}" font-family="${FONT}">`,
+    ARROW,
+    colour ? `<rect x="${x}" y="${y}" width="${width}" height="${height}" fill="${escapeXml(colour)}"/>` : '',
+    ...edges.map(({ element }) => edgeToSvg(element)),
+    ...cards,
+    '</svg>',
+  ].join('');
+}
+
+/** The chosen nodes and the links among them, on no background; null when none is on the canvas. */
+export function selectionToSvg(
+  ids: readonly string[],
+  nodes: readonly PicturedNode[],
+  edges: readonly { id: string; source: string; target: string }[],
+  canvas?: ParentNode,
+): string | null {
+  const chosen = new Set(ids);
+  const inside = new Set(
+    edges.flatMap(({ id, source, target }) => (chosen.has(source) && chosen.has(target) ? [id] : [])),
+  );
+  return canvasToSvg(
+    nodes.filter(({ id }) => chosen.has(id)),
+    { includeEdge: (id) => inside.has(id), background: null, canvas },
+  );
+}
+
+export async function exportCanvasPicture(
+  nodes: readonly PicturedNode[],
+  base: string,
+  format: PictureFormat,
+  canvas?: ParentNode,
+): Promise<void> {
+  const svg = canvasToSvg(nodes, { canvas });
+  if (!svg) return;
+  if (format === 'svg') downloadSvgText(svg, `${base}.svg`);
+  else downloadBlob(await canvasToPng(svg), `${base}.png`);
+}
+
+/** A browser draws no larger picture. */
+const MOST_PIXELS = 8192 ** 2;
+
+/** Twice the canvas's own size, or as large as can be drawn. */
+export function canvasToPng(svg: string): Promise<Blob> {
+  const [, width = 1, height = 1] = /width="(\d+)" height="(\d+)"/.exec(svg)?.map(Number) ?? [];
+  return svgToPngBlob(svg, Math.min(2, Math.sqrt(MOST_PIXELS / (width * height))));
+}
+
+/** What lies around the nodes, with a margin; null without nodes. */
+export function pictureBox(nodes: readonly PicturedNode[]) {
+  const left = Math.min(...nodes.map(({ position }) => position.x));
+  const top = Math.min(...nodes.map(({ position }) => position.y));
+  const right = Math.max(...nodes.map(({ position, measured }) => position.x + (measured?.width ?? 0)));
+  const bottom = Math.max(...nodes.map(({ position, measured }) => position.y + (measured?.height ?? 0)));
+  const box = {
+    x: left - MARGIN,
+    y: top - MARGIN,
+    width: right - left + 2 * MARGIN,
+    height: bottom - top + 2 * MARGIN,
+  };
+  return Object.values(box).every(Number.isFinite) ? box : null;
+}
+
+function viewportScale(viewport: Element): number {
+  const { transform } = getComputedStyle(viewport);
+  return transform === 'none' ? 1 : new DOMMatrix(transform).a || 1;
+}
+
+function elementsOf(viewport: Element, className: string) {
+  return [...viewport.querySelectorAll<HTMLElement>(`.${className}[data-id]`)].map((element) => ({
+    element,
+    id: element.dataset.id!,
+  }));
+}
+
+/** Every link has the same arrow. Its labels are not part of the picture. */
+function edgeToSvg(element: Element): string {
+  const path = element.querySelector('path');
+  const d = path?.getAttribute('d');
+  if (!d) return '';
+  const { stroke, strokeWidth, strokeDasharray: dash } = getComputedStyle(path!);
+  const dashes = dash && dash !== 'none' ? ` stroke-dasharray="${dash}"` : '';
+  const line = `stroke="${stroke || EDGE_COLOR}" stroke-width="${Number.parseFloat(strokeWidth) || 1.5}"${dashes}`;
+  return `<path d="${d}" fill="none" ${line} marker-end="url(#zm-arrow)"/>`;
+}

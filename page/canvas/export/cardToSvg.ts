@@ -1,0 +1,108 @@
+import type { Position } from '../../../common/document/documentTypes';
+import { escapeXml, isTransparentColour, resolveCssVariables } from '../../shell/charts/svgText';
+import { fitTextWithEllipsis } from '../../shell/charts/textMeasure';
+import { fontOf, rounded, svgText, textLineRects, textNodesToSvg } from './textToSvg';
+
+/** A node or card of a canvas; one without a size yet has none in the picture's bounds. */
+export interface PicturedNode {
+  id: string;
+  position: Position;
+  measured?: { width?: number; height?: number };
+}
+
+/** A drawn card rebuilt from its boxes, icons and texts. Buttons are for the screen only. */
+export function cardToSvg(element: HTMLElement, { position, measured }: PicturedNode, scale: number): string {
+  const area = element.getBoundingClientRect();
+  const frame = element.firstElementChild ?? element;
+  const width = measured?.width ?? area.width / scale;
+  const height = measured?.height ?? area.height / scale;
+  const inner = [...element.querySelectorAll('*')].filter((each) => !each.closest('button'));
+  const shown = inner.filter((each) => !each.closest('svg') && isShown(each));
+  const drawings = inner.filter((each) => each.matches('svg:not(svg svg)') && isShown(each));
+  return [
+    `<g transform="translate(${rounded(position.x)} ${rounded(position.y)})">`,
+    frameToSvg(frame, width, height),
+    ...shown.map((each) => (each === frame ? '' : boxToSvg(each, area, scale))),
+    ...drawings.map((each) => drawingToSvg(each, area, scale)),
+    ...shown.map((each) =>
+      each.childElementCount ? textNodesToSvg(each, area, scale) : plainTextToSvg(each, area, scale),
+    ),
+    '</g>',
+  ].join('');
+}
+
+function isShown(element: Element): boolean {
+  return element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+}
+
+function frameToSvg(frame: Element, width: number, height: number): string {
+  const style = getComputedStyle(frame);
+  const radius = cornerOf(style, 8);
+  const fill = style.backgroundColor || '#ffffff';
+  const border = style.borderRightColor || '#e0e0e0';
+  const top = Number.parseFloat(style.borderTopWidth) || 0;
+  const stripe =
+    top >= 2
+      ? `<line x1="${radius}" y1="${top / 2}" x2="${width - radius}" y2="${top / 2}" stroke="${style.borderTopColor}" stroke-width="${top}"/>`
+      : '';
+  return `<rect x="0" y="0" width="${rounded(width)}" height="${rounded(height)}" rx="${radius}" fill="${fill}" stroke="${border}" stroke-width="1"/>${stripe}`;
+}
+
+function cornerOf(style: CSSStyleDeclaration, usual: number) {
+  const radius = Number.parseFloat(style.borderTopLeftRadius);
+  return Number.isFinite(radius) ? radius : usual;
+}
+
+/** Where the element lies in its card, in the card's own units. */
+function placeIn(area: DOMRect, element: Element, scale: number) {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  return {
+    x: rounded((left - area.left) / scale),
+    y: rounded((top - area.top) / scale),
+    width: rounded(width / scale),
+    height: rounded(height / scale),
+  };
+}
+
+function boxToSvg(element: Element, area: DOMRect, scale: number): string {
+  const style = getComputedStyle(element);
+  const place = placeIn(area, element, scale);
+  if (style.position === 'absolute' || style.position === 'fixed') return '';
+  if (place.width < 1 || place.height < 1) return '';
+  const at = Object.entries(place).map(([name, value]) => `${name}="${value}"`);
+  if (element instanceof HTMLImageElement) return `<image ${at.join(' ')} href="${escapeXml(element.src)}"/>`;
+  if (isTransparentColour(style.backgroundColor)) return '';
+  return `<rect ${at.join(' ')} rx="${cornerOf(style, 0)}" fill="${style.backgroundColor}"/>`;
+}
+
+/** An icon or a chart, with the colours that it has on the page. */
+function drawingToSvg(element: Element, area: DOMRect, scale: number): string {
+  const { width, height } = element.getBoundingClientRect();
+  if (width <= 6 || height <= 6) return '';
+  const copy = element.cloneNode(true) as Element;
+  copy.removeAttribute('style');
+  copy.setAttribute('color', getComputedStyle(element).color);
+  for (const [name, value] of Object.entries(placeIn(area, element, scale)))
+    copy.setAttribute(name, String(value));
+  return resolveCssVariables(new XMLSerializer().serializeToString(copy), element);
+}
+
+/** A text of its own: one line is anchored as it is aligned, further lines stand as they do on screen. */
+function plainTextToSvg(element: Element, area: DOMRect, scale: number): string {
+  const text = element.textContent?.trim();
+  const box = element.getBoundingClientRect();
+  if (!text || box.width < 1 || box.height < 1) return '';
+  const [line, ...further] = textLineRects(element.firstChild as Text);
+  if (!line || further.length) return textNodesToSvg(element, area, scale);
+  const style = getComputedStyle(element);
+  const [left, right] = [style.paddingLeft, style.paddingRight].map((side) => Number.parseFloat(side) || 0);
+  const { x, width } = placeIn(area, element, scale);
+  const middle = ((line.top + line.bottom) / 2 - area.top) / scale;
+  const anchor = { center: 'middle', right: 'end', end: 'end' }[style.textAlign] ?? 'start';
+  const at = { start: x + left, middle: x + width / 2, end: x + width - right }[anchor]!;
+  const isCut =
+    /nowrap|^pre$/.test(style.whiteSpace) &&
+    (style.textOverflow === 'ellipsis' || style.overflow === 'hidden' || style.overflowX === 'hidden');
+  const words = isCut ? fitTextWithEllipsis(text, width, fontOf(style)) : text;
+  return svgText(words, at, middle, style, anchor);
+}

@@ -1,0 +1,110 @@
+import { escapeXml } from '../../shell/charts/svgText';
+import { fitTextWithEllipsis, textWidth } from '../../shell/charts/textMeasure';
+
+/** A line of text as it stands on the screen, in the window's coordinates. */
+export interface TextLine {
+  chars: { char: string; right: number }[];
+  left: number;
+  top: number;
+  bottom: number;
+}
+
+export function rounded(value: number): number {
+  return Math.round(value * 100) / 100;
+}
+
+/** The font as a drawing surface reads it. */
+export function fontOf({ fontStyle, fontWeight, fontSize, fontFamily }: CSSStyleDeclaration): string {
+  return `${fontStyle} ${fontWeight} ${fontSize} ${fontFamily}`;
+}
+
+/**
+ * A text in the look of its element, centred on its height. It keeps its width, so that it fits its place with
+ * whatever font the reader has.
+ */
+export function svgText(
+  text: string,
+  x: number,
+  y: number,
+  style: CSSStyleDeclaration,
+  anchor = 'start',
+  more = '',
+): string {
+  const { fontSize, fontWeight, color } = style;
+  const length = rounded(textWidth(text, fontOf(style)));
+  const look = `font-size="${Number.parseFloat(fontSize)}" font-weight="${fontWeight}" fill="${color}" textLength="${length}" lengthAdjust="spacingAndGlyphs"`;
+  return `<text x="${rounded(x)}" y="${rounded(y)}" ${look} text-anchor="${anchor}" dominant-baseline="central"${more}>${escapeXml(text)}</text>`;
+}
+
+/** The element's own texts, beside those of the elements in it, line by line. */
+export function textNodesToSvg(element: Element, area: DOMRect, scale: number): string {
+  const texts = [...element.childNodes].filter(
+    (node): node is Text => node.nodeType === Node.TEXT_NODE && !!node.textContent?.trim(),
+  );
+  if (!texts.length) return '';
+  const style = getComputedStyle(element);
+  const clip = clipsOverflow(style) ? element.getBoundingClientRect() : undefined;
+  const isKept = style.whiteSpace.startsWith('pre') || style.whiteSpace === 'break-spaces';
+  return texts
+    .flatMap(textLineRects)
+    .map((line) => (isKept ? line : withoutIndent(line)))
+    .map((line) => {
+      const middle = (line.top + line.bottom) / 2;
+      if (clip && (middle < clip.top || middle > clip.bottom)) return '';
+      const text = visibleText(line, style, clip, scale);
+      const words = isKept ? text.trimEnd() : text.replace(/\s+/g, ' ').trim();
+      if (!words) return '';
+      const at = [(line.left - area.left) / scale, (middle - area.top) / scale] as const;
+      return svgText(words, ...at, style, 'start', isKept ? ' xml:space="preserve"' : '');
+    })
+    .join('');
+}
+
+/** Begins with the first character that is seen. */
+function withoutIndent({ chars, left, ...line }: TextLine): TextLine {
+  const first = chars.findIndex(({ char }) => char.trim());
+  return first > 0
+    ? { ...line, chars: chars.slice(first), left: chars[first - 1].right }
+    : { ...line, chars, left };
+}
+
+function clipsOverflow({ overflow, overflowX }: CSSStyleDeclaration): boolean {
+  return [overflow, overflowX].some((value) => /hidden|clip/.test(value));
+}
+
+function visibleText(
+  { chars, left }: TextLine,
+  style: CSSStyleDeclaration,
+  clip: DOMRect | undefined,
+  scale: number,
+): string {
+  const whole = chars.map(({ char }) => char).join('');
+  const seen = clip ? chars.filter(({ right }) => right <= clip.right + 0.5) : chars;
+  if (!clip || seen.length === chars.length) return whole;
+  return style.textOverflow === 'ellipsis'
+    ? fitTextWithEllipsis(whole.trim(), (clip.right - left) / scale, fontOf(style))
+    : seen.map(({ char }) => char).join('');
+}
+
+/** Finds the lines by asking where each character stands. */
+export function textLineRects(text: Text): TextLine[] {
+  const range = document.createRange();
+  const lines: TextLine[] = [];
+  [...text.data].reduce((from, char) => {
+    range.setStart(text, from);
+    range.setEnd(text, from + char.length);
+    const box = [...range.getClientRects()].find(({ width, height }) => width || height);
+    const line = lines.at(-1);
+    // A collapsed blank or a line break has no place of its own.
+    if (!box) line?.chars.push({ char, right: line.chars.at(-1)?.right ?? line.left });
+    else if (!line || Math.abs(box.top - line.top) > (line.bottom - line.top) / 2)
+      lines.push({ chars: [{ char, right: box.right }], left: box.left, top: box.top, bottom: box.bottom });
+    else {
+      line.left = Math.min(line.left, box.left);
+      line.bottom = Math.max(line.bottom, box.bottom);
+      line.chars.push({ char, right: box.right });
+    }
+    return from + char.length;
+  }, 0);
+  return lines;
+}

@@ -1,0 +1,93 @@
+import { useMemo, useState } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import type { PictureFormat } from '../../shell/charts/chartExport';
+import { type FlowStore, flowNodes, useFlowStore } from '../network/flowElements';
+import { exportCanvasPicture, selectionToSvg } from './canvasToSvg';
+import { copyPictureToClipboard, copyPngToClipboard } from './pictureClipboard';
+
+export interface CanvasPictures {
+  /** Saves the whole drawing. */
+  save(format: PictureFormat): Promise<void>;
+  /** Copies nodes as text, for this and other windows, and as a picture for other programs. */
+  copyNodes(ids: string[]): void;
+  copyPicture(ids: string[]): void;
+}
+
+/** Pictures of the canvas. `isWhole`: all that a picture needs has to be drawn now. */
+export function useCanvasPictures(): { pictures: CanvasPictures; isWhole: boolean } {
+  const store = useFlowStore();
+  const [making, setMaking] = useState(0);
+  const pictures = useMemo(() => {
+    const drawn = async <Result>(ids: string[], make: () => Result) => {
+      if (areDrawn(store, ids)) return make();
+      setMaking((count) => count + 1);
+      try {
+        await untilDrawn(store, ids);
+        return await make();
+      } finally {
+        setMaking((count) => count - 1);
+      }
+    };
+    const pictureOf = (ids: string[]) =>
+      drawn(ids, () =>
+        selectionToSvg(ids, flowNodes(store), store.edgesStore.getState().edges, canvasOf(store)),
+      );
+    return {
+      async save(format: PictureFormat) {
+        const { model, activeNetworkId, notify } = useModelStore.getState();
+        const network = model.networks.find(({ id }) => id === activeNetworkId);
+        const ids = flowNodes(store).map(({ id }) => id);
+        if (!ids.length) return;
+        try {
+          const base = pictureFileBase(network?.name);
+          await drawn(ids, () => exportCanvasPicture(flowNodes(store), base, format, canvasOf(store)));
+        } catch (error) {
+          notify('The picture could not be made', error instanceof Error ? error.message : String(error));
+        }
+      },
+      copyNodes(ids: string[]) {
+        const text = useModelStore.getState().copyNodes(ids);
+        if (text) copyPictureToClipboard(text, pictureOf(ids));
+      },
+      copyPicture: (ids: string[]) => void copyPngToClipboard(pictureOf(ids)),
+    };
+  }, [store]);
+  return { pictures, isWhole: making > 0 };
+}
+
+/** The file name of a network's picture, without its ending. */
+export function pictureFileBase(name: string | undefined): string {
+  return `${(name || 'network').replace(/[^A-Za-z0-9_-]+/g, '_')}-graph`;
+}
+
+function canvasOf(store: FlowStore): HTMLElement {
+  return store.optionsStore.getState().domNode!;
+}
+
+/** Whether the nodes stand on the page with all that is in them. */
+function areDrawn(store: FlowStore, ids: string[]): boolean {
+  if (canvasOf(store).matches('.zm-far')) return false;
+  const cards = new Map(
+    [...canvasOf(store).querySelectorAll<HTMLElement>('.react-flow__node')].map((card) => [
+      card.dataset.id,
+      card,
+    ]),
+  );
+  const isDrawn = (id: string) => {
+    const card = cards.get(id);
+    return card?.checkVisibility({ visibilityProperty: true }) && !card.querySelector('.zm-waiting');
+  };
+  return ids.every(isDrawn);
+}
+
+const LOOK_EVERY = 50;
+const LONGEST_WAIT = 2000;
+
+async function untilDrawn(store: FlowStore, ids: string[]) {
+  const pause = () => new Promise((resolve) => setTimeout(resolve, LOOK_EVERY));
+  const started = performance.now();
+  do await pause();
+  while (!areDrawn(store, ids) && performance.now() - started < LONGEST_WAIT);
+  // The links follow the sizes that were just measured.
+  await pause();
+}

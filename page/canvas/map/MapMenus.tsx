@@ -1,0 +1,315 @@
+import { MenuDivider, MenuItem } from '@fluentui/react-components';
+import {
+  AddSquareRegular,
+  AlertRegular,
+  ArrowExpandAllRegular,
+  BranchRegular,
+  ClipboardPasteRegular,
+  CopyAddRegular,
+  CopyRegular,
+  CutRegular,
+  DeleteRegular,
+  FolderAddRegular,
+  GroupDismissRegular,
+  ImageAddRegular,
+  ImageCopyRegular,
+  NoteAddRegular,
+  NoteRegular,
+  OpenRegular,
+  PinRegular,
+  PlayRegular,
+  SelectAllOnRegular,
+} from '@fluentui/react-icons';
+import type { Position } from '../../../common/document/documentTypes';
+import { newUuid } from '../../../common/document/ids';
+import {
+  calculationTargetNetworks,
+  networkScopeLabel,
+  type TargetRequest,
+} from '../../calculation/architecture/calculationTargets';
+import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
+import { readClipboardPicture } from '../../library/text/modelPictures';
+import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
+import { isBuildMode } from '../../model/storage/appSettings';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import type { NetworkRelation } from '../../model/views/highlights';
+import { counted } from '../../shell/display/displayNumbers';
+import { ContextMenuFrame } from '../controls/ContextMenuFrame';
+import { SubMenu } from '../controls/SubMenu';
+import { selectOnly } from '../network/flowElements';
+import { groupRef } from './groupCollapse';
+import {
+  type ChosenNetworks,
+  copyNetworks,
+  copySelectionAsPicture,
+  cutNetworks,
+  duplicateNetworks,
+  networksOfCards,
+  pasteNetworks,
+} from './mapClipboard';
+import { mapNodes, useMapFlow } from './mapFlow';
+import { traceNetworks } from './mapTrace';
+import type { DrawnMap } from './useMapProjection';
+
+/** What a context menu was asked for: some cards, a collapsed group, or a place on the empty map. */
+export type MapMenuRequest = { x: number; y: number } & (
+  | { cards: string[] }
+  | { groupId: string }
+  | { at: Position }
+);
+
+interface MapMenuProps<Request> {
+  request: Request;
+  drawn: DrawnMap;
+  onClose(): void;
+}
+
+export function MapMenus({ request, ...props }: MapMenuProps<MapMenuRequest>) {
+  const { x, y } = request;
+  return (
+    <ContextMenuFrame x={x} y={y} name="Map actions" onClose={props.onClose}>
+      {'cards' in request && <NetworkMenu {...props} request={request} />}
+      {'groupId' in request && <GroupMenu {...props} request={request} />}
+      {'at' in request && <MapPaneMenu {...props} request={request} />}
+    </ContextMenuFrame>
+  );
+}
+
+const store = useModelStore.getState;
+const useIsBuilding = () => useModelStore((state) => isBuildMode(state.usageMode));
+const DANGER = { color: 'var(--colorStatusDangerForeground1)' };
+
+function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string[] }>) {
+  const flow = useMapFlow();
+  const isBuilding = useIsBuilding();
+  const chosen = networksOfCards(drawn.model, cards);
+  const { all } = chosen;
+  const [first] = cards;
+  const isSingle = cards.length === 1 && !chosen.groups.length;
+  const many = all.length === 1 ? '' : ` ${all.length} networks`;
+  const group = drawn.model.groups?.find(({ members }) => members.some((id) => all.includes(id)));
+  return (
+    <>
+      {isSingle && <TraceMenu card={first} drawn={drawn} />}
+      {isBuilding && (
+        <>
+          {isSingle && <MenuDivider />}
+          <MenuItem icon={<CopyRegular />} onClick={() => copyNetworks(flow, chosen)}>
+            Copy{isSingle ? '' : chosenWords(chosen)}
+          </MenuItem>
+          <MenuItem icon={<ImageCopyRegular />} onClick={() => copySelectionAsPicture(flow)}>
+            Copy as image (PNG)
+          </MenuItem>
+          <MenuItem icon={<CutRegular />} onClick={() => cutNetworks(flow, chosen)}>
+            Cut{isSingle ? '' : chosenWords(chosen)}
+          </MenuItem>
+          <MenuItem icon={<CopyAddRegular />} onClick={() => duplicateNetworks(flow, all)}>
+            Duplicate{many}
+          </MenuItem>
+          <MenuDivider />
+          <MenuItem icon={<FolderAddRegular />} onClick={() => store().createGroup(undefined, all)}>
+            New group from selection…
+          </MenuItem>
+          {group && (
+            <MenuItem icon={<GroupDismissRegular />} onClick={() => store().removeFromGroup(group.id, all)}>
+              Remove from group
+            </MenuItem>
+          )}
+        </>
+      )}
+      {isSingle && (
+        <>
+          <CalculateItem drawn={drawn} scope={{ networkIds: cards }} />
+          <MenuDivider />
+          <MenuItem icon={<OpenRegular />} onClick={() => openNetwork(first)}>
+            Open network
+          </MenuItem>
+          <MenuItem
+            icon={<NoteRegular />}
+            onClick={() => store().openNotes({ kind: 'network', networkId: first })}
+          >
+            Notes…
+          </MenuItem>
+          {isBuilding && (
+            <MenuItem icon={<PinRegular />} onClick={() => pinNote(first, cardPosition(drawn, first))}>
+              Pin note to canvas
+            </MenuItem>
+          )}
+        </>
+      )}
+      {isBuilding && (
+        <>
+          <MenuDivider />
+          <MenuItem
+            icon={<DeleteRegular style={DANGER} />}
+            onClick={() => store().requestDeleteNetworks(all)}
+          >
+            Delete{many}
+          </MenuItem>
+        </>
+      )}
+    </>
+  );
+}
+
+/** " 2 groups + 1 network". */
+function chosenWords({ groups, loose }: ChosenNetworks) {
+  const parts = [
+    groups.length && counted(groups.length, 'group'),
+    loose.length && counted(loose.length, 'network'),
+  ];
+  return ` ${parts.filter(Boolean).join(' + ')}`;
+}
+
+function openNetwork(networkId: string) {
+  store().setActiveNetwork(networkId);
+  store().setWorkspace('network');
+}
+
+function cardPosition({ nodes }: DrawnMap, networkId: string) {
+  return nodes.find(({ id }) => id === networkId)?.position;
+}
+
+const newNote = (position: Position) => ({ id: `note-${newUuid()}`, position });
+
+/** Shows the notes of a network above its card. */
+function pinNote(networkId: string, card: Position | undefined) {
+  const position = card ? { x: card.x, y: card.y - 70 } : { x: 0, y: 0 };
+  store().addModelAnnotation({ ...newNote(position), linkedNetworkId: networkId });
+}
+
+const RELATIONS: { relation: NetworkRelation; label: string }[] = [
+  { relation: 'parents', label: 'Show parents' },
+  { relation: 'children', label: 'Show children' },
+  { relation: 'neighbours', label: 'Show parents and children' },
+  { relation: 'ancestors', label: 'Show ancestors' },
+  { relation: 'descendants', label: 'Show descendants' },
+];
+
+function TraceMenu({ card, drawn }: { card: string; drawn: DrawnMap }) {
+  return (
+    <SubMenu label="Trace" icon={<BranchRegular />}>
+      {RELATIONS.map(({ relation, label }) => (
+        <MenuItem key={relation} onClick={() => traceNetworks(card, relation, drawn.collapsed.links)}>
+          {label}
+        </MenuItem>
+      ))}
+    </SubMenu>
+  );
+}
+
+/** Only where networks read the values of others; else one calculation covers them all. */
+function CalculateItem({ drawn: { model }, scope }: { drawn: DrawnMap; scope: TargetRequest }) {
+  const particle = useModelStore((state) => state.particle);
+  const calculate = useCalculateWithAncestors();
+  if (!crossNetworkPassesValues(model, particle)) return null;
+  const run = () => {
+    const targets = calculationTargetNetworks(model, scope);
+    if (targets.length) calculate(targets, networkScopeLabel(model, scope, targets));
+  };
+  return (
+    <>
+      <MenuDivider />
+      <MenuItem icon={<PlayRegular />} onClick={run}>
+        Calculate with ancestors
+      </MenuItem>
+    </>
+  );
+}
+
+function GroupMenu({ request: { groupId }, drawn }: MapMenuProps<{ groupId: string }>) {
+  const flow = useMapFlow();
+  const isBuilding = useIsBuilding();
+  const card = groupRef(groupId);
+  const chosen = networksOfCards(drawn.model, [card]);
+  return (
+    <>
+      <TraceMenu card={card} drawn={drawn} />
+      {isBuilding && <CalculateItem drawn={drawn} scope={{ groupId }} />}
+      <MenuDivider />
+      <MenuItem icon={<CopyRegular />} onClick={() => copyNetworks(flow, chosen)}>
+        Copy group
+      </MenuItem>
+      {isBuilding && (
+        <MenuItem icon={<CutRegular />} onClick={() => cutNetworks(flow, chosen)}>
+          Cut group
+        </MenuItem>
+      )}
+      <MenuDivider />
+      <MenuItem icon={<ArrowExpandAllRegular />} onClick={() => store().setGroupCollapsed(groupId, false)}>
+        Expand group
+      </MenuItem>
+      <MenuDivider />
+      <MenuItem icon={<DeleteRegular style={DANGER} />} onClick={() => store().deleteGroup(groupId)}>
+        Delete group (keep networks)
+      </MenuItem>
+    </>
+  );
+}
+
+function MapPaneMenu({ request: { at }, drawn: { model } }: MapMenuProps<{ at: Position }>) {
+  const flow = useMapFlow();
+  const isBuilding = useIsBuilding();
+  const needsCalc = useModelStore(({ activeDataSetId }) => {
+    const shown = caseById(model, activeDataSetId);
+    return model.networks.some((network) => networkNeedsCalc(network, shown));
+  });
+  return (
+    <>
+      {isBuilding && (
+        <>
+          <MenuItem icon={<AddSquareRegular />} onClick={() => store().addNetwork()}>
+            Add network
+          </MenuItem>
+          <MenuItem icon={<ClipboardPasteRegular />} onClick={() => pasteNetworks(at)}>
+            Paste here
+          </MenuItem>
+          <MenuItem icon={<ImageAddRegular />} onClick={() => pastePicture(at)}>
+            Paste image here
+          </MenuItem>
+          <MenuDivider />
+        </>
+      )}
+      <MenuItem
+        icon={<SelectAllOnRegular />}
+        onClick={() =>
+          selectOnly(
+            flow,
+            mapNodes(flow).map(({ id }) => id),
+          )
+        }
+      >
+        Select all
+      </MenuItem>
+      {needsCalc && (
+        <MenuItem icon={<AlertRegular />} onClick={() => store().highlightNetworksNeedingCalc()}>
+          Highlight BNs needing recalculation
+        </MenuItem>
+      )}
+      <MenuDivider />
+      <MenuItem icon={<NoteRegular />} onClick={() => store().openNotes({ kind: 'model' })}>
+        Model notes…
+      </MenuItem>
+      {isBuilding && (
+        <MenuItem
+          icon={<NoteAddRegular />}
+          onClick={() => store().addModelAnnotation({ ...newNote(at), text: '' })}
+        >
+          Add note here
+        </MenuItem>
+      )}
+    </>
+  );
+}
+
+async function pastePicture(at: Position) {
+  const picture = await readClipboardPicture();
+  if (picture) store().addModelAnnotation({ ...newNote(at), image: picture.src, width: picture.width });
+  else
+    store().notify(
+      'No image to paste',
+      'The clipboard doesn’t contain an image — copy a picture (or use Copy as image) first.',
+    );
+}

@@ -1,0 +1,132 @@
+import { useReactFlow } from '@xyflow/react';
+import { useMemo } from 'react';
+import type { Position } from '../../../common/document/documentTypes';
+import { modelDiagnosticsTsv } from '../../calculation/precision/particleDiagnosticsTsv';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import type { Direction, ModelActionRequest } from '../../model/store/storeRecords';
+import type { PictureFormat } from '../../shell/charts/chartExport';
+import { counted } from '../../shell/display/displayNumbers';
+import { exportCanvasPicture } from '../export/canvasToSvg';
+import { type ArrangeOperation, arrangeMinimum, arrangeSelection } from '../layout/arrange';
+import { layeredLayout } from '../layout/layeredLayout';
+import { baseCardSize, cardSizesAt } from './mapCardSizes';
+import { boxOfNode, type MapFlow, mapNodes, positionsOf, storePositions, useMapFlow } from './mapFlow';
+import { mapModelOf } from './mapModel';
+import type { DrawnMap } from './useMapProjection';
+
+/** Leaves the panels in the corners free. */
+export const MAP_FIT_OPTIONS = {
+  padding: { top: '60px', right: '6%', bottom: '60px', left: '6%' },
+  maxZoom: 1,
+} as const;
+
+/** What the toolbar, the ribbon and the palette do with the whole map. */
+export interface MapActions {
+  /** Lays the map out anew, and goes on doing so in that direction. */
+  layout(direction: Direction): Promise<void>;
+  tidy(): Promise<void>;
+  arrange(op: ArrangeOperation): void;
+  savePicture(format: PictureFormat): Promise<void>;
+  showAll(duration?: number): void;
+  zoomIn(): void;
+  zoomOut(): void;
+}
+
+export function useMapActions({ collapsed }: DrawnMap): MapActions {
+  const flow = useMapFlow();
+  const view = useReactFlow();
+  return useMemo(() => {
+    const showAll = (duration = 300) => void view.fitView({ ...MAP_FIT_OPTIONS, duration });
+    const tidy = () => layOut(flow, collapsed, () => setTimeout(showAll, 80, 400));
+    return {
+      tidy,
+      layout(direction) {
+        useModelStore.getState().setModelDirection(direction);
+        return tidy();
+      },
+      arrange: (op) => arrangeCards(flow, op),
+      savePicture: (format) => savePicture(flow, format),
+      showAll,
+      zoomIn: () => void view.zoomIn({ duration: 200 }),
+      zoomOut: () => void view.zoomOut({ duration: 200 }),
+    };
+  }, [flow, view, collapsed]);
+}
+
+async function layOut(flow: MapFlow, model: DrawnMap['collapsed'], onDone: () => void) {
+  const { modelDirection, notify } = useModelStore.getState();
+  const places = new Map<string, Position>(Object.entries(positionsOf(mapNodes(flow))));
+  const sizes = cardSizesAt(model, places);
+  const boxes = model.networks.map((network) => {
+    const { w: width, h: height } = sizes.get(network.id) ?? baseCardSize(network);
+    return { id: network.id, width, height };
+  });
+  const edges = (model.links ?? []).map(({ sourceNetwork: source, targetNetwork: target }, i) => ({
+    id: `e${i}`,
+    source,
+    target,
+  }));
+  try {
+    const spacing = { nodeNode: 28, betweenLayers: 60 };
+    const positions = await layeredLayout(boxes, edges, modelDirection, spacing);
+    if (!Object.keys(positions).length) return;
+    storePositions(flow, positions);
+    onDone();
+  } catch (error) {
+    notify('The map could not be laid out', error instanceof Error ? error.message : String(error));
+  }
+}
+
+function arrangeCards(flow: MapFlow, op: ArrangeOperation) {
+  const nodes = mapNodes(flow).filter(({ hidden }) => !hidden);
+  const selected = nodes.flatMap(({ id, selected: isSelected }) => (isSelected ? [id] : []));
+  if (selected.length < arrangeMinimum(op)) return;
+  const boxes = nodes.map((node) => ({ id: node.id, ...boxOfNode(node) }));
+  storePositions(flow, arrangeSelection(boxes, selected, op));
+}
+
+async function savePicture(flow: MapFlow, format: PictureFormat) {
+  const nodes = mapNodes(flow);
+  if (!nodes.length) return;
+  try {
+    await exportCanvasPicture(nodes, 'model-map', format, flow.optionsStore.getState().domNode!);
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    useModelStore.getState().notify('The picture could not be made', reason);
+  }
+}
+
+/** How every network was calculated, for a spreadsheet. */
+export async function copyDiagnostics() {
+  const { model: whole, activeDataSetId, notify } = useModelStore.getState();
+  const model = mapModelOf(whole);
+  const shown = caseById(model, activeDataSetId);
+  const hint = shown?.engine ? '' : ' (No results yet — calculate first.)';
+  try {
+    await navigator.clipboard.writeText(modelDiagnosticsTsv(model, shown));
+    notify(
+      'Diagnostics copied',
+      `Calculation diagnostics for ${counted(model.networks.length, 'network')} copied as tab-separated text.${hint}`,
+    );
+  } catch (error) {
+    console.error('[copy model diagnostics]', error);
+    notify('Copy failed', 'Could not write to the clipboard.');
+  }
+}
+
+export function runModelAction(
+  { action, dir, format, arrange }: ModelActionRequest,
+  actions: MapActions,
+  toggleAudit: () => void,
+) {
+  if (action === 'export') actions.savePicture(format === 'png' ? 'png' : 'svg');
+  else if (action === 'layout' && dir) actions.layout(dir);
+  else if (action === 'tidy') actions.tidy();
+  else if (action === 'fit') actions.showAll();
+  else if (action === 'zoomIn') actions.zoomIn();
+  else if (action === 'zoomOut') actions.zoomOut();
+  else if ((action === 'align' || action === 'distribute') && arrange)
+    actions.arrange(arrange as ArrangeOperation);
+  else if (action === 'audit') toggleAudit();
+}

@@ -1,0 +1,169 @@
+import type { EdgeMarker } from '@xyflow/react';
+import type { Model, Network, Position } from '../../../common/document/documentTypes';
+import { networkLinkKey } from '../../../common/document/ids';
+import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { layeredBoxPositions } from '../../model/layout/layeredPositions';
+import { nodeGroupsOfNetwork } from '../../model/networks/groups';
+import { calcOrderNumbers } from '../../rules/networks/networkCalcOrder';
+import type { MapLink } from './groupCollapse';
+import { baseCardSize, type CardSize, cardSizesAt } from './mapCardSizes';
+import { linkedPortKeys, networkPorts, type Port } from './mapPorts';
+import { networkThumbnailData, type Thumbnail } from './networkThumbnailData';
+
+/** What a card of the map shows: a network, or a collapsed group of them. */
+export interface NetworkCardData extends Record<string, unknown> {
+  name: string;
+  /** The id of the card. */
+  netId: string;
+  color: string;
+  /** Its place in the order of calculation. */
+  order: number;
+  active: boolean;
+  inputs: Port[];
+  outputs: Port[];
+  hiddenIo: number;
+  nodeCount: number;
+  w: number;
+  h: number;
+  /** Drawn small: ports without names, no thumbnail. */
+  compact: boolean;
+  thumb: Thumbnail | null;
+
+  needsCalc?: boolean;
+  /** How many nodes have findings in the active case. */
+  dataCount?: number;
+  /** Of the group that a network stands in. */
+  groupColor?: string;
+  memberGroupId?: string;
+  memberGroupCount?: number;
+  /** The card stands for a collapsed group. */
+  isGroup?: boolean;
+  groupId?: string;
+  memberCount?: number;
+}
+
+export interface CardNode {
+  id: string;
+  type: 'networkCard';
+  position: Position;
+  width: number;
+  height: number;
+  data: NetworkCardData;
+}
+
+export type LinkEdgeData = {
+  link: MapLink;
+  /** The link stands for several. */
+  aggregated?: boolean;
+  hot?: boolean;
+};
+
+export interface LinkEdge {
+  id: string;
+  source: string;
+  target: string;
+  sourceHandle: string;
+  targetHandle: string;
+  type: 'modelLink';
+  data: LinkEdgeData;
+  markerEnd?: EdgeMarker;
+}
+
+export interface ProjectedMap {
+  nodes: CardNode[];
+  edges: LinkEdge[];
+}
+
+export function projectModelMap(model: Model, compact: boolean): ProjectedMap {
+  const order = calcOrderNumbers(model);
+  const positions = cardPositions(model);
+  const sizes = cardSizesAt(model, positions, compact);
+  const linked = linkedPortKeys(model);
+  return {
+    nodes: model.networks.map((network, i) => {
+      const { id, name, nodes } = network;
+      const { w, h } = sizes.get(id)!;
+      const { inputs, outputs, hidden } = networkPorts(network, linked, compact);
+      return {
+        id,
+        type: 'networkCard',
+        position: positions.get(id)!,
+        width: w,
+        height: h,
+        data: {
+          name,
+          netId: id,
+          color: paletteColor(i),
+          order: order.get(id)!,
+          active: false,
+          inputs,
+          outputs,
+          hiddenIo: hidden,
+          nodeCount: nodes.length,
+          w,
+          h,
+          compact,
+          thumb: compact ? null : networkThumbnailData(network, nodeGroupsOfNetwork(model, id)),
+        },
+      };
+    }),
+    edges: (model.links ?? []).map((link) => ({
+      id: networkLinkKey(link),
+      source: link.sourceNetwork,
+      target: link.targetNetwork,
+      sourceHandle: link.sourceNode,
+      targetHandle: link.targetNode,
+      type: 'modelLink',
+      data: { link },
+    })),
+  };
+}
+
+/** Networks that nobody has placed yet stand where a layout of all puts them. */
+function cardPositions(model: Model): Map<string, Position> {
+  const isPlaced = model.networks.every(({ mapPosition }) => mapPosition);
+  const laidOut = isPlaced ? undefined : cachedMissingCardPositions(model);
+  return new Map(
+    model.networks.map(({ id, mapPosition }) => [id, mapPosition ?? laidOut?.get(id) ?? { x: 0, y: 0 }]),
+  );
+}
+
+let lastLayout: { signature: string; positions: Map<string, Position> } | undefined;
+
+/** Laid out again only when a network, its size or a link between two networks is new or gone. */
+export function cachedMissingCardPositions(model: Model): Map<string, Position> {
+  const signature = cardLayoutSignature(model);
+  if (lastLayout?.signature !== signature) lastLayout = { signature, positions: missingCardPositions(model) };
+  return lastLayout.positions;
+}
+
+function cardLayoutSignature({ networks, links = [] }: Model) {
+  return JSON.stringify([
+    networks.map((network) => {
+      const { w, h } = baseCardSize(network);
+      return `${network.id}:${w}x${h}`;
+    }),
+    links.map(({ sourceNetwork, targetNetwork }) => `${sourceNetwork}>${targetNetwork}`),
+  ]);
+}
+
+/** The first layout tells how large the cards are, the second uses it. */
+function missingCardPositions(model: Model) {
+  const first = layeredCardPositions(model, baseCardSize);
+  const sizes = cardSizesAt(model, first);
+  return layeredCardPositions(model, (network) => sizes.get(network.id) ?? baseCardSize(network));
+}
+
+export function layeredCardPositions(
+  { networks, links = [] }: Model,
+  sizeOf: (network: Network) => CardSize,
+): Map<string, Position> {
+  return layeredBoxPositions(
+    networks.map((network) => {
+      const { w: width, h: height } = sizeOf(network);
+      return { id: network.id, width, height };
+    }),
+    links.map(({ sourceNetwork: source, targetNetwork: target }) => ({ source, target })),
+    { nodesep: 34, ranksep: 64, margin: 24 },
+  );
+}

@@ -1,0 +1,75 @@
+import type { Connection, FinalConnectionState } from '@xyflow/react';
+import { useEffect, useMemo, useState } from 'react';
+import type { NetworkLink } from '../../../common/document/documentTypes';
+import { validateNetworkLink } from '../../model/links/networkLinkRules';
+import { useModelStore } from '../../model/store/modelStore';
+import { isGroupRef } from './groupCollapse';
+import { mapModelOf } from './mapModel';
+
+const REFUSAL_SHOWN = 4000;
+
+/** Drawing links from port to port. A new link opens in its editor. */
+export function useLinkDrawing(openLink: (link: NetworkLink) => void) {
+  const [isConnecting, setConnecting] = useState(false);
+  const [refusal, setRefusal] = useState<{ text: string } | null>(null);
+  useEffect(() => {
+    if (!refusal) return;
+    const timer = setTimeout(() => setRefusal(null), REFUSAL_SHOWN);
+    return () => clearTimeout(timer);
+  }, [refusal]);
+  const handlers = useMemo(
+    () => ({
+      isValidConnection: (connection: Ends) => {
+        const link = linkOfEnds(connection);
+        return !!link && !whyNot(link);
+      },
+      onConnectStart: () => setConnecting(true),
+      onConnect(connection: Connection) {
+        const link = linkOfEnds(connection);
+        if (!link) return;
+        useModelStore.getState().addCrossLink(link);
+        openLink(link);
+        setRefusal(null);
+      },
+      onConnectEnd(_: unknown, { isValid, fromHandle, toHandle }: FinalConnectionState) {
+        setConnecting(false);
+        if (isValid || !fromHandle || !toHandle) return;
+        const [source, target] =
+          fromHandle.type === 'source' ? [fromHandle, toHandle] : [toHandle, fromHandle];
+        const link = linkOfEnds({
+          source: source.nodeId,
+          sourceHandle: source.id,
+          target: target.nodeId,
+          targetHandle: target.id,
+        });
+        const text = link && whyNot(link);
+        if (text) setRefusal({ text });
+      },
+    }),
+    [openLink],
+  );
+  return { isConnecting, refusal: refusal?.text, handlers };
+}
+
+type Ends = Pick<Connection, 'source' | 'target'> & {
+  sourceHandle?: string | null;
+  targetHandle?: string | null;
+};
+
+function linkOfEnds({ source, sourceHandle, target, targetHandle }: Ends): NetworkLink | null {
+  if (!source || !sourceHandle || !target || !targetHandle) return null;
+  return {
+    sourceNetwork: source,
+    sourceNode: sourceHandle,
+    targetNetwork: target,
+    targetNode: targetHandle,
+  };
+}
+
+function whyNot({ sourceNetwork, sourceNode, targetNetwork, targetNode }: NetworkLink): string | undefined {
+  if (isGroupRef(sourceNetwork) || isGroupRef(targetNetwork))
+    return 'Expand the group to link one of its networks.';
+  const model = mapModelOf(useModelStore.getState().model);
+  const check = validateNetworkLink(model, sourceNetwork, sourceNode, targetNetwork, targetNode);
+  return check.ok ? undefined : check.reason;
+}

@@ -1,0 +1,57 @@
+import { useEffect } from 'react';
+import { isBuildMode } from '../../model/storage/appSettings';
+import { useModelStore } from '../../model/store/modelStore';
+import { isEditableTarget } from '../../shell/display/editableTarget';
+import { isGroupRef } from './groupCollapse';
+import {
+  copyNetworks,
+  cutNetworks,
+  duplicateNetworks,
+  networksOfCards,
+  pasteNetworks,
+  selectedCards,
+} from './mapClipboard';
+import { type MapFlow, selectedNodes, useMapFlow } from './mapFlow';
+
+/** Deleting and the clipboard by keys. */
+export function useMapKeys() {
+  const flow = useMapFlow();
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (isEditableTarget(event.target) || !isBuildMode(useModelStore.getState().usageMode)) return;
+      const acted =
+        event.key === 'Delete' || event.key === 'Backspace'
+          ? deleteSelection(flow)
+          : (event.ctrlKey || event.metaKey) && !event.altKey && clipboardKey(event.key.toLowerCase(), flow);
+      if (acted) event.preventDefault();
+    };
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [flow]);
+}
+
+/** Notes and networks go; a collapsed group stays, as its networks do not show. */
+function deleteSelection(flow: MapFlow): boolean {
+  const { deleteModelAnnotation, requestDeleteNetworks } = useModelStore.getState();
+  const notes = selectedNodes(flow).filter(({ type }) => type === 'stickyNote');
+  const networks = selectedCards(flow).filter((id) => !isGroupRef(id));
+  for (const { id } of notes) deleteModelAnnotation(id);
+  if (networks.length) requestDeleteNetworks(networks);
+  return notes.length + networks.length > 0;
+}
+
+function clipboardKey(key: string, flow: MapFlow): boolean {
+  if (key === 'v') {
+    pasteNetworks();
+    return true;
+  }
+  const cards = selectedCards(flow);
+  const isTextSelected = !!window.getSelection()?.toString().trim();
+  const chosen = networksOfCards(useModelStore.getState().model, cards);
+  const networks = cards.filter((id) => !isGroupRef(id));
+  if (key === 'd' && networks.length) duplicateNetworks(flow, networks);
+  else if (key === 'c' && chosen.all.length && !isTextSelected) copyNetworks(flow, chosen);
+  else if (key === 'x' && chosen.all.length && !isTextSelected) cutNetworks(flow, chosen);
+  else return false;
+  return true;
+}

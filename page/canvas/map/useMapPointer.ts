@@ -1,0 +1,127 @@
+import { useReactFlow } from '@xyflow/react';
+import { useMemo, useRef, useState } from 'react';
+import type { NetworkLink, Position } from '../../../common/document/documentTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { placeClearOfOthers } from '../layout/boxPlacement';
+import { groupIdOf, isGroupRef } from './groupCollapse';
+import type { MapMenuRequest } from './MapMenus';
+import { selectedCards } from './mapClipboard';
+import {
+  boxOfNode,
+  type MapFlow,
+  type MapNode,
+  mapNodes,
+  positionsOf,
+  storePositions,
+  useMapFlow,
+} from './mapFlow';
+import type { LinkEdge } from './modelMapProjection';
+
+/** Two clicks on a card within this time open its network. */
+const DOUBLE_CLICK = 450;
+const CARD_GAP = 24;
+
+interface MenuEvent {
+  clientX: number;
+  clientY: number;
+  preventDefault(): void;
+}
+
+/** What clicks, drags and the right button do. The handlers stay the same, so that the map is not drawn anew for them. */
+export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
+  const flow = useMapFlow();
+  const view = useReactFlow();
+  const [menu, setMenu] = useState<MapMenuRequest | null>(null);
+  const lastClick = useRef<{ id: string; time: number } | null>(null);
+  const handlers = useMemo(() => {
+    const store = useModelStore.getState;
+    const clickCard = (id: string) => {
+      const before = lastClick.current;
+      lastClick.current = null;
+      setOpenLink(null);
+      if (isGroupRef(id)) return store().setSelectedGroupId(groupIdOf(id));
+      store().setActiveNetwork(id);
+      const time = performance.now();
+      if (before?.id === id && time - before.time < DOUBLE_CLICK) return store().setWorkspace('network');
+      lastClick.current = { id, time };
+      store().setSelectedGroupId(null);
+    };
+    /** A new menu at the pointer; none while a calculation runs. */
+    const openMenu = (event: MenuEvent, make: (at: Position) => Parameters<typeof withPoint>[1] | null) => {
+      event.preventDefault();
+      if (store().calculating) return;
+      const point = { x: event.clientX, y: event.clientY };
+      const request = make(view.screenToFlowPosition(point));
+      if (request) setMenu(withPoint(point, request));
+    };
+    return {
+      onNodeClick(_: unknown, { id, type }: { id: string; type?: string }) {
+        if (type === 'networkCard') clickCard(id);
+        else lastClick.current = null;
+      },
+      onEdgeClick(_: unknown, edge: unknown) {
+        const { data } = edge as LinkEdge;
+        const { sourceNetwork, sourceNode, targetNetwork, targetNode } = data.link;
+        if (!data.aggregated) return setOpenLink({ sourceNetwork, sourceNode, targetNetwork, targetNode });
+        const network = [sourceNetwork, targetNetwork].find((id) => !isGroupRef(id));
+        if (!network) return;
+        store().setActiveNetwork(network);
+        store().openModelPopup('connections');
+      },
+      onPaneClick() {
+        const { setSelectedGroupId, clearHighlight, setMapTrace, setModelSelected } = store();
+        setOpenLink(null);
+        setSelectedGroupId(null);
+        clearHighlight();
+        setMapTrace(null);
+        setModelSelected(true);
+      },
+      onNodeDragStop: (_: unknown, node: unknown, dragged: unknown[]) =>
+        dropNodes(flow, node as MapNode, dragged as MapNode[]),
+      onSelectionDragStop: (_: unknown, dragged: unknown[]) =>
+        storePositions(flow, positionsOf(dragged as MapNode[])),
+
+      onNodeContextMenu(event: MenuEvent, node: unknown) {
+        const { id, type } = node as MapNode;
+        // A note keeps the browser's menu, for its text.
+        if (type === 'stickyNote') return;
+        openMenu(event, () => {
+          if (isGroupRef(id)) {
+            store().setSelectedGroupId(groupIdOf(id));
+            return { groupId: groupIdOf(id) };
+          }
+          store().setActiveNetwork(id);
+          store().setSelectedGroupId(null);
+          const selected = selectedCards(flow);
+          return { cards: selected.length > 1 && selected.includes(id) ? selected : [id] };
+        });
+      },
+      onSelectionContextMenu: (event: MenuEvent) =>
+        openMenu(event, () => {
+          const cards = selectedCards(flow);
+          const first = cards.find((id) => !isGroupRef(id));
+          if (first) store().setActiveNetwork(first);
+          return cards.length ? { cards } : null;
+        }),
+      onPaneContextMenu: (event: MenuEvent) => openMenu(event, (at) => ({ at })),
+      onEdgeContextMenu: (event: MenuEvent) => event.preventDefault(),
+    };
+  }, [flow, view, setOpenLink]);
+  return { menu, closeMenu: () => setMenu(null), handlers };
+}
+
+function withPoint(
+  point: Position,
+  request: { cards: string[] } | { groupId: string } | { at: Position },
+): MapMenuRequest {
+  return { ...point, ...request };
+}
+
+/** A network that is dropped alone moves off the others. */
+function dropNodes(flow: MapFlow, node: MapNode, dragged: MapNode[]) {
+  if (dragged.length > 1 || node.type === 'stickyNote' || isGroupRef(node.id))
+    return storePositions(flow, positionsOf(dragged));
+  const others = mapNodes(flow).filter(({ id, hidden }) => id !== node.id && !hidden);
+  const position = placeClearOfOthers(boxOfNode(node), others.map(boxOfNode), CARD_GAP);
+  useModelStore.getState().setNetworkMapPosition(node.id, position);
+}

@@ -1,0 +1,102 @@
+import { useNodesInitialized, useReactFlow } from '@xyflow/react';
+import { useEffect } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import type { StoreState } from '../../model/store/storeState';
+import { selectOnly } from '../network/flowElements';
+import { type MapActions, runModelAction } from './mapActions';
+import { boxOfNode, type MapFlow, type MapNode, mapNodes, useMapFlow } from './mapFlow';
+import type { DrawnMap } from './useMapProjection';
+
+type OneRequest = StoreState['focusNetworkRequest'];
+type ManyRequest = StoreState['focusNetworksRequest'];
+
+/** What was carried out last, by any map of the page. */
+const handled: { one: OneRequest; many: ManyRequest } = { one: null, many: null };
+
+/** New cards lie this far right of all others. */
+const PLACE_GAP = 60;
+const READABLE_ZOOM = 0.85;
+const MOVE = { duration: 400 };
+
+/** Shows all of a map that nobody has moved yet, once it is known how large everything is. */
+export function useFirstFit({ isLayingOut, nodes, model }: DrawnMap, { showAll }: MapActions) {
+  const isMeasured = useNodesInitialized();
+  const isDrawn = !isLayingOut && nodes.length > 0 && isMeasured;
+  const hasNotes = !!model.annotations?.length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the first notes may lie out of view
+  useEffect(() => {
+    const { modelViewport, focusNetworkRequest } = useModelStore.getState();
+    const isAwaited = focusNetworkRequest && focusNetworkRequest !== handled.one;
+    if (!isDrawn || modelViewport || isAwaited) return;
+    const timer = setTimeout(() => useModelStore.getState().modelViewport ?? showAll(), 60);
+    return () => clearTimeout(timer);
+  }, [isDrawn, hasNotes, showAll]);
+}
+
+/** Goes where the rest of the workbench points. A request waits until its cards are drawn. */
+export function useFocusRequests({ nodes }: DrawnMap) {
+  const flow = useMapFlow();
+  const view = useReactFlow();
+  const one = useModelStore((state) => state.focusNetworkRequest);
+  const many = useModelStore((state) => state.focusNetworksRequest);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits for its cards
+  useEffect(() => {
+    const node = one && one !== handled.one && mapNodes(flow).find(({ id }) => id === one.id);
+    if (!node) return;
+    handled.one = one;
+    const { x, y, w, h } = one.place ? placeBeside(flow, node) : boxOfNode(node);
+    view.setCenter(x + w / 2, y + h / 2, { zoom: Math.max(view.getZoom(), READABLE_ZOOM), ...MOVE });
+  }, [one, nodes, flow, view]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits for its cards
+  useEffect(() => {
+    if (!many || many === handled.many) return;
+    const sought = mapNodes(flow).filter(({ id }) => many.ids.includes(id));
+    if (!sought.length) return;
+    handled.many = many;
+    showTogether(flow, view, sought);
+    if (many.select)
+      selectOnly(
+        flow,
+        sought.map(({ id }) => id),
+      );
+  }, [many, nodes, flow, view]);
+}
+
+/** Puts a new card at the right of all others, as part of the step that added it. */
+function placeBeside(flow: MapFlow, node: MapNode) {
+  const others = mapNodes(flow)
+    .filter(({ id }) => id !== node.id)
+    .map(boxOfNode);
+  const position = others.length
+    ? {
+        x: Math.max(...others.map(({ x, w }) => x + w)) + PLACE_GAP,
+        y: Math.min(...others.map(({ y }) => y)),
+      }
+    : { x: 0, y: 0 };
+  const { past, setNetworkMapPosition, squashUndoSince } = useModelStore.getState();
+  const before = past.at(-1);
+  setNetworkMapPosition(node.id, position);
+  if (before) squashUndoSince(before);
+  return { ...boxOfNode(node), ...position };
+}
+
+function showTogether(flow: MapFlow, view: ReturnType<typeof useReactFlow>, nodes: MapNode[]) {
+  const boxes = nodes.map(boxOfNode);
+  const [left, top] = [Math.min(...boxes.map(({ x }) => x)), Math.min(...boxes.map(({ y }) => y))];
+  const w = Math.max(1, Math.max(...boxes.map((box) => box.x + box.w)) - left);
+  const h = Math.max(1, Math.max(...boxes.map((box) => box.y + box.h)) - top);
+  const { width, height } = flow.viewportStore.getState();
+  const zoom = Math.min((width || 800) / (1.5 * w), (height || 600) / (1.5 * h));
+  view.setCenter(left + w / 2, top + h / 2, { zoom: Math.min(1.2, Math.max(0.15, zoom)), ...MOVE });
+}
+
+/** Carries out what the ribbon and the palette ask of the map. */
+export function useModelActionRequests(actions: MapActions, toggleAudit: () => void) {
+  const request = useModelStore((state) => state.modelActionRequest);
+  useEffect(() => {
+    if (!request) return;
+    runModelAction(request, actions, toggleAudit);
+    if (useModelStore.getState().modelActionRequest?.nonce === request.nonce)
+      useModelStore.setState({ modelActionRequest: null });
+  }, [request, actions, toggleAudit]);
+}

@@ -1,0 +1,137 @@
+import { Button, Field, Input, makeStyles } from '@fluentui/react-components';
+import { useEffect, useRef, useState } from 'react';
+import type { Model, Network } from '../../../common/document/documentTypes';
+import {
+  identifierLengthWarning,
+  nameLengthWarning,
+  networkIdentifierProblem,
+} from '../../../common/document/identifiers';
+import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { isBuildMode } from '../../model/storage/appSettings';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { networkCalcOrder } from '../../rules/networks/networkCalcOrder';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { PropertyRow } from '../frame/PropertyRow';
+import { useIdentifierInput } from '../node/NodeIdentityFields';
+
+/** By the network's kind; older files have some that nothing makes any more. */
+export const NETWORK_TYPE_LABELS: Record<string, string> = {
+  standard: 'Bayesian network',
+  decision: 'Decision',
+  causal: 'Causal',
+  dynamic: 'Dynamic',
+  compoundSum: 'Compound sum',
+  parameterLearning: 'Parameter learning',
+};
+
+const useStyles = makeStyles({
+  card: { display: 'flex', flexDirection: 'column', gap: '8px' },
+  buttons: { display: 'flex', flexWrap: 'wrap', gap: '6px', ':empty': { display: 'none' } },
+});
+
+/** What a network is called, what sort it is, and its place in the model. */
+export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const inModel = useModelStore((state) => state.workspace === 'model');
+  const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
+  const network = networkById(model, networkId);
+  if (!network) return null;
+  const { kind = 'standard' } = network;
+  const isLearning = !!constructOfNetwork(model, networkId);
+  const { index, total } = networkCalcOrder(model, networkId);
+  const open = () => {
+    const { setActiveNetwork, setWorkspace } = useModelStore.getState();
+    setActiveNetwork(networkId);
+    setWorkspace('network');
+  };
+  return (
+    <div className={styles.card}>
+      <NetworkNameField key={networkId} network={network} />
+      <NetworkIdEditor networkId={networkId} existingIds={model.networks.map(({ id }) => id)} />
+      <div>
+        <PropertyRow label="Type" value={typeLabel(model, network)} />
+        <PropertyRow label="Nodes" value={String(network.nodes.length)} />
+        <PropertyRow label="Calc order" value={`${index} of ${total}`} />
+      </div>
+      {!isLearning && kind !== 'standard' && kind !== 'causal' && (
+        <MutedText>Specialised types will bring their own editor and results (coming soon).</MutedText>
+      )}
+      <div className={styles.buttons}>
+        {inModel && (
+          <Button size="small" onClick={open}>
+            Open network
+          </Button>
+        )}
+        {isBuilding && !isLearning && kind === 'standard' && (
+          <AppTooltip
+            relationship="description"
+            content="Make this a causal network: unlocks do() interventions, unmeasured common causes (confounders), back-door identifiability and the causal analyses. You can convert it back to a Bayesian network later."
+          >
+            <Button
+              size="small"
+              appearance="subtle"
+              onClick={() => useModelStore.getState().setNetworkCausal(networkId, true)}
+            >
+              Convert to a causal network
+            </Button>
+          </AppTooltip>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function typeLabel(model: Model, { id, kind }: Network): string {
+  const construct = constructOfNetwork(model, id);
+  if (!construct) return NETWORK_TYPE_LABELS[kind ?? 'standard'] ?? '';
+  const preset = learningPreset(construct);
+  return `${learningKindInfo(construct.kind, preset).family} · ${learningKindTitle(construct.kind, preset)}`;
+}
+
+/** The network is renamed while the name is typed; all of it is one step to undo. */
+function NetworkNameField({ network: { id, name } }: { network: Network }) {
+  const historyTick = useModelStore((state) => state.historyTick);
+  const [text, setText] = useState(name);
+  const before = useRef<Model>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store may trim what is still being typed
+  useEffect(() => setText(name), [historyTick]);
+  const rename = (typed: string) => {
+    const { model, renameNetwork, squashUndoSince } = useModelStore.getState();
+    before.current ??= model;
+    setText(typed);
+    renameNetwork(id, typed);
+    squashUndoSince(before.current);
+  };
+  const leave = () => {
+    before.current = null;
+    setText(networkById(useModelStore.getState().model, id)?.name ?? name);
+  };
+  const warning = nameLengthWarning(text);
+  return (
+    <Field label="Name" validationState={warning ? 'warning' : 'none'} validationMessage={warning}>
+      <Input size="small" value={text} onChange={(_, data) => rename(data.value)} onBlur={leave} />
+    </Field>
+  );
+}
+
+function NetworkIdEditor({ networkId, existingIds }: { networkId: string; existingIds: string[] }) {
+  const { text, problem, input } = useIdentifierInput({
+    stored: networkId,
+    problemOf: (typed) => networkIdentifierProblem(typed, existingIds, networkId),
+    onCommit: (id) => useModelStore.getState().changeNetworkId(networkId, id),
+  });
+  const warning = identifierLengthWarning(text);
+  return (
+    <Field
+      label="ID"
+      validationState={problem ? 'error' : warning ? 'warning' : 'none'}
+      validationMessage={problem || warning}
+    >
+      <Input {...input} />
+    </Field>
+  );
+}

@@ -1,0 +1,67 @@
+import type { Case, Model, Network, Observation } from '../../../common/document/documentTypes';
+import { networkHasResults } from '../../model/cases/caseCalcStatus';
+
+type MaybeCase = Case | null | undefined;
+
+/** "empty": the network has no nodes. */
+export type NetworkCalcState = 'empty' | 'calculated' | 'needs';
+
+export interface NetworkCaseStatus {
+  calc: NetworkCalcState;
+  dataCount: number;
+}
+
+/** How many of the network's nodes are observed in the case. */
+export function networkDataCount(network: Network, each: MaybeCase): number {
+  if (!each?.observations?.length) return 0;
+  const { taggedByNet, untagged } = observedNodesIndex(each.observations);
+  const own = taggedByNet.get(network.id);
+  if (!own && !untagged.size) return 0;
+  return network.nodes.filter(({ id }) => own?.has(id) || untagged.has(id)).length;
+}
+
+interface ObservedNodes {
+  /** Network id → node ids. */
+  taggedByNet: Map<string, Set<string>>;
+  /** Nodes of observations that name no network: they hold in every network with such a node. */
+  untagged: Set<string>;
+}
+
+const indexes = new WeakMap<readonly Observation[], ObservedNodes>();
+
+/** Made once for each list. Values of constants and empty entries are no observations. */
+export function observedNodesIndex(observations: readonly Observation[]): ObservedNodes {
+  let index = indexes.get(observations);
+  if (index) return index;
+  index = { taggedByNet: new Map(), untagged: new Set() };
+  indexes.set(observations, index);
+  for (const { network, node, entries, constantName } of observations) {
+    if (constantName || !entries?.length) continue;
+    let nodes = network ? index.taggedByNet.get(network) : index.untagged;
+    if (!nodes) index.taggedByNet.set(network!, (nodes = new Set()));
+    nodes.add(node);
+  }
+  return index;
+}
+
+export function networkCalcState(network: Network, each: MaybeCase): NetworkCalcState {
+  if (!network.nodes.length) return 'empty';
+  return networkHasResults(network, each) ? 'calculated' : 'needs';
+}
+
+export function networkCaseStatus(network: Network, each: MaybeCase): NetworkCaseStatus {
+  return { calc: networkCalcState(network, each), dataCount: networkDataCount(network, each) };
+}
+
+/** Counts over the networks that have nodes. */
+export function modelCaseSummary({ networks }: Model, each: MaybeCase) {
+  const statuses = networks
+    .filter(({ nodes }) => nodes.length)
+    .map((network) => networkCaseStatus(network, each));
+  return {
+    total: statuses.length,
+    calculated: statuses.filter(({ calc }) => calc === 'calculated').length,
+    needsCalc: statuses.filter(({ calc }) => calc === 'needs').length,
+    withData: statuses.filter(({ dataCount }) => dataCount > 0).length,
+  };
+}

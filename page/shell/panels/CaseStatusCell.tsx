@@ -1,0 +1,89 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { memo } from 'react';
+import type { Case, Network } from '../../../common/document/documentTypes';
+import { type NetworkCaseStatus, networkCaseStatus } from '../../rules/networks/networkStatus';
+import { counted } from '../display/displayNumbers';
+import { MultilineText } from '../notices/MultilineText';
+import { DelayedTooltip } from '../notices/Tooltips';
+
+const useStyles = makeStyles({
+  cell: {
+    display: 'grid',
+    placeItems: 'center',
+    flexShrink: 0,
+    width: '15px',
+    height: '15px',
+    boxSizing: 'border-box',
+    padding: 0,
+    border: '1px solid transparent',
+    borderRadius: '3px',
+    background: 'transparent',
+    color: 'var(--colorStatusDangerForeground1)',
+  },
+  failed: { background: 'var(--colorStatusDangerBackground3)', color: '#fff' },
+  calculated: { background: 'var(--colorStatusSuccessBackground3)', color: '#fff' },
+  needs: { border: '2px solid var(--colorStatusDangerForeground1)' },
+  empty: { border: '1px solid var(--colorNeutralStroke1)' },
+  dot: { width: '5px', height: '5px', borderRadius: '50%', background: 'currentColor' },
+  button: {
+    cursor: 'pointer',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+  active: { outline: '2px solid var(--colorBrandStroke1)', outlineOffset: '1px' },
+});
+
+type CellLook = NetworkCaseStatus['calc'] | 'failed';
+
+/** The mark alone, as the legend shows it. */
+export function StatusMark({ look, hasData }: { look: CellLook; hasData?: boolean }) {
+  const styles = useStyles();
+  return (
+    <span aria-hidden className={mergeClasses(styles.cell, styles[look])}>
+      {hasData && <span className={styles.dot} />}
+    </span>
+  );
+}
+
+interface CaseStatusCellProps {
+  network: Network;
+  each: Case;
+  /** The active case of the active network. */
+  active: boolean;
+  failed: boolean;
+  /** Why it failed. */
+  reason?: string;
+  onClick(networkId: string, caseId: string): void;
+}
+
+/** How a network stands in a case. */
+export const CaseStatusCell = memo(function CaseStatusCell(props: CaseStatusCellProps) {
+  const { network, each, active, failed, reason, onClick } = props;
+  const styles = useStyles();
+  const status = networkCaseStatus(network, each);
+  const text = failed
+    ? [`${each.id} — calculation failed`, reason].filter(Boolean).join('\n')
+    : `${each.id} — ${statusText(status)}`;
+  return (
+    <DelayedTooltip content={<MultilineText text={text} />}>
+      <button
+        type="button"
+        aria-label={text}
+        className={mergeClasses(
+          styles.cell,
+          styles[failed ? 'failed' : status.calc],
+          styles.button,
+          active && styles.active,
+        )}
+        onClick={() => onClick(network.id, each.id)}
+      >
+        {status.dataCount > 0 && <span className={styles.dot} />}
+      </button>
+    </DelayedTooltip>
+  );
+});
+
+const STATES = { calculated: 'calculated', needs: 'needs recalculation', empty: 'no nodes' };
+
+function statusText({ calc, dataCount }: NetworkCaseStatus) {
+  return STATES[calc] + (dataCount ? ` · ${counted(dataCount, 'node')} with data` : '');
+}

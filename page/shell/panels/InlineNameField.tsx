@@ -1,0 +1,45 @@
+import { Input, type InputProps } from '@fluentui/react-components';
+import { useRef, useState } from 'react';
+
+interface InlineNameFieldProps {
+  name: string;
+  ariaLabel: string;
+  appearance?: InputProps['appearance'];
+  /** The new name, never blank. */
+  onCommit(name: string): void;
+  onClose(): void;
+}
+
+/** Takes the place of a name in a list: Enter and leaving the field keep what was typed, Escape does not. */
+export function InlineNameField({ name, ariaLabel, appearance, onCommit, onClose }: InlineNameFieldProps) {
+  const [text, setText] = useState(name);
+  const isDone = useRef(false);
+  const finish = (isKept: boolean) => {
+    // The field that closes also loses the focus.
+    if (isDone.current) return;
+    isDone.current = true;
+    if (isKept && text.trim()) onCommit(text.trim());
+    onClose();
+  };
+  return (
+    <Input
+      size="small"
+      appearance={appearance}
+      aria-label={ariaLabel}
+      autoFocus
+      value={text}
+      style={{ width: '100%', minWidth: 0 }}
+      onFocus={(event) => event.target.select()}
+      onChange={(_, data) => setText(data.value)}
+      onBlur={() => finish(true)}
+      onClick={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.key !== 'Enter' && event.key !== 'Escape') return;
+        event.preventDefault();
+        finish(event.key === 'Enter');
+      }}
+    />
+  );
+}

@@ -1,0 +1,94 @@
+import { MenuDivider, MenuItem } from '@fluentui/react-components';
+import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
+import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
+import { SubMenu } from '../../canvas/controls/SubMenu';
+import { groupOfNetwork } from '../../model/networks/groups';
+import { userNetworks } from '../../model/networks/ownedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+import { openNetwork, showGroup } from './goToNetworks';
+
+/** What can be done with a network. */
+export function NetworkMenuItems({ network }: { network: Network }) {
+  const { id } = network;
+  const model = useModelStore((state) => state.model);
+  const calculating = useModelStore((state) => state.calculating);
+  const calculate = useCalculateWithAncestors();
+  const { duplicateNetwork, removeFromGroup, moveNetwork, requestDeleteNetworks } = useModelStore.getState();
+  const group = groupOfNetwork(model.groups, id);
+  const listed = userNetworks(model);
+  return (
+    <>
+      <MenuItem onClick={() => openNetwork(id)}>Open network</MenuItem>
+      <MenuItem disabled={calculating} onClick={() => calculate(id)}>
+        Calculate with ancestors
+      </MenuItem>
+      <MenuItem disabled={calculating} onClick={() => duplicateNetwork(id)}>
+        Duplicate
+      </MenuItem>
+      <AddToGroupMenu network={network} disabled={calculating} />
+      {group ? (
+        <MenuItem disabled={calculating} onClick={() => removeFromGroup(group.id, [id])}>
+          Remove from group
+        </MenuItem>
+      ) : (
+        <>
+          <MenuItem disabled={calculating || listed[0]?.id === id} onClick={() => moveNetwork(id, -1)}>
+            Move up
+          </MenuItem>
+          <MenuItem disabled={calculating || listed.at(-1)?.id === id} onClick={() => moveNetwork(id, 1)}>
+            Move down
+          </MenuItem>
+        </>
+      )}
+      <MenuDivider />
+      <MenuItem data-danger disabled={calculating} onClick={() => requestDeleteNetworks([id])}>
+        Delete
+      </MenuItem>
+    </>
+  );
+}
+
+function AddToGroupMenu({ network: { id, name }, disabled }: { network: Network; disabled: boolean }) {
+  const groups = useModelStore(({ model }) => model.groups);
+  const { addToGroup, createGroup } = useModelStore.getState();
+  if (disabled) return <MenuItem disabled>Add to group</MenuItem>;
+  return (
+    <SubMenu label="Add to group">
+      {groups?.map((group) => (
+        <MenuItem key={group.id} onClick={() => addToGroup(group.id, [id])}>
+          {group.label}
+        </MenuItem>
+      ))}
+      <MenuItem onClick={() => createGroup(name, [id])}>New group</MenuItem>
+    </SubMenu>
+  );
+}
+
+interface GroupMenuItemsProps {
+  group: NetworkGroup;
+  onRename(): void;
+}
+
+export function GroupMenuItems({ group, onRename }: GroupMenuItemsProps) {
+  const { id, members, collapsed } = group;
+  const calculating = useModelStore((state) => state.calculating);
+  const { setGroupCollapsed, removeFromGroup, deleteGroup } = useModelStore.getState();
+  return (
+    <>
+      <MenuItem onClick={() => showGroup(group)}>Show on canvas</MenuItem>
+      <MenuItem disabled={calculating} onClick={onRename}>
+        Rename
+      </MenuItem>
+      <MenuItem disabled={calculating} onClick={() => setGroupCollapsed(id, !collapsed)}>
+        {collapsed ? 'Expand on canvas' : 'Collapse on canvas'}
+      </MenuItem>
+      <MenuItem disabled={calculating} onClick={() => removeFromGroup(id, members)}>
+        Ungroup all
+      </MenuItem>
+      <MenuDivider />
+      <MenuItem data-danger disabled={calculating} onClick={() => deleteGroup(id)}>
+        Delete group
+      </MenuItem>
+    </>
+  );
+}

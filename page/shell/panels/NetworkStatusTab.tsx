@@ -1,0 +1,263 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { memo, type ReactNode, useState } from 'react';
+import type { Case, Network } from '../../../common/document/documentTypes';
+import { CaseSwatch, ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { nameWithId } from '../../calculation/widgets/NodeNameWithId';
+import { isAnalysisOwnedNetwork, userNetworks } from '../../model/networks/ownedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { modelCaseSummary } from '../../rules/networks/networkStatus';
+import { GrowingList } from '../../tables/forms/GrowingList';
+import { counted } from '../display/displayNumbers';
+import { DelayedTooltip, TruncationTooltip } from '../notices/Tooltips';
+import { CaseStatusCell, StatusMark } from './CaseStatusCell';
+import { selectNetwork, showGeneratedNetwork } from './goToNetworks';
+import { onRowKeys } from './NetworkTreeRows';
+import { hasFailed, STATUS_FILTERS, type StatusFilter, statusSections } from './networkStatusRows';
+import { useTreeStyles } from './useTreeStyles';
+
+const useStyles = makeStyles({
+  head: {
+    position: 'sticky',
+    top: 0,
+    zIndex: 1,
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '6px',
+    padding: '8px 10px',
+    borderBottom: '1px solid var(--colorNeutralStroke2)',
+    background: 'var(--colorNeutralBackground1)',
+  },
+  filters: { display: 'flex', flexWrap: 'wrap', gap: '4px' },
+  filter: {
+    height: '22px',
+    padding: '0 7px',
+    border: '1px solid var(--colorNeutralStroke1)',
+    borderRadius: '4px',
+    background: 'transparent',
+    color: 'var(--colorNeutralForeground2)',
+    font: 'inherit',
+    cursor: 'pointer',
+    ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+  chosen: {
+    border: '1px solid var(--colorBrandStroke1)',
+    background: 'var(--colorBrandBackground2)',
+    color: 'var(--colorBrandForeground1)',
+    fontWeight: 600,
+  },
+  danger: { color: 'var(--colorStatusDangerForeground1)' },
+  legend: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    gap: '4px 10px',
+    fontSize: '11px',
+    lineHeight: '15px',
+    color: 'var(--colorNeutralForeground3)',
+  },
+  entry: { display: 'inline-flex', alignItems: 'center', gap: '5px' },
+  dot: {
+    width: '5px',
+    height: '5px',
+    borderRadius: '50%',
+    background: 'var(--colorStatusDangerForeground1)',
+  },
+  // The columns of the head stand over the cells: both end at the same edge.
+  columns: { display: 'flex', alignItems: 'center', gap: '6px', fontSize: '11px', lineHeight: '15px' },
+  cells: { display: 'flex', flexShrink: 0, gap: '5px' },
+  column: { display: 'grid', placeItems: 'center', width: '15px', height: '15px' },
+  activeColumn: { display: 'flex', outline: '2px solid var(--colorBrandStroke1)', outlineOffset: '1px' },
+  rows: { padding: '0 4px 6px' },
+  network: { paddingLeft: '6px' },
+  headingCount: { fontWeight: 400 },
+});
+
+/** How each network stands in each case. */
+export function NetworkStatusTab() {
+  const styles = { ...useTreeStyles(), ...useStyles() };
+  const model = useModelStore((state) => state.model);
+  const failures = useModelStore((state) => state.caseCalcErrors);
+  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeNetworkId = useModelStore((state) => state.activeNetworkId);
+  const [filter, setFilter] = useState<StatusFilter>('all');
+  if (!model.networks.length) return <div className={styles.none}>No networks yet.</div>;
+  const places = new Map(model.networks.map(({ id }, index) => [id, index]));
+  return (
+    <div>
+      <div className={styles.head} data-sticky-head>
+        {/* biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out in a line */}
+        <div role="group" aria-label="Show" className={styles.filters}>
+          {STATUS_FILTERS.map(([each, label]) => (
+            <button
+              key={each}
+              type="button"
+              aria-pressed={each === filter}
+              className={mergeClasses(styles.filter, each === filter && styles.chosen)}
+              onClick={() => setFilter(each)}
+            >
+              {label}
+            </button>
+          ))}
+        </div>
+        <CaseSummary />
+        <Legend />
+        {model.dataSets.length > 1 && <CaseColumns cases={model.dataSets} activeCaseId={activeCaseId} />}
+      </div>
+      <div className={styles.rows}>
+        {statusSections(model, filter, activeCaseId, failures).map(({ key, label, color, networks }) => (
+          <section key={key} aria-label={label}>
+            <div className={styles.heading}>
+              {color && <ColorSwatch color={color} />}
+              <span>{label}</span>
+              <span className={styles.headingCount}>{networks.length}</span>
+            </div>
+            <GrowingList
+              count={networks.length}
+              item={(i) => (
+                <StatusRow
+                  network={networks[i]}
+                  index={places.get(networks[i].id)!}
+                  cases={model.dataSets}
+                  failures={failures}
+                  activeCaseId={networks[i].id === activeNetworkId ? activeCaseId : undefined}
+                />
+              )}
+            />
+          </section>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** The active case in figures, and the cases that failed. */
+function CaseSummary() {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const failures = useModelStore((state) => state.caseCalcErrors);
+  const active = caseById(
+    model,
+    useModelStore((state) => state.activeDataSetId),
+  );
+  const { total, calculated, needsCalc, withData } = modelCaseSummary(model, active);
+  const failedHere = userNetworks(model).filter((network) => hasFailed(network, active, failures)).length;
+  const failed = model.dataSets.filter((each) =>
+    model.networks.some((network) => hasFailed(network, each, failures)),
+  );
+  const waiting = needsCalc - failedHere;
+  return (
+    <div>
+      <b>{active?.id ?? '—'}</b> · {calculated}/{total} calculated · {withData} with data
+      {waiting > 0 && (
+        <>
+          {' · '}
+          <span className={styles.danger}>{waiting} need recalculation</span>
+        </>
+      )}
+      {failed.length > 0 && (
+        <div className={styles.danger}>
+          {counted(failed.length, 'case')} failed to calculate: {failed.map(({ id }) => id).join(', ')}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Legend() {
+  const styles = useStyles();
+  const entry = (mark: ReactNode, text: string) => (
+    <span className={styles.entry}>
+      {mark} {text}
+    </span>
+  );
+  return (
+    <div className={styles.legend}>
+      {entry(<StatusMark look="calculated" />, 'calculated')}
+      {entry(<StatusMark look="needs" />, 'needs calc')}
+      {entry(<StatusMark look="failed" />, 'failed')}
+      {entry(<StatusMark look="empty" />, 'no nodes')}
+      {entry(<span className={styles.dot} />, 'has data')}
+    </div>
+  );
+}
+
+function CaseColumns({ cases, activeCaseId }: { cases: Case[]; activeCaseId: string }) {
+  const styles = { ...useTreeStyles(), ...useStyles() };
+  return (
+    <div className={styles.columns}>
+      <span className={styles.name}>Network</span>
+      <span className={styles.cells}>
+        {cases.map(({ id, uid }) => (
+          <DelayedTooltip key={uid ?? id} content={id}>
+            <span role="img" aria-label={id} className={styles.column}>
+              <span className={id === activeCaseId ? styles.activeColumn : undefined}>
+                <CaseSwatch caseId={id} />
+              </span>
+            </span>
+          </DelayedTooltip>
+        ))}
+      </span>
+    </div>
+  );
+}
+
+interface StatusRowProps {
+  network: Network;
+  /** Its place among all networks. */
+  index: number;
+  cases: Case[];
+  failures: Record<string, string>;
+  /** Only where the network is the active one. */
+  activeCaseId?: string;
+}
+
+const StatusRow = memo(function StatusRow({ network, index, cases, failures, activeCaseId }: StatusRowProps) {
+  const styles = { ...useTreeStyles(), ...useStyles() };
+  const { id, name } = network;
+  const isActive = activeCaseId !== undefined;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a button can't hold the cells
+    <div
+      role="button"
+      tabIndex={0}
+      aria-label={nameWithId(network)}
+      aria-current={isActive}
+      data-network-id={id}
+      className={mergeClasses(styles.row, styles.network, isActive && styles.active)}
+      onClick={() => goTo(id)}
+      onKeyDown={onRowKeys({ Enter: () => goTo(id), ' ': () => goTo(id) })}
+    >
+      <ColorSwatch index={index} />
+      <TruncationTooltip content={nameWithId(network)}>
+        <span className={styles.name}>
+          {name}
+          {id !== name && <span className={styles.id}>{id}</span>}
+        </span>
+      </TruncationTooltip>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the cells are the controls */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
+      <span className={styles.cells} onClick={(event) => event.stopPropagation()}>
+        {cases.map((each) => (
+          <CaseStatusCell
+            key={each.uid ?? each.id}
+            network={network}
+            each={each}
+            active={each.id === activeCaseId}
+            failed={hasFailed(network, each, failures)}
+            reason={failures[each.id]}
+            onClick={goTo}
+          />
+        ))}
+      </span>
+    </div>
+  );
+});
+
+/** Shows the network, in the case when one is given. */
+function goTo(networkId: string, caseId?: string) {
+  const { model, setActiveDataSet } = useModelStore.getState();
+  if (caseId) setActiveDataSet(caseId);
+  if (isAnalysisOwnedNetwork(model, networkById(model, networkId))) showGeneratedNetwork(networkId);
+  else selectNetwork(networkId);
+}
