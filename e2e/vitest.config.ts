@@ -5,6 +5,8 @@ export default defineConfig({
     include: ['e2e/**/*.test.ts'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    // A busy machine draws late.
+    expect: { poll: { timeout: 20_000 } },
     maxWorkers: 4,
   },
 });

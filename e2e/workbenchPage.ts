@@ -47,3 +47,55 @@ export async function dropFile({ page }: Application, path: string) {
     });
   await session.detach();
 }
+
+/** The card of a node on the canvas. */
+export const card = ({ page }: Application, name: string) =>
+  page.locator('.react-flow__node').filter({ has: page.getByText(name, { exact: true }) });
+
+/** A section of the inspector, opened. */
+export async function section({ page }: Application, name: string): Promise<Locator> {
+  const region = page.getByRole('region', { name, exact: true });
+  await region.getByRole('button', { name: /^(Expand|Collapse)$/ }).waitFor();
+  if (await button(region, 'Expand').count()) await button(region, 'Expand').click();
+  return region;
+}
+
+/** Adds a node and types its name, all by keyboard. */
+export async function addNode({ page }: Application, name: string) {
+  // A workbench that still loads takes no keys.
+  await button(page, 'Add node').waitFor();
+  await page.keyboard.press('n');
+  await page.locator('input[data-names-node]:focus').waitFor();
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
+}
+
+/** Draws a link with Alt held. */
+export async function drawLink(application: Application, parent: string, child: string) {
+  const { page } = application;
+  await page.keyboard.down('Alt');
+  await page.getByText('Drag from a parent node onto a child').waitFor();
+  // Waits until the view has come to rest.
+  await card(application, parent).hover({ position: { x: 30, y: 12 } });
+  await page.mouse.down();
+  const { x, y } = (await card(application, child).boundingBox())!;
+  await page.mouse.move(x + 30, y + 12, { steps: 5 });
+  await page.mouse.up();
+  await page.keyboard.up('Alt');
+}
+
+/** Calculates, and waits until no result is missing. */
+export async function calculate(application: Application) {
+  await press(application, 'Calculate');
+  const marks = application.page.getByRole('img', { name: /^(Recalculation needed|A case failed)/ });
+  await expect.poll(() => marks.count()).toBe(0);
+}
+
+/** What a button puts on the clipboard. */
+export async function copied({ page }: Application, copy: Locator): Promise<string> {
+  await page.evaluate(() => navigator.clipboard.writeText(''));
+  await copy.click();
+  const text = () => page.evaluate(() => navigator.clipboard.readText());
+  await expect.poll(text).not.toBe('');
+  return text();
+}

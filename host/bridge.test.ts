@@ -13,6 +13,7 @@ const push = (channel: string, payload?: unknown) => {
 vi.mock('./platform/inPage/hostChannels', () => ({
   hostChannels: () => ({
     platform: 'linux',
+    settings: {},
     invoke: (channel: string, payload: unknown) =>
       new Promise((answer, fail) => sent.push({ channel, payload, answer, fail })),
     send: (channel: string) => sent.push({ channel, payload: undefined, answer() {}, fail() {} }),

@@ -113,13 +113,45 @@ export interface RoutingRecord {
   links?: Record<string, unknown>[];
   exactAfterSampler?: { of: number; exact: number; byKind?: Record<string, number> };
   decisions?: string[];
-  verifier?: { deviations?: { kind: string; nodes?: string[]; route?: string }[]; [key: string]: unknown };
+  verifier?: RoutingVerifier;
   couldBuy?: ExactRouteOffer[];
   couldBuyTotal?: { exactSeconds?: number; text?: string };
   precisionRun?: boolean;
   stopReason?: { kind: string };
-  learning?: Record<string, unknown>;
+  learning?: LearnedNode[];
   calculationMode?: string;
+}
+
+/** The engine's own check of how it calculated. */
+export interface RoutingVerifier {
+  expected?: string;
+  actual?: string;
+  deviations?: RoutingDeviation[];
+}
+
+export interface RoutingDeviation {
+  /** "failure", "silent", "refused", "cost" or "unlawed". */
+  kind: string;
+  law?: string;
+  lawId?: string;
+  route?: string;
+  why?: string;
+  /** Names. */
+  nodes?: string[];
+}
+
+/** How a node's data were fitted. */
+export interface LearnedNode {
+  node: string;
+  construct?: string;
+  model?: string;
+  rows?: number;
+  method?: string;
+  exact?: string;
+  parameters?: { node?: string; name?: string; how?: string }[];
+  particles?: number;
+  ess?: number;
+  note?: string;
 }
 
 export interface RoutingNode {
@@ -356,6 +388,8 @@ export interface DbnResult {
   reason?: string;
   exact?: string | boolean;
   steps?: number;
+  /** How many of the steps had a row in the time table; the others are forecasts. */
+  dataSteps?: number;
   warnings?: string[];
   nodes?: Record<string, DbnNodeSeries>;
   parameters?: Record<string, DbnParameter>;

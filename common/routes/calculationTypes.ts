@@ -4,6 +4,7 @@ import type {
   ModelOfferTotal,
   NetworkDiagnostics,
   NodeResult,
+  PrecisionReport,
   RetainedParticles,
   RunResources,
   RunStopReason,
@@ -113,6 +114,8 @@ export interface CaseCalcResult {
   sharpen?: SharpenedFigure;
   modelCouldBuyTotal?: ModelOfferTotal;
   precisionTable?: Record<string, unknown>;
+  /** Asked for after the calculation. */
+  precisionReport?: PrecisionReport;
   retained?: RetainedParticles;
   dbnResults?: Record<string, DbnResult>;
 }

@@ -2,6 +2,7 @@ import type { Case, Model } from '../../common/document/documentTypes';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import type { CaseAnswer } from '../../common/routes/calculationTypes';
 import { readCase } from '../document/findings';
+import type { EngineModel } from '../document/networkModel';
 import { networkFingerprint } from '../held/fingerprints';
 import {
   type CaseRun,
@@ -27,6 +28,7 @@ import {
   planOf,
   type SolvedGroups,
   solvePlaces,
+  wholeWorkOf,
   workOf,
 } from './solvePlaces';
 
@@ -71,7 +73,7 @@ export async function calculateOn(
       climb!.outOfMemory(error.message);
       break;
     }
-    results = request.logPeOnly ? [] : await resultsOf(plan, run.solved, context);
+    results = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
     const replicates = Math.max(
       1,
       ...[...run.solved.values()].map(({ answer }) => answer.draws?.replicates ?? 1),
@@ -79,7 +81,7 @@ export async function calculateOn(
     const sampled = results.filter(({ network }) => onParticles.has(network!));
     widths = networkWidths(model, setting, sampled, count, replicates);
     count = climb?.next(widths, sampled, replicates);
-    if (count !== undefined) context.run.expect(workOf(model, plan.places));
+    if (count !== undefined) context.run.expect(wholeWorkOf(model, plan.places, request));
   }
 
   const solved = plan.places.map((place) => run.solved.get(place)!);
@@ -100,7 +102,9 @@ export async function calculateOn(
     }
   }
   if (!request.logPeOnly) {
-    const ran = { ms: performance.now() - started, widths };
+    const { observations, interventions } = data;
+    const set = { observations, interventions };
+    const ran = { ms: performance.now() - started, widths, diagnostics, data: set };
     await keep(document, data, { solved, results, ran, partial: !!request.networkIds }, context);
   }
   return {
@@ -114,18 +118,21 @@ export async function calculateOn(
 }
 
 async function resultsOf(
+  model: EngineModel,
   { places, told }: Plan,
   solved: SolvedGroups,
-  { workers }: SolverContext,
+  context: TaskContext & SolverContext,
 ): Promise<NodeResult[]> {
   const results: NodeResult[] = [];
   for (const place of places) {
     const { task, answer } = solved.get(place)!;
     const { networks } = task.group.model;
     const asked = task.group.group.networks.some((network) => told.has(networks[network].id));
-    if (!asked || !answer.variables.length) continue;
-    const all = await spreadNodeResults(task, answer, workers);
-    results.push(...all.filter(({ network }) => told.has(network!)));
+    const work = workOf(model, [place]);
+    if (asked && answer.variables.length) {
+      const all = await spreadNodeResults(task, answer, context, work);
+      results.push(...all.filter(({ network }) => told.has(network!)));
+    } else context.run.done(work);
   }
   return results;
 }

@@ -82,11 +82,19 @@ export function planOf({
   return { places: all.filter((place) => needed.has(place)), told };
 }
 
-/** The share of the run's progress that groups make. */
+/** The run's work on groups: each is solved, and then its figures are taken, which can last as long. */
+export function wholeWorkOf(model: EngineModel, places: readonly number[], { logPeOnly }: CaseRequest) {
+  return (logPeOnly ? 1 : 2) * workOf(model, places);
+}
+
+/** A node's share, so large that it can be divided. */
+const NODE_WORK = 1000;
+
+/** One of the two steps. */
 export function workOf({ groups, networks }: EngineModel, places: readonly number[]): number {
   return places
     .flatMap((place) => groups[place].networks)
-    .reduce((sum, network) => sum + networks[network].nodes.length, 0);
+    .reduce((sum, network) => sum + NODE_WORK * networks[network].nodes.length, 0);
 }
 
 const NEWS_MS = 100;

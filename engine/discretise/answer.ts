@@ -1,6 +1,7 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
 import type { Variable } from '../document/networkModel';
 import type { GroupAnswer, GroupTask, VariableAnswer } from '../results/groupAnswer';
+import type { Stop } from '../work/stop';
 import type { Axis } from './bins';
 import { binErrors, middleHalf, momentsOf, sumOf } from './refine';
 import type { Endless } from './stepContext';
@@ -13,9 +14,20 @@ export interface Solved {
   marginals: Float64Array[];
   /** The axes as they were: their bins change in the next round. */
   axes: Axis[];
+  joints?: Joints;
 }
 
-export function answerOf(task: GroupTask, tables: StepTables, solved: Solved): GroupAnswer {
+/** Joint tables of one variable with others, its own bins or states changing slowest. */
+export type Joints = (variable: number, others: readonly number[], stop: Stop) => Float64Array[];
+
+/** It can tell how variables go together, by the bins that they ended with. */
+export interface DiscretisedAnswer extends GroupAnswer {
+  /** By variable. */
+  axes: Axis[];
+  joints: Joints;
+}
+
+export function answerOf(task: GroupTask, tables: StepTables, solved: Solved): DiscretisedAnswer {
   const { model, group } = task.group;
   const { settings } = model.networks[group.networks[0]];
   const formulaFound = tables.plan.steps.some(
@@ -27,6 +39,8 @@ export function answerOf(task: GroupTask, tables: StepTables, solved: Solved): G
     exactEvidence: false,
     mode: 'dd',
     route: ROUTE,
+    axes: solved.axes,
+    joints: solved.joints!,
     ...(formulaFound && { diagnostics: { evidenceTolerancePct: settings.tolerance } }),
   };
 }

@@ -1,4 +1,5 @@
 import { TreeTooLarge } from '../exact/factors';
+import { jointTables } from '../exact/pairs';
 import { treeSolver } from '../exact/treeSolver';
 import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
@@ -82,12 +83,16 @@ function solve(
   const tablesOfAll = [...factors.filter((factor) => factor !== undefined), ...weights];
   const { stop, memoryLimit } = context;
   try {
-    const solver = treeSolver({ sizes: axes.map(({ size }) => size), factors: tablesOfAll }, { memoryLimit });
-    const solution = solver.solve({ observed, fixed, likelihoods }, { stop });
+    const network = { sizes: axes.map(({ size }) => size), factors: tablesOfAll };
+    const solver = treeSolver(network, { memoryLimit });
+    const known = { observed, fixed, likelihoods };
+    const solution = solver.solve(known, { stop });
     return {
       logEvidence: logEvidence + solution.logEvidence,
       marginals: solution.marginals,
       axes: axes.map((axis) => ({ ...axis })),
+      joints: (variable, others, again) =>
+        jointTables({ network, solve: solver.solve }, known, variable, others, again),
     };
   } catch (error) {
     if (!(error instanceof TreeTooLarge)) throw error;

@@ -65,6 +65,14 @@ export function solveDiscreteGroup(task: GroupTask, context: SolverContext): Gro
   };
 }
 
+/** The solver that answers further questions on a group whose variables all have states, with its case's findings. */
+export function discreteSolver(task: GroupTask, context: SolverContext) {
+  if (!task.group.variables.every((variable) => isDiscrete(variable, task.feeds.get(variable.index))))
+    return undefined;
+  const parts = partsOf(task);
+  return { solver: solverOf(parts, context), findings: findingsOf(parts) };
+}
+
 export function isDiscrete({ node }: Variable, feed?: Feed): boolean {
   return node.states !== undefined && (!feed || feed.marginal.kind === 'states');
 }

@@ -57,6 +57,28 @@ export function solveLinear(nodes: LinearNode[], configurations: number): Linear
   return solution;
 }
 
+/** The covariances of all nodes in a configuration, given the observations: flat rows. */
+export function solvedCovariance(
+  nodes: LinearNode[],
+  { gains }: LinearSolution,
+  configuration: number,
+): Float64Array {
+  const size = nodes.length;
+  const before = new Float64Array(size * size);
+  moments(nodes, configuration, new Float64Array(size), before);
+  if (!gains) return before;
+  const observed = nodes.flatMap(({ observed: value }, i) => (value === undefined ? [] : [i]));
+  const gain = gains[configuration];
+  const after = before.slice();
+  for (let i = 0; i < size; i++) {
+    observed.forEach((other, k) => {
+      const factor = gain[i * observed.length + k];
+      for (let j = 0; j < size; j++) after[i * size + j] -= factor * before[other * size + j];
+    });
+  }
+  return after;
+}
+
 /** Mean and covariance without observations, parents first. */
 function moments(nodes: LinearNode[], configuration: number, mean: Float64Array, covariance: Float64Array) {
   const size = nodes.length;

@@ -1,6 +1,13 @@
 import { neverStop, type Stop } from '../work/stop';
-import type { Findings } from './factors';
-import type { ExactSolver } from './propagate';
+import type { FactorNetwork, Findings } from './factors';
+import type { Solution } from './propagate';
+import type { SolveOptions } from './treeSolver';
+
+/** Any solver of discrete networks. */
+interface Solver {
+  network: Pick<FactorNetwork, 'sizes'>;
+  solve(findings: Findings, options: SolveOptions): Pick<Solution, 'possible' | 'marginals'>;
+}
 
 /**
  * Joint tables of one variable with others, given the findings: the state of `variable` changes slowest, each
@@ -8,7 +15,7 @@ import type { ExactSolver } from './propagate';
  * or the one with fewer states.
  */
 export function jointTables(
-  solver: ExactSolver,
+  solver: Solver,
   findings: Findings,
   variable: number,
   others: readonly number[],
@@ -32,7 +39,7 @@ export function jointTables(
 }
 
 export function jointTable(
-  solver: ExactSolver,
+  solver: Solver,
   findings: Findings,
   a: number,
   b: number,

@@ -1,5 +1,5 @@
-import type { EngineName, NodeType } from '../../common/document/documentTypes';
-import type { NodeResult } from '../../common/document/resultTypes';
+import type { Case, EngineName, NodeType } from '../../common/document/documentTypes';
+import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import type { NetworkWidth } from '../calculation/climb';
 import { engineModelOf } from '../calculation/engineModel';
 import { groupTask } from '../calculation/groupTask';
@@ -26,6 +26,8 @@ export interface HeldDraws {
   replicates: number;
   /** Positions of draws that weigh alike; absent when all do. */
   index?: Int32Array;
+  /** The calculation that they come from, the same for all networks of a group. */
+  address?: GroupAddress;
 }
 
 export interface DrawnNode {
@@ -44,6 +46,10 @@ interface Unmade {
 export interface CaseRun {
   ms: number;
   widths: NetworkWidth[];
+  /** By network id. */
+  diagnostics?: Record<string, NetworkDiagnostics>;
+  /** What the case had set. */
+  data?: Pick<Case, 'observations' | 'interventions'>;
 }
 
 export function holdRun(held: HeldValues, modelId: string, caseId: string, run: CaseRun): Promise<void> {
@@ -110,6 +116,17 @@ export function holdDraws(
   });
 }
 
+/** Keeps draws that no calculation here has made. */
+export function holdPopulation(
+  held: HeldValues,
+  modelId: string,
+  caseId: string,
+  network: string,
+  population: HeldDraws,
+): Promise<void> {
+  return held.put(modelId, drawsKey(caseId, network), population, { spare: true });
+}
+
 /** A group's draws by network id. */
 export function populationsOf({ group: { model, group, variables }, address }: GroupTask, draws: JointDraws) {
   const index = equalWeightIndex(draws, model.settings.particle.seed, address.place);
@@ -123,9 +140,14 @@ export function populationsOf({ group: { model, group, variables }, address }: G
   return new Map(
     [...nodes].map(([network, drawn]): [string, HeldDraws] => [
       model.networks[network].id,
-      { count, nodes: drawn, weights, replicates, index },
+      { count, nodes: drawn, weights, replicates, index, address },
     ]),
   );
+}
+
+/** The calculation that a network's results in a case come from; nothing where it left no draws nor a way to them. */
+export async function heldAddress(held: HeldValues, modelId: string, caseId: string, network: string) {
+  return (await held.get<HeldDraws | Unmade>(modelId, drawsKey(caseId, network)))?.address;
 }
 
 /** The draws of a network in a case, made now if it was solved exactly. Refuses in words when there are none. */
@@ -141,7 +163,7 @@ export async function drawsOf(
     throw new Refusal(
       'The last calculation of this case did not include that network, or it was calculated without samples.',
     );
-  if (!('address' in value)) return value;
+  if ('nodes' in value) return value;
   const document = await documents.read(value.address.token);
   const task = groupTask(engineModelOf(document.model, value.address.particle), value.address);
   const answer = await solveGroup(task, context);

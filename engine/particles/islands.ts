@@ -82,7 +82,7 @@ export function exactIslands(
 }
 
 /** Which variables can be solved exactly, and the linear ones among them by parts. */
-function exactVariables(sampling: Sampling, { stop }: SolverContext) {
+export function exactVariables(sampling: Sampling, { stop }: SolverContext) {
   const able = sampling.group.variables.map((variable) => isAble(sampling, variable));
   for (;;) {
     stop.check();

@@ -38,21 +38,24 @@ export function nodeResults(
 /** Draws in all columns from which on other workers are worth asking. */
 const WORTH_SPREADING = 1_000_000;
 
-/** The same, with the help of other workers where there are many draws. */
+/** The same, with the help of other workers where there are many draws. `work`: what it counts in the run's progress. */
 export async function spreadNodeResults(
   task: GroupTask,
   answer: GroupAnswer,
-  workers?: RouteContext,
+  { workers, run }: Pick<TaskContext, 'run'> & { workers?: RouteContext },
+  work: number,
 ): Promise<NodeResult[]> {
   const { variables, draws, mode } = answer;
   const drawn = task.group.variables.filter(({ index }) => variables[index].marginal.kind === 'draws');
   if (!workers || workers.threads < 2 || drawn.length * (draws?.count ?? 0) < WORTH_SPREADING) {
-    return nodeResults(task, answer);
+    const results = nodeResults(task, answer);
+    run.done(work);
+    return results;
   }
   const blocks = Math.min(drawn.length, 2 * workers.threads);
   const inputs = Array.from({ length: blocks }, (_, block): FiguresInput => {
     const indices = drawn.filter((_, i) => i % blocks === block).map(({ index }) => index);
-    return { address: task.address, indices, answer: { variables, draws, mode } };
+    return { address: task.address, indices, answer: { variables, draws, mode }, work: work / drawn.length };
   });
   const found = await spread(workers, 'variableFigures', inputs);
   const figures = found.flatMap((each, block) =>
@@ -69,17 +72,21 @@ export interface FiguresInput {
   /** Variables whose figures are asked for. */
   indices: number[];
   answer: Told;
+  /** What each counts in the run's progress. */
+  work: number;
 }
 
 /** Figures of some variables of a group, on any worker. */
 export async function variableFigures(
-  { address, indices, answer }: FiguresInput,
-  { documents, stop }: TaskContext,
+  { address, indices, answer, work }: FiguresInput,
+  { documents, stop, run }: TaskContext,
 ): Promise<Figures[]> {
   const { group } = await groupTaskAt(address, documents);
   return indices.map((index) => {
     stop.check();
-    return variableResult(group.variables[index], answer);
+    const result = variableResult(group.variables[index], answer);
+    run.done(work);
+    return result;
   });
 }
 

@@ -6,7 +6,7 @@ import type { CalcAnswer, CalcRequest, CaseAnswer } from '../../common/routes/ca
 import { calculateOn } from '../calculation/calculateCase';
 import { engineModelOf } from '../calculation/engineModel';
 import { completePriors } from '../calculation/particlePriors';
-import { type CaseRequest, planOf, workOf } from '../calculation/solvePlaces';
+import { type CaseRequest, planOf, wholeWorkOf } from '../calculation/solvePlaces';
 import { BYTES_PER_CELL, discretisedModel, treeSizes } from '../discretise/inspect';
 import { completeCase } from '../document/completeModel';
 import { records, texts } from '../document/foreignRecords';
@@ -48,7 +48,7 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<C
   const calculated = new Set<string>();
   for (const data of cases) {
     const { places, told } = planOf({ model: engineModel, request, data });
-    context.run.expect(workOf(engineModel, places));
+    context.run.expect(wholeWorkOf(engineModel, places, request));
     for (const network of told) calculated.add(network);
   }
   const warnings = engineModel.networks.flatMap((network) =>
@@ -121,7 +121,6 @@ async function modelOfFile(path: string): Promise<Model> {
 }
 
 const SIMULATED_STATES = 20;
-const CLIQUES_TOLD = 20;
 const MB = 2 ** 20;
 
 interface InspectRequest {
@@ -151,7 +150,7 @@ export async function inspectTrees(body: InspectRequest, context: RouteContext) 
       estimatedMB: bytes / MB,
       ...(bytes > context.memoryLimit && { infeasible: true }),
       ...(error && { error }),
-      cliques: cliques.slice(0, CLIQUES_TOLD).map(({ members, cells }, id) => ({
+      cliques: cliques.map(({ members, cells }, id) => ({
         id,
         cells,
         members: members.map((member) => names[member]),

@@ -8,9 +8,9 @@ import { Refusal } from '../work/refusal';
 /** What clients may count on beyond the plain routes. A flag goes on with the code that serves it. */
 const CAPABILITIES = {
   calculationMode: true,
-  dbnPerCase: false,
-  dbnCalculationMode: false,
-  sharedOneWay: false,
+  dbnPerCase: true,
+  dbnCalculationMode: true,
+  sharedOneWay: true,
   sharpenUnreached: false,
   takeOffered: false,
   dbnPlan: false,
@@ -58,4 +58,9 @@ export function cancelCalculation({ calcId }: Record<string, unknown>, { runs }:
   if (typeof calcId !== 'string' || calcId === '')
     throw new Refusal('Which calculation? "calcId" is missing.');
   return runs.cancel(calcId);
+}
+
+/** Saved sets lie with the clients: there is no cloud store to look into. */
+export function particleSets() {
+  return { enabled: false };
 }

@@ -1,5 +1,8 @@
 /** What other requests call the run of this one, to cancel it or to ask how far it is. */
-export function runNames({ calcId, runId, options }: Record<string, unknown>): string[] {
+export function runNames({ calcId, runId, options, config }: Record<string, unknown>): string[] {
   const nested = (options as { runId?: unknown } | null | undefined)?.runId;
-  return [calcId, runId, nested].filter((name): name is string => typeof name === 'string' && name !== '');
+  const analysis = (config as { calcId?: unknown } | null | undefined)?.calcId;
+  return [calcId, runId, nested, analysis].filter(
+    (name): name is string => typeof name === 'string' && name !== '',
+  );
 }

@@ -11,7 +11,12 @@ import type { Task } from './taskContext';
 export const TASKS = {
   calculateCase: async () => (await import('../calculation/calculateCase')).calculateCase,
   particleReplicate: async () => (await import('../particles/replicates')).particleReplicate,
+  sweepInputs: async () => (await import('../analyses/sweep')).sweepInputs,
+  dependencyColumns: async () => (await import('../analyses/dependencyPairs')).dependencyColumns,
+  dependencyPairs: async () => (await import('../analyses/dependencyPairs')).dependencyPairs,
   variableFigures: async () => (await import('../results/nodeResult')).variableFigures,
+  dynamicCase: async () => (await import('../dynamic/calculateCase')).dynamicCase,
+  pointLikelihoods: async () => (await import('../dynamic/likelihoods')).pointLikelihoods,
   /** Loads all that a calculation needs, then has the runtime compile its innermost loops. */
   warmUp: async () => {
     await Promise.all([import('../routes/calculation'), import('../calculation/calculateCase')]);

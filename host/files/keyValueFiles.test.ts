@@ -37,6 +37,15 @@ it.each(['../x', 'a/../../x', '/x', 'a\\b', '', 7])('refuses the key %j and touc
   expect(readdirSync(folder, { recursive: true })).toEqual(before);
 });
 
+it('lists what a run keeps for itself to others only once that run has ended', async () => {
+  const key = (run: number) => `recovery/m~${run}`;
+  // This process is the run, its parent another, and no process has so large an id.
+  const [own, other, ended] = [process.pid, process.ppid, 2 ** 30].map(key);
+  for (const each of [own, other, ended]) await host.invoke('store:set', { key: each, value: 'x' });
+  const listed = await host.invoke<string[]>('store:list', { prefix: 'recovery/' });
+  expect(listed.sort()).toEqual([ended, own].sort());
+});
+
 it('does not take a value that is no text', async () => {
   expect(await host.invoke('store:set', { key: 'a', value: { text: 'x' } })).toBe(false);
   expect(existsSync(join(folder, 'vedodive-store', 'a.json'))).toBe(false);

@@ -74,9 +74,27 @@ describe('saving to a known path', () => {
     expect(statSync(path).mode & 0o777).toBe(0o640);
   });
 
-  it('answers false where nothing can be written', async () => {
+  it('leaves alone what others wrote since, unless it is to be overwritten', async () => {
+    const path = file('shared.cmpx');
+    const save = (contents: string, overwrite = false) =>
+      host.invoke('file:saveModelToPath', { path, contents, overwrite });
+    await host.invoke('file:readModel', { path });
+    expect(await save('mine')).toBe(true);
+    writeFileSync(path, 'from elsewhere');
+    expect(await save('mine again')).toBe(false);
+    expect(await host.invoke('file:modelSaveFailure', { path })).toMatchObject({ changed: true });
+    expect(readFileSync(path, 'utf8')).toBe('from elsewhere');
+    expect(await save('mine again', true)).toBe(true);
+    expect(await save('and again')).toBe(true);
+    rmSync(path);
+    expect(await save('back again')).toBe(true);
+  });
+
+  it('answers false where nothing can be written, and tells why', async () => {
     const path = join(folder, 'no such folder', 'a.cmpx');
     expect(await host.invoke('file:saveModelToPath', { path, contents: 'new' })).toBe(false);
+    const failure = await host.invoke('file:modelSaveFailure', { path });
+    expect(failure).toEqual({ message: expect.stringContaining('cannot be found') });
     expect(await host.invoke('file:saveModelToPath', { path: '', contents: 'new' })).toBe(false);
   });
 });

@@ -2,7 +2,7 @@ import type { Model } from '../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../common/document/engineChoice';
 import type { DbnResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
-import { dbnStepCount, normaliseDbnResult, withFixedParameters } from '../model/dynamic/dbnResult';
+import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../model/dynamic/dbnResult';
 import { downstreamNetworks } from '../model/networks/networkOrder';
 import { useModelStore } from '../model/store/modelStore';
 import { caseById } from '../model/store/storeModelHelpers';
@@ -170,5 +170,5 @@ function shaped(answer: DbnResult, model: Model, id: string, caseId: string, ste
   const dataSet = caseById(model, caseId);
   const handsOver = !!dataSet && !!dbnMarginalsHandover(model, id, dataSet);
   const result = withoutRedundantPaths(normaliseDbnResult(answer), singleStepOutputs(model, id), handsOver);
-  return withOneWayHubNote(withFixedParameters(result, step), model, id);
+  return withOneWayHubNote(resultOfPlan(result, step), model, id);
 }

@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useEffect, useRef } from 'react';
 import type { Network, Node } from '../../common/document/documentTypes';
+import { ModelCard } from '../calculation/cards/ModelCard';
 import { nodeOf } from '../model/networkEdits/editedNodes';
 import { generatedEditNotice, isGeneratedNetwork } from '../model/networks/generatedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
@@ -46,7 +47,13 @@ export function InspectorPanel() {
   useTabOfSelection();
   const network = networkById(model, activeNetworkId);
   const node = selectedNodeId ? nodeOf(network, selectedNodeId) : undefined;
-  const showsNetwork = tab === 'network' || workspace === 'model';
+  const showsNetwork = tab === 'network';
+  if (workspace === 'model' && !showsNetwork)
+    return (
+      <div className={styles.panel}>
+        <ModelCard />
+      </div>
+    );
   return (
     <div className={styles.panel}>
       {showsNetwork && network && <NetworkInspector networkId={network.id} />}

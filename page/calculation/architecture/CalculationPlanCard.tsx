@@ -1,11 +1,12 @@
 import { Link, makeStyles } from '@fluentui/react-components';
-import { ChevronDownRegular, ChevronRightRegular, CopyRegular } from '@fluentui/react-icons';
+import { CopyRegular } from '@fluentui/react-icons';
 import { type ReactNode, useMemo, useState } from 'react';
 import type { CrossNetworkPlan } from '../../../common/document/crossNetworkPlan';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 import { IconButton } from '../../shell/display/IconButton';
+import { FoldedPart } from '../widgets/FoldedPart';
 import { calcArchitectureMarkdown } from './architectureTexts';
 import { calcArchitecture } from './calcArchitecture';
 import { LINK_HANDLING_LABELS } from './linkKindTexts';
@@ -19,17 +20,6 @@ const useStyles = makeStyles({
   head: { display: 'flex', alignItems: 'center', justifyContent: 'space-between', minHeight: '24px' },
   title: { fontWeight: 600 },
   muted: { color: 'var(--colorNeutralForeground3)' },
-  disclosure: {
-    display: 'flex',
-    alignItems: 'center',
-    gap: '4px',
-    padding: 0,
-    border: 'none',
-    background: 'none',
-    color: 'var(--colorBrandForeground1)',
-    font: 'inherit',
-    cursor: 'pointer',
-  },
   meaning: { display: 'flex', flexDirection: 'column', gap: '6px' },
   ownPart: {
     display: 'flex',
@@ -94,32 +84,24 @@ const DD_MODE_LINE =
 
 function PlanMeaning({ sentences }: { sentences: readonly string[] }) {
   const styles = useStyles();
-  const [open, setOpen] = useState(false);
-  const Chevron = open ? ChevronDownRegular : ChevronRightRegular;
   return (
-    <>
-      <button type="button" className={styles.disclosure} aria-expanded={open} onClick={() => setOpen(!open)}>
-        <Chevron fontSize={14} />
-        What this means
-      </button>
-      {open && (
-        <div className={styles.meaning}>
-          {MEANINGS}
-          <span className={styles.muted}>
-            The tool reports the mechanism; what a common source or a series represents, and which mechanism
-            is right for it, is the modeller's judgement.
-          </span>
-          {sentences.length > 0 && (
-            <div className={styles.ownPart}>
-              <b>This model</b>
-              {sentences.map((sentence) => (
-                <span key={sentence}>{sentence}</span>
-              ))}
-            </div>
-          )}
-        </div>
-      )}
-    </>
+    <FoldedPart title="What this means">
+      <div className={styles.meaning}>
+        {MEANINGS}
+        <span className={styles.muted}>
+          The tool reports the mechanism; what a common source or a series represents, and which mechanism is
+          right for it, is the modeller's judgement.
+        </span>
+        {sentences.length > 0 && (
+          <div className={styles.ownPart}>
+            <b>This model</b>
+            {sentences.map((sentence) => (
+              <span key={sentence}>{sentence}</span>
+            ))}
+          </div>
+        )}
+      </div>
+    </FoldedPart>
   );
 }
 

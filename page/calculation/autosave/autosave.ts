@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { serializeModel, serializeModelSliced } from '../../model/document/writeModelText';
 import { saveModelToTarget } from '../../model/files/saveModel';
+import { dismissNote, notify } from '../../model/notices/notifications';
 import { readAppSettings } from '../../model/storage/appSettings';
 import {
   deleteRecoverySnapshot,
@@ -21,6 +22,15 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 /** When the first change came that is not saved yet. */
 let waitingSince = 0;
 let permissionTold = false;
+let unprotectedTold = false;
+
+const UNPROTECTED = {
+  id: 'autosave-failed',
+  intent: 'warning' as const,
+  timeout: 0,
+  title: 'Unsaved changes are not protected',
+  body: 'No recovery copy could be written, perhaps because the disk is full: save your model, on another disk if need be.',
+};
 
 /** Keeps unsaved work from being lost; the answer ends that. */
 export function startAutosave(): () => void {
@@ -33,6 +43,8 @@ export function startAutosave(): () => void {
   window.addEventListener('pagehide', keepAtOnce);
   return () => {
     stop();
+    // A workbench that fails to draw goes away with all that it has not kept yet.
+    keepAtOnce();
     cancelTimer();
     window.removeEventListener('pagehide', keepAtOnce);
   };
@@ -93,8 +105,12 @@ async function keepSnapshot(model: Model): Promise<void> {
     if (isUnsaved(model)) await writeSnapshot({ model, fileName, contents });
     // Saved while the snapshot was written: it would bring back what is older than the file.
     if (!isUnsaved(model)) await deleteRecoverySnapshot(ensureModelId(model));
+    dismissNote(UNPROTECTED.id);
+    unprotectedTold = false;
   } catch (error) {
     console.warn('[autosave] no snapshot could be kept', error);
+    if (!unprotectedTold) notify(UNPROTECTED);
+    unprotectedTold = true;
   }
 }
 
@@ -120,5 +136,13 @@ function keepAtOnce() {
   if (!timer || !dirty || !readAppSettings().autosaveRecovery) return;
   cancelTimer();
   const contents = serializeModel(stripResultsForSnapshot(model));
-  void writeSnapshot({ model, fileName, contents }).catch(() => {});
+  lastKept = writeSnapshot({ model, fileName, contents }).catch(() => {});
+}
+
+let lastKept: Promise<void> = Promise.resolve();
+
+/** A page that is going away has no time left to send a large model, so what reloads it waits for this. */
+export function unsavedWorkKept(): Promise<void> {
+  keepAtOnce();
+  return lastKept;
 }

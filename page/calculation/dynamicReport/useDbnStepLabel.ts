@@ -27,7 +27,7 @@ export function useDbnStepLabel(networkId: string): DbnStepShown {
     if (!dynamic || !stored) return { dynamic, label: null, resultFor: nothing };
     const { result } = stored;
     const time = network.dbn?.timeColumn?.trim();
-    const at = stepLabels(model, network, dbnStepCount(result))[step] ?? String(step + 1);
+    const at = stepLabels(model, network, dbnStepCount(result), result.dataSteps)[step] ?? String(step + 1);
     return {
       dynamic,
       label: `${time || 'Step'} ${at}`,

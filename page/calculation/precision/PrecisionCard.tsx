@@ -1,18 +1,18 @@
-import { Button, makeStyles } from '@fluentui/react-components';
+import { makeStyles } from '@fluentui/react-components';
 import { useMemo } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import type { PrecisionReport } from '../../../common/document/resultTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { TAKE_FOR_EVERY_CASE_TIP } from '../../shell/display/PrecisionBlocks';
 import { AppTooltip } from '../../shell/notices/Tooltips';
 import { maxParticlesUsed, modelExactOffer, modelExactOfferText } from '../routing/exactRouteOffers';
 import { MakeExactButton } from '../routing/MakeExactButton';
 import { useCalculate } from '../run/calculateCommand';
 import { type NodeNameOf, offerLineText, takenRoutesText, wholeModelOffer } from './offerTexts';
+import { OfferTakeButton } from './PrecisionOfferSections';
 import {
   largestParticleCount,
   mergedPrecisionReport,
-  offerToRunRequest,
+  type OfferChoice,
   runRequestForOffer,
 } from './precisionOffers';
 import { precisionStaleNote } from './runSummary';
@@ -70,10 +70,9 @@ function ReportOffer({ report }: { report: PrecisionReport }) {
   const calculate = useCalculate();
   const stale = precisionStaleNote(lastRun?.at, failure);
   const offer = wholeModelOffer(report);
-  const choice = offer && offerToRunRequest(report, offer.key);
-  const take = () => {
+  const take = (choice: OfferChoice) => {
     const count = model.settings?.particle?.count ?? 1000;
-    void calculate(runRequestForOffer(lastRequest, choice!, count, maxParticlesUsed(model)));
+    void calculate(runRequestForOffer(lastRequest, choice, count, maxParticlesUsed(model)));
   };
   const nothing =
     takenRoutesText(report, nodeNames(model)) ?? 'No exact route is offered: nothing more to take.';
@@ -90,13 +89,14 @@ function ReportOffer({ report }: { report: PrecisionReport }) {
       ) : (
         <span className={styles.text}>{nothing}</span>
       )}
-      {choice && (
-        <AppTooltip relationship="description" content={TAKE_FOR_EVERY_CASE_TIP}>
-          <Button size="small" appearance="primary" disabledFocusable={calculating} onClick={take}>
-            {offer.take}
-          </Button>
-        </AppTooltip>
-      )}
+      <OfferTakeButton
+        report={report}
+        offerKey={offer?.key}
+        label={offer?.take}
+        onTake={take}
+        busy={calculating}
+        primary
+      />
     </div>
   );
 }

@@ -21,6 +21,36 @@ export function offerNodeNames(
   return names.join(', ') + (nodes.length > 3 ? ` and ${nodes.length - 3} more` : '');
 }
 
+/** The same with two names as in a sentence. */
+export function offerNodesOrRoute(entry: PrecisionOffer, nameOf: NodeNameOf): string {
+  const { nodes = [], network } = entry;
+  return nodes.length === 2
+    ? nodes.map((node) => nameOf(node, network)).join(' and ')
+    : offerNodeNames(entry, nameOf);
+}
+
+/** Marks of texts that the engine writes for its own log. */
+const ENGINE_LOG_WORDS = /\b(?:E\d{2,}|item \d+|admitted|declined|verdict|T_match)\b|route@|#|@\[/i;
+
+export function engineWordsOr(words: string | undefined, fallback: string): string {
+  const text = words?.trim() ?? '';
+  return text && !ENGINE_LOG_WORDS.test(text) ? text : fallback;
+}
+
+/** What sampling would have to do for the same precision; "" when that is not known. */
+export function samplingAloneWords(
+  priceMs: number | null | undefined,
+  { particles = 0, ms = 0 }: NonNullable<PrecisionOffer['samplingEquivalent']> = {},
+): string {
+  if (particles <= 0 && ms <= 0) return '';
+  const count = particles > 0 ? `${grouped(particles)} particles` : '';
+  const sampling = ms > 0 ? `~${preciseDuration(ms)}${count && ` (${count})`}` : count;
+  const saves = typeof priceMs === 'number' && ms > priceMs;
+  return saves
+    ? `saves sampling that would need ${sampling} for the same precision`
+    : `sampling alone would need ${sampling} for the same precision`;
+}
+
 /** The offer to make every offered route exact. */
 export interface WholeModelOffer {
   key: 'all';
@@ -115,4 +145,79 @@ export function takenRoutesText(report: PrecisionReport, nameOf: NodeNameOf): st
   const { stay, differs } = staySampledCount(report);
   const left = `${differs ? 'Up to' : 'In each case'} ${countOf(stay, 'node')} stay sampled.`;
   return [made, ...(failed.length ? [notMade] : []), ...(stay > 0 ? [left] : [])].join(' ');
+}
+
+/** What a case reached; its summary tells it better than the list. */
+function reachedBy({ summary: { cases = [] }, reached = [] }: PrecisionReport, caseId: string) {
+  const summary = cases.find((each) => each.case === caseId);
+  const entry = reached.find((each) => each.case === caseId);
+  return {
+    precision: summary?.precision ?? entry?.precision,
+    halfWidth: summary?.halfWidth ?? entry?.halfWidth,
+    relSe: summary?.relSe ?? entry?.relSe,
+  };
+}
+
+/** The precision that a case reached, in words; nothing when its report does not tell. */
+export function reachedPrecisionWords(
+  report: PrecisionReport,
+  caseId: string,
+  hasMustMeet: boolean,
+): string | undefined {
+  const { precision, halfWidth, relSe } = reachedBy(report, caseId);
+  if (precision !== undefined) {
+    const figures = `9 in 10 figures${hasMustMeet ? ' and every Must-meet node' : ''}`;
+    return precision <= 0 ? `${figures} exact` : `${figures} within ${percentWords(precision)}`;
+  }
+  if (halfWidth !== undefined) return `widest figure ${percentWords(halfWidth)}`;
+  return relSe === undefined ? undefined : `standard error ${percentWords(relSe)}`;
+}
+
+/** The one figure that says best how precise a case is. */
+export function casePrecisionFigure(report: PrecisionReport, caseId: string): number | undefined {
+  const { precision, halfWidth, relSe } = reachedBy(report, caseId);
+  return precision ?? halfWidth ?? relSe;
+}
+
+/** What the run made exact in a case, and what it could not, a line for each route. */
+export function caseSummaryRow({ taken = [] }: PrecisionReport, caseId: string, nameOf: NodeNameOf) {
+  const own = taken.filter((entry) => entry.case === caseId);
+  return {
+    taken: own.filter(isBuilt).map((entry) => {
+      const { words, priceMs, tMatchMs } = entry;
+      const price = typeof priceMs === 'number' ? `: exact in ${preciseDuration(priceMs)}` : '';
+      const against =
+        typeof tMatchMs === 'number' ? `, against ${preciseDuration(tMatchMs)} of sampling` : '';
+      return engineWordsOr(words, `${offerNodeNames(entry, nameOf)} made exact`) + price + against;
+    }),
+    notMade: own
+      .filter((entry) => !isBuilt(entry))
+      .map((entry) =>
+        engineWordsOr(
+          entry.words,
+          `${offerNodeNames(entry, nameOf)} could not be made exact at your request, so it stays sampled`,
+        ),
+      ),
+  };
+}
+
+const SCOPES = {
+  summary: ['Each case, then both', 'Each case, then all'],
+  costs: ['Per case', 'Per case'],
+  detail: ['This case', 'This case'],
+  conditions: ['Both cases', 'Every case'],
+} as const;
+
+/** What a section of the report covers; with one case there is nothing to say. */
+export function scopeLabel(section: keyof typeof SCOPES, cases: number): string | undefined {
+  return cases > 1 ? SCOPES[section][cases === 2 ? 0 : 1] : undefined;
+}
+
+/** How the report's times were measured. */
+export function reportTimesNote(footing: string | undefined): string | undefined {
+  if (!footing) return undefined;
+  const threads = Number(/(\d+)\s*thread/.exec(footing)?.[1] ?? 0);
+  const at = threads ? ` at ${countOf(threads, 'thread')}` : '';
+  const together = footing.includes('side by side') ? ", with the model's networks run side by side" : '';
+  return `Times are the wall time you wait${at}${together}.`;
 }

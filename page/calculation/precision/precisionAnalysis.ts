@@ -8,7 +8,7 @@ import { grouped } from './precisionWords';
 /** Relative half-widths of 90 % intervals; wider figures fall in a fifth band. */
 export const PRECISION_BANDS = [0.01, 0.02, 0.05, 0.1];
 /** A band wider than the figure itself: too uncertain to read. */
-const UNREADABLE_RATIO = 1;
+export const UNREADABLE_RATIO = 1;
 /** A mean below this share of its standard deviation is near zero. */
 const NEAR_ZERO_MEAN = 0.05;
 const LOW_EVIDENCE_SHARE = 0.1;

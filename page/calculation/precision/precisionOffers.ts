@@ -37,6 +37,18 @@ export function untakenOffers({ offers = [], taken = [] }: PrecisionReport): Pre
   return offers.filter(({ key }) => !keys.has(key));
 }
 
+/** An exact route of the case that would compute the node. */
+export function exactOfferCovering(
+  { offers = [] }: PrecisionReport,
+  caseId: string,
+  nodeId: string,
+): PrecisionOffer | undefined {
+  return offers.find(
+    (offer) =>
+      offer.case === caseId && offer.precision?.kind === 'exact' && (offer.nodes ?? []).includes(nodeId),
+  );
+}
+
 /** The same route, offered in several cases. */
 export interface OfferGroup {
   key: string;

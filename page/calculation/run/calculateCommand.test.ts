@@ -180,6 +180,17 @@ test('an answer for findings that have changed meanwhile is dropped, and the lat
   expect(store().lastRunFailure).toBeNull();
 });
 
+test('a calculation that started by itself gives way to an edit', async () => {
+  open(slowModel(20_000_000));
+  const running = calculateCommand({ auto: true });
+  await started();
+  store().renameNetwork('n', 'Slower');
+  await running;
+  expect(store()).toMatchObject({ model: { networks: [{ name: 'Slower' }] }, calcIsAuto: false });
+  expect(shownNotes()).toEqual([]);
+  expectUnlocked();
+});
+
 test('a long calculation ends with Cancel, also in the engine', async () => {
   open(slowModel(20_000_000));
   const running = calculateCommand();
@@ -206,9 +217,16 @@ test('a run to precision climbs, notes what it reached, and leaves the settings 
   const { precision } = store().model.runHistory!.at(-1)!;
   expect(precision).toMatchObject({ target: 0.05, max: 4000 });
   expect(precision!.reached).toBeGreaterThan(200);
+  const [{ id, precisionReport }] = store().model.dataSets;
+  expect(precisionReport?.reached).toMatchObject([{ case: id, precision: expect.any(Number) }]);
   expect(store().lastAccuracyRun).toMatchObject({ target: 0.05, max: 4000, startCount: 200 });
   expect(store().model.settings).toEqual(slowModel(200).settings);
   expect(store().dirty).toBe(false);
+
+  // What it reached is not what an ordinary calculation after it gives.
+  await calculateCommand({ force: true });
+  expect(store().lastAccuracyRun).toBeNull();
+  expect(store().model.dataSets[0]).not.toHaveProperty('runStopReason');
 });
 
 test('findings that contradict each other are told with their case', async () => {

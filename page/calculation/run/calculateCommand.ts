@@ -4,7 +4,6 @@ import { runStages, type StageOutcome, type StageRunResult, waitingText } from '
 import { currentEngineBuild } from '../../engine/client/modelToken';
 import { precisionRunSummary } from '../../engine/figures/precisionLadder';
 import { planNow } from '../../engine/planNow';
-import { dynamicRefusal } from '../../engine/planning/dynamicRefusal';
 import type { PlanStage } from '../../engine/planning/planStages';
 import { sumOf, withRunAction } from '../../engine/records/runRecords';
 import { runKindLabel } from '../../engine/records/runRecordTexts';
@@ -18,6 +17,14 @@ import type { RunRequest } from '../../model/store/storeRecords';
 import { withCalculationLock } from './calculationLock';
 import { isFullScopeRequest, prepareCheck } from './calculationScope';
 import { type StageProgress, stageDurationsFor, stageKey, workSignature } from './calculationStages';
+import {
+  type DynamicSummary,
+  dynamicDefinitions,
+  dynamicSummary,
+  keepAnswersCurrent,
+  noteStandIns,
+  runDynamicStage,
+} from './dynamicStages';
 import { failureReasonWords } from './engineErrors';
 import { runCalculation, tellCalculated } from './runCalculation';
 import { stageWhat } from './stageTexts';
@@ -38,12 +45,7 @@ export function calculateCommand(request: RunRequest = {}): Promise<void> {
 async function runCommand(request: RunRequest, action: string): Promise<void> {
   const startedAt = Date.now();
   const { refine, sharpen, maxParticles, takeOffered, takeOffers, auto } = request;
-  const { model, setLastRunRequest, setCalcError } = useModelStore.getState();
-  const refusal = dynamicRefusal(model);
-  if (refusal) {
-    if (!auto) setCalcError(refusal);
-    return;
-  }
+  const { setLastRunRequest } = useModelStore.getState();
   if (!takeOffered && !takeOffers?.length)
     setLastRunRequest({
       ...(refine && { refine }),
@@ -55,8 +57,11 @@ async function runCommand(request: RunRequest, action: string): Promise<void> {
   const { stages } = planNow({ all: isFullScopeRequest(request), auto });
   if (!stages.length) await runCalculation(request);
   else {
+    const before = dynamicDefinitions(stages);
     const end = await runSequence(stages, request);
-    tellOutcome(end, request, { startedAt, action });
+    if (!end.stopped) keepAnswersCurrent(stages, before);
+    tellOutcome(end, request, { startedAt, action, dynamic: dynamicSummary(stages, request) });
+    if (before.size) await noteStandIns();
   }
   if (refine || sharpen) notePrecision(request, action, !!stages.length);
   foldTimes(action);
@@ -92,8 +97,7 @@ async function runSequence(stages: PlanStage[], request: RunRequest): Promise<St
 }
 
 async function runStage(stage: PlanStage, request: RunRequest): Promise<StageOutcome> {
-  // Models with dynamic networks are refused before they are planned.
-  if (stage.kind !== 'cases') return 'failed';
+  if (stage.kind !== 'cases') return runDynamicStage(stage, request);
   const { networkIds, caseIds } = stage;
   const outcome = await runCalculation({ ...request, stage: { networkIds, caseIds } }, true);
   return outcome === 'nothing' ? 'ok' : outcome;
@@ -106,12 +110,13 @@ function networkName(id: string) {
 interface Command {
   startedAt: number;
   action: string;
+  dynamic: DynamicSummary | null;
 }
 
 function tellOutcome(
   end: StageRunResult,
   { auto, refine, sharpen }: RunRequest,
-  { startedAt, action }: Command,
+  { startedAt, action, dynamic }: Command,
 ) {
   const { calcError, setLastRunFailure, lastAccuracyRun, setLastAccuracyRun, setAccuracyRunOpen } =
     useModelStore.getState();
@@ -120,15 +125,23 @@ function tellOutcome(
     const why = outcome === 'discarded' ? MODEL_CHANGED_MEANWHILE : calcError;
     setLastRunFailure({ at: startedAt, reason: failureReasonWords(outcome, why) });
     const waiting = waitingText(end, networkName);
-    if (waiting && !(auto && outcome === 'discarded'))
+    if (waiting && !(auto && outcome !== 'failed'))
       notify({ id: 'calc-waiting', intent: 'warning', timeout: 0, title: 'Not calculated', body: waiting });
     return;
   }
   setLastRunFailure(null);
   const elapsedMs = totalMs(recordsOf(action));
-  if (!refine && !sharpen) {
-    if (!auto) tellCalculated(elapsedMs);
-  } else if (lastAccuracyRun) {
+  const isPlain = !refine && !sharpen && !auto;
+  const isTold = isPlain && tellCalculated(elapsedMs, dynamic ? ` · ${dynamic.counted}` : '');
+  if (dynamic && !auto && !isTold)
+    notify({
+      id: 'dbn-run',
+      source: 'Dynamic networks',
+      intent: dynamic.isShort ? 'warning' : 'success',
+      timeout: 8000,
+      title: dynamic.text,
+    });
+  if ((refine || sharpen) && lastAccuracyRun) {
     if (elapsedMs) setLastAccuracyRun({ ...lastAccuracyRun, elapsedMs });
     setAccuracyRunOpen(true);
   }

@@ -14,5 +14,7 @@ export async function withCalculationLock(run: () => Promise<unknown>): Promise<
     await run();
   } finally {
     taken = false;
+    // The next one may belong to the user.
+    if (useModelStore.getState().calcIsAuto) useModelStore.setState({ calcIsAuto: false });
   }
 }

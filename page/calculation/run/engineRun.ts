@@ -7,7 +7,9 @@ import {
   EngineObservationRefusedError,
   throwIfCancelled,
 } from '../../engine/client/calculateStream';
+import { heldToken } from '../../engine/client/modelToken';
 import { beginRunResources, takeRunResources } from '../../engine/client/runResources';
+import { adoptUnrolledAnswers } from '../../engine/dynamicRun/adoptUnrolledAnswers';
 import { appendRunRecord } from '../../engine/records/runRecords';
 import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
 import { notify } from '../../model/notices/notifications';
@@ -15,6 +17,7 @@ import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
+import { attachPrecisionReports } from '../precision/precisionReport';
 import type { CalculationScope } from './calculationScope';
 import { cleanEngineError, diagnoseInconsistentCases, NO_STREAM_MESSAGE } from './engineErrors';
 import { followCancel } from './followCancel';
@@ -80,7 +83,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     setCalcStartedAt(started);
     progress = calcProgressThrottle(setCalcProgress, label, networkIds ?? undefined);
     beginRunResources();
-    const results = await run.calculate({
+    const answers = await run.calculate({
       signal,
       calcId,
       particle,
@@ -89,6 +92,8 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     });
     throwIfCancelled(signal);
     const engineMs = performance.now() - started;
+    const results = await attachPrecisionReports(answers, heldToken());
+    throwIfCancelled(signal);
     const outcome = applyAnswer(run, results, engineMs);
     const done = end(outcome, engineMs);
     recordCalcTiming(engineMs, done.totalMs - engineMs);
@@ -150,6 +155,8 @@ function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok
   store.setCalculating(false);
   store.setModel(appendRunRecord(calculated, record));
   store.pruneModLog();
+  // It told of the results before these; a run to a precision notes itself again.
+  store.setLastAccuracyRun(null);
   store.rememberCalcSnapshot(caseIds);
   void smoothCurves(caseIds);
   return 'ok';
@@ -174,8 +181,9 @@ function isStillCalculatedFrom(sent: Model, open: Model, caseIds: string[]) {
 async function smoothCurves(caseIds: string[]) {
   const { model, setModel, rememberCalcSnapshot } = useModelStore.getState();
   const smooth = await addSmoothCurves(model);
-  if (smooth === model || useModelStore.getState().model !== model) return;
-  if (setModel(smooth)) rememberCalcSnapshot(caseIds);
+  if (useModelStore.getState().model !== model) return;
+  if (smooth !== model && setModel(smooth)) rememberCalcSnapshot(caseIds);
+  adoptUnrolledAnswers();
 }
 
 async function failureOf(error: Error, run: EngineRun, signal: AbortSignal): Promise<'failed' | 'cancelled'> {

@@ -4,6 +4,12 @@ import { particleCountOf, particleSeedOption, refineMaxOf } from '../../../commo
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import type { CalculateOptions } from '../../engine/client/calculateStream';
 import {
+  answeredViewNetworks,
+  answerUnrolledViews,
+  applyUnrolledWrites,
+  notifyUnrolledViews,
+} from '../../engine/dynamicRun/unrolledViews';
+import {
   refineParticleSettings,
   sharpenParticleSettings,
   sharpenTarget,
@@ -29,7 +35,10 @@ import type { RunOutcome } from './runOutcome';
  * Calculates what the request covers, in one go. Whatever happens ends in the store; the answer says how.
  * `quiet`: says nothing when there is nothing to do.
  */
-export async function runCalculation(request: RunRequest = {}, quiet = false): Promise<RunOutcome> {
+export async function runCalculation(given: RunRequest = {}, quiet = false): Promise<RunOutcome> {
+  const answered = await answerViewsFirst(given);
+  if (!answered) return 'cancelled';
+  const request = withoutNetworks(given, answered);
   const { model, particle, setCalcError } = useModelStore.getState();
   const refined = withStartCount(model, request);
   const sent = refined ? withParticleSettings(model, settingsFor(model, refined)) : model;
@@ -40,7 +49,7 @@ export async function runCalculation(request: RunRequest = {}, quiet = false): P
   }
   const scope = scopeOfRequest(model, request);
   if (!scope) {
-    if (!request.auto && !quiet) tellUpToDate(model);
+    if (!request.auto && !quiet && !answered.size) tellUpToDate(model);
     return 'nothing';
   }
   const { auto, takeOffered, takeOffers } = request;
@@ -57,6 +66,36 @@ export async function runCalculation(request: RunRequest = {}, quiet = false): P
   });
   if (end.outcome === 'ok') afterCalculation(request, refined, end);
   return end.outcome;
+}
+
+/**
+ * Has the views of dynamic networks answered by those, which is quicker than as ordinary networks. Answers the
+ * networks that are done; null when the user cancelled.
+ */
+async function answerViewsFirst({ refine, sharpen, force }: RunRequest): Promise<ReadonlySet<string> | null> {
+  const { model, notifyCalcCancelled } = useModelStore.getState();
+  if (refine || sharpen || !model.networks.some(({ unrolledFrom }) => unrolledFrom)) return new Set();
+  const controller = new AbortController();
+  const calcCancel = () => {
+    if (controller.signal.aborted) return;
+    controller.abort();
+    notifyCalcCancelled();
+  };
+  useModelStore.setState({ calculating: true, calcCancel });
+  const report = await answerUnrolledViews(controller.signal, { force }).catch(() => null);
+  useModelStore.setState({ calculating: false, calcCancel: null });
+  if (controller.signal.aborted) return null;
+  if (!report) return new Set();
+  applyUnrolledWrites(report);
+  notifyUnrolledViews(report);
+  return answeredViewNetworks(report);
+}
+
+function withoutNetworks(request: RunRequest, answered: ReadonlySet<string>): RunRequest {
+  if (!answered.size) return request;
+  const { networks } = useModelStore.getState().model;
+  const only = (request.only ?? networks.map(({ id }) => id)).filter((id) => !answered.has(id));
+  return { ...request, only };
 }
 
 /** Why nothing can be calculated, for the user. */

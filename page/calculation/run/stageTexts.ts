@@ -1,4 +1,5 @@
 import { networksOfStage, type PlanStage } from '../../engine/planning/planStages';
+import type { DbnProgress } from '../../engine/routes/dbnRoutes';
 
 const MOST_NAMES = 3;
 
@@ -12,4 +13,23 @@ export function stageWhat(stage: PlanStage, nameOf: (networkId: string) => strin
     return (ids.length > MOST_NAMES ? `${ids.length} networks` : names) + (count > 1 ? cases : '');
   const what = stage.kind === 'dbn' ? `DBN ${names}` : `DBNs ${names} together`;
   return what + (stage.caseIds ? cases : '');
+}
+
+/** How far a dynamic network's run is: "step 3 of 40 (filtering) · case 2 of 5". */
+export function dbnStageDetail(
+  { step = 0, steps = 0, phase }: Pick<DbnProgress, 'step' | 'steps' | 'phase'>,
+  position?: { index: number; of: number },
+): string {
+  const grouped = (count: number) => count.toLocaleString('en-GB');
+  const place = `${grouped(step)} of ${grouped(steps)}`;
+  const isSmoothing = phase?.toLowerCase() === 'smoothing';
+  const reached = isSmoothing
+    ? `trajectory ${place} (${phase})`
+    : `step ${place}${phase ? ` (${phase})` : ''}`;
+  return [
+    steps > 1 ? reached : phase,
+    position && position.of > 1 && `case ${grouped(position.index)} of ${grouped(position.of)}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }

@@ -91,16 +91,16 @@ const useStyles = makeStyles({
       pointerEvents: 'none',
     },
   },
-  problems: {
-    position: 'absolute',
-    top: '-10px',
-    left: '-10px',
-    zIndex: 3,
-    display: 'flex',
-    alignItems: 'center',
-    gap: '4px',
+  problems: { position: 'absolute', top: '-10px', left: '-10px', zIndex: 3, display: 'flex', gap: '4px' },
+  // Above the card, whose name stays readable.
+  fix: {
+    minWidth: 0,
+    height: '18px',
+    marginTop: '-11px',
+    padding: '0 6px',
+    fontSize: '10.5px',
+    whiteSpace: 'nowrap',
   },
-  fix: { minWidth: 0, height: '18px', padding: '0 6px', fontSize: '10.5px', whiteSpace: 'nowrap' },
   badge: {
     display: 'flex',
     width: '18px',

@@ -222,7 +222,10 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
   const styles = useStyles();
   const { annotation, linkedName, linkedText } = data;
   const images = useModelStore((state) => state.model.images);
-  const [editing, setEditing] = useState(false);
+  const modelId = useModelStore((state) => state.model.id ?? '');
+  // Another model may have a note of the same id: what was typed is not for that one.
+  const [editedModel, setEditedModel] = useState<string | null>(null);
+  const editing = editedModel === modelId;
   const isLinked = !!(annotation.linkedNodeId || annotation.linkedNetworkId);
   const text = (isLinked ? linkedText : annotation.text) ?? '';
   const markdown = normaliseNoteMarkdown(text);
@@ -234,7 +237,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
       onDoubleClick={(event) => {
         if (!editable || editing) return;
         event.stopPropagation();
-        setEditing(true);
+        setEditedModel(modelId);
       }}
     >
       <NoteBar color={annotation.color} capitals={!/\p{Ll}/u.test(words)}>
@@ -248,7 +251,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
             name={isLinked ? 'Linked note' : 'Note'}
             images={images}
             onDone={(changed) => {
-              setEditing(false);
+              setEditedModel(null);
               if (changed !== text) saveNoteText(data, changed);
             }}
           />

@@ -38,7 +38,14 @@ export function ContextMenuFrame({
 }: ContextMenuFrameProps) {
   const styles = useStyles();
   const list = useRef<HTMLDivElement>(null);
-  useEffect(() => list.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus(), []);
+  useEffect(() => {
+    const before = document.activeElement;
+    list.current?.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
+    return () => {
+      // What the menu did may have taken the focus elsewhere.
+      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus();
+    };
+  }, []);
   const onKeyDown = (event: KeyboardEvent) => {
     // A further menu that is open takes the key for itself.
     if (event.key !== 'Escape' || event.defaultPrevented) return;

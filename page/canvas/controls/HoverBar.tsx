@@ -29,7 +29,7 @@ export function HoverBar({ side, children }: { side: 'left' | 'right'; children:
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the pointer from the canvas
     <div
-      className={mergeClasses('nodrag nopan', styles.bar, styles[side])}
+      className={mergeClasses('zm-hover-bar nodrag nopan', styles.bar, styles[side])}
       onPointerDown={stop}
       onClick={stop}
       onKeyDown={stop}

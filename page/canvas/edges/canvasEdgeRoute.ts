@@ -4,6 +4,8 @@ import {
   type Box,
   boxCentre,
   facingSide,
+  grownBox,
+  isInsideBox,
   organicCurve,
   type Point,
   placeEdgeLabel,
@@ -96,15 +98,45 @@ function withLabel(
   };
 }
 
-function wayAround(start: Point, end: Point, boxes: Box[]): Point[] {
-  if (!boxes.length)
-    return start[0] === end[0] || start[1] === end[1] ? [start, end] : [start, [end[0], start[1]], end];
-  for (const clearance of ROUTE_CLEARANCES) {
-    const way = routeOrthogonal(start, end, boxes, clearance);
+/** From start to end around the boxes, as far from them as there is room. */
+export function wayAround(
+  start: Point,
+  end: Point,
+  boxes: Box[],
+  clearances: readonly number[] = ROUTE_CLEARANCES,
+): Point[] {
+  for (const clearance of clearances) {
+    const way = wayPast(start, end, boxes, clearance);
     const isSlanted = way.length === 2 && way[0][0] !== way[1][0] && way[0][1] !== way[1][1];
     if (!isSlanted) return way;
   }
   return [start, end];
+}
+
+/** Only boxes that turn out to be in the way are gone around: the search takes longer with each of them. */
+function wayPast(start: Point, end: Point, boxes: Box[], clearance: number): Point[] {
+  const straight = start[0] === end[0] || start[1] === end[1];
+  let way: Point[] = straight ? [start, end] : [start, [end[0], start[1]], end];
+  const met: Box[] = [];
+  let others = boxes;
+  for (;;) {
+    const isMet = (box: Box) => meetsWay(way, grownBox(box, clearance));
+    const more = others.filter(isMet);
+    if (!more.length) return way;
+    others = others.filter((box) => !more.includes(box));
+    met.push(...more);
+    way = routeOrthogonal(start, end, met, clearance);
+  }
+}
+
+/** Whether a way that runs only across and down leads through the box. */
+function meetsWay(way: Point[], box: Box): boolean {
+  return way.some(([x, y], i) => {
+    const [nextX, nextY] = way[i + 1] ?? [x, y];
+    const nearestX = Math.min(Math.max((box.minX + box.maxX) / 2, Math.min(x, nextX)), Math.max(x, nextX));
+    const nearestY = Math.min(Math.max((box.minY + box.maxY) / 2, Math.min(y, nextY)), Math.max(y, nextY));
+    return isInsideBox(nearestX, nearestY, box);
+  });
 }
 
 /** A loop over the top right corner of the box. */
@@ -152,10 +184,10 @@ interface Anchor {
 }
 
 /** Half the way at most, where the other end lies close ahead: else the line would run back. */
-function stubEnd({ side, point }: Anchor, { point: other }: Anchor): Point {
+export function stubEnd({ side, point }: Anchor, { point: other }: Anchor, length = STUB_LENGTH): Point {
   const vector = SIDE_VECTORS[side];
   const ahead = (other[0] - point[0]) * vector[0] + (other[1] - point[1]) * vector[1];
-  return along(point, vector, ahead > 0 ? Math.min(STUB_LENGTH, ahead / 2) : STUB_LENGTH);
+  return along(point, vector, ahead > 0 ? Math.min(length, ahead / 2) : length);
 }
 
 /** Where the link touches the box of its end: the links of one side share it in the order of their other ends. */

@@ -8,6 +8,7 @@ import {
   TagRegular,
 } from '@fluentui/react-icons';
 import type { MouseEvent, ReactElement } from 'react';
+import { networkCardRow } from '../../inspector/network/NetworkInspector';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -37,7 +38,7 @@ export function NetworkHoverBar({ id, side }: MapHoverBarProps) {
   const { setActiveNetwork, openModelPopup, openNotes } = useModelStore.getState();
   return (
     <HoverBar side={side}>
-      {NETWORK_WINDOWS.map(({ card, title, icon }) => (
+      {NETWORK_WINDOWS.filter(({ card }) => networkCardRow(card)).map(({ card, title, icon }) => (
         <HoverActionButton
           key={card}
           title={title}

@@ -1,11 +1,20 @@
 import '@xyflow/react/dist/base.css';
 import { Button, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import { Background, Panel, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type CSSProperties, type KeyboardEvent, useCallback, useEffect, useMemo, useState } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  useCallback,
+  useEffect,
+  useMemo,
+  useState,
+} from 'react';
 import type { NetworkLink, Viewport } from '../../../common/document/documentTypes';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { isEditableTarget } from '../../shell/display/editableTarget';
 import { useInk } from '../../shell/display/useInk';
 import { StickyNote } from '../cards/StickyNote';
 import { OverviewMap } from '../controls/OverviewMap';
@@ -156,6 +165,7 @@ export function ModelMapEditor() {
           proOptions={NO_ATTRIBUTION}
           onMoveEnd={keepViewport}
           onKeyDown={pressFocused}
+          onMouseDown={keepTextUnselected}
           {...pointer.handlers}
           {...drawing.handlers}
         >
@@ -197,10 +207,15 @@ function keepViewport(_: unknown, viewport: Viewport) {
   useModelStore.getState().setModelViewport(viewport);
 }
 
+/** Drawing a box around cards would select all text up to there. */
+function keepTextUnselected(event: MouseEvent) {
+  if (event.shiftKey && !isEditableTarget(event.target)) event.preventDefault();
+}
+
 /** Enter on a card or link does what a click does. */
 function pressFocused({ key, target }: KeyboardEvent) {
   if (key === 'Enter' && (target as Element).matches('.react-flow__node, .react-flow__edge'))
-    target.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+    target.dispatchEvent(new window.MouseEvent('click', { bubbles: true }));
 }
 
 /** Networks that need calculating stay lit, and go out when they are calculated. */

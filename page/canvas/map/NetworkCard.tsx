@@ -1,6 +1,5 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { useUpdateNodeInternals } from '@xyflow/react';
-import { type CSSProperties, type MouseEvent, memo, useContext, useEffect, useState } from 'react';
+import { type CSSProperties, type MouseEvent, memo, useContext, useState } from 'react';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
@@ -193,7 +192,6 @@ interface CardPortsProps {
 
 function CardPorts({ id, data, geometry, connectable }: CardPortsProps) {
   const entries = portEntries(id, data, geometry);
-  useMeasuredAgain(id, entries);
   const onSide = (side: Side) => entries.filter(({ placement }) => placement.side === side);
   const labelRoom = (side: Side) => {
     if (data.compact) return 0;
@@ -224,14 +222,4 @@ function CardPorts({ id, data, geometry, connectable }: CardPortsProps) {
 function openPort(networkId: string, nodeId: string) {
   tracePort(null);
   useModelStore.getState().goToNode(networkId, nodeId);
-}
-
-/** The canvas library looks for the ports only when it is told that they moved. */
-function useMeasuredAgain(id: string, entries: PortEntry[]) {
-  const update = useUpdateNodeInternals();
-  const signature = entries
-    .map(({ port, role, placement: { side, frac } }) => [port.id, role, side, frac].join())
-    .join('|');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the ports' places are what matters
-  useEffect(() => update(id), [id, signature]);
 }

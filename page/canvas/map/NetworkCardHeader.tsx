@@ -9,6 +9,7 @@ import { DataDot, dataBadgeText } from '../../shell/display/NetworkBadges';
 import { useInk } from '../../shell/display/useInk';
 import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import { EngineChip } from './EngineChip';
+import { collapseGroup, useMapFlow } from './mapFlow';
 import { CARD_HEADER_HEIGHT } from './mapPorts';
 import type { NetworkCardData } from './modelMapProjection';
 
@@ -101,6 +102,7 @@ const useStyles = makeStyles({
 export function NetworkCardHeader({ data }: { data: NetworkCardData }) {
   const styles = useStyles();
   const { name, netId, isGroup, compact, memberGroupId, dataCount = 0, memberCount } = data;
+  const flow = useMapFlow();
   const showsEngine = useModelStore((state) => state.showEngineToggle);
   const { setGroupCollapsed } = useModelStore.getState();
   const background = useHeadColor(data);
@@ -143,7 +145,7 @@ export function NetworkCardHeader({ data }: { data: NetworkCardData }) {
             <HeadButton
               name="Collapse group"
               tip={`Collapse group — hide ${data.memberGroupCount ? `all ${data.memberGroupCount} of its networks` : 'this group'} back into the group card`}
-              onClick={() => setGroupCollapsed(memberGroupId, true)}
+              onClick={() => collapseGroup(flow, memberGroupId)}
             >
               <ArrowCollapseAllRegular />
             </HeadButton>

@@ -10,16 +10,12 @@ import type { Thumbnail } from './networkThumbnailData';
 const MARGIN = 14;
 const NODE = { width: 15, height: 9 };
 
+// As attributes, not classes: pictures of the map are made from them.
+const INK = 'var(--colorNeutralForeground1)';
+const FAINT = 0.32;
+
 const useStyles = makeStyles({
   drawing: { position: 'absolute', left: 0, top: `${CARD_HEADER_HEIGHT}px`, pointerEvents: 'none' },
-  lines: { fill: 'none', stroke: 'var(--colorNeutralForeground1)', strokeWidth: '1.4px', opacity: 0.32 },
-  arrow: { fill: 'var(--colorNeutralForeground1)', stroke: 'none' },
-  plain: {
-    fill: 'var(--colorNeutralBackground1)',
-    stroke: 'var(--colorNeutralForeground1)',
-    opacity: 0.32,
-  },
-  coloured: { stroke: 'var(--colorNeutralForeground1)', opacity: 0.8 },
 });
 
 interface NetworkThumbnailProps {
@@ -50,9 +46,9 @@ export const NetworkThumbnail = memo(function NetworkThumbnail({
   return (
     <svg className={styles.drawing} width={width} height={height} aria-hidden>
       <marker id={arrow} markerWidth={7} markerHeight={7} refX={6} refY={3} orient="auto">
-        <path d="M0 0L6 3L0 6z" className={styles.arrow} />
+        <path d="M0 0L6 3L0 6z" fill={INK} stroke="none" />
       </marker>
-      <g className={styles.lines}>
+      <g fill="none" stroke={INK} strokeWidth={1.4} opacity={FAINT}>
         {lines.map((path, i) => (
           <path key={i} d={path} markerEnd={`url(#${arrow})`} />
         ))}
@@ -66,8 +62,9 @@ export const NetworkThumbnail = memo(function NetworkThumbnail({
             y={y - NODE.height / 2}
             {...NODE}
             rx={2}
-            className={color ? styles.coloured : styles.plain}
-            fill={color && ink(color)}
+            fill={color ? ink(color) : 'var(--colorNeutralBackground1)'}
+            stroke={INK}
+            opacity={color ? 0.8 : FAINT}
           />
         );
       })}

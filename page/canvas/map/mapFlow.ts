@@ -7,6 +7,9 @@ import { groupIdOf, isGroupRef } from './groupCollapse';
 import { DEFAULT_CARD_HEIGHT, DEFAULT_CARD_WIDTH } from './mapCardSizes';
 import type { CardNode, LinkEdge } from './modelMapProjection';
 
+/** A card that is moved off others keeps so far away. */
+export const CARD_GAP = 24;
+
 /** A card or a note, with what the canvas library keeps of it. */
 export type MapNode = (CardNode | (NoteNode & { width?: number; height?: number })) & {
   selected?: boolean;
@@ -41,6 +44,15 @@ export function boxOfNode({ position, measured, width, height }: MapNode): Sized
 /** Where everything lies now. */
 export function positionsOf(nodes: readonly MapNode[]): Record<string, Position> {
   return Object.fromEntries(nodes.map(({ id, position }) => [id, position]));
+}
+
+/** The card of the group takes the place of its networks; they will come back to where they are now. */
+export function collapseGroup(flow: MapFlow, groupId: string) {
+  const { model, past, setGroupCollapsed, squashUndoSince } = useModelStore.getState();
+  const members = model.groups?.find(({ id }) => id === groupId)?.members ?? [];
+  storePositions(flow, positionsOf(mapNodes(flow).filter(({ id }) => members.includes(id))));
+  setGroupCollapsed(groupId, true);
+  squashUndoSince(model, past);
 }
 
 /** Stores new places of cards and notes as one change of the model. */

@@ -74,13 +74,18 @@ export interface ProjectedMap {
   edges: LinkEdge[];
 }
 
-export function projectModelMap(model: Model, compact: boolean): ProjectedMap {
-  const order = calcOrderNumbers(model);
-  const positions = cardPositions(model);
+/**
+ * The cards and links of a model whose networks all have a place. While groups are collapsed, the networks keep
+ * the colours and numbers that they have in the whole model.
+ */
+export function projectModelMap(model: Model, compact: boolean, whole = model): ProjectedMap {
+  const order = calcOrderNumbers(whole);
+  const placeOf = new Map(whole.networks.map(({ id }, i) => [id, i]));
+  const positions = new Map(model.networks.map(({ id, mapPosition = { x: 0, y: 0 } }) => [id, mapPosition]));
   const sizes = cardSizesAt(model, positions, compact);
   const linked = linkedPortKeys(model);
   return {
-    nodes: model.networks.map((network, i) => {
+    nodes: model.networks.map((network) => {
       const { id, name, nodes } = network;
       const { w, h } = sizes.get(id)!;
       const { inputs, outputs, hidden } = networkPorts(network, linked, compact);
@@ -93,8 +98,8 @@ export function projectModelMap(model: Model, compact: boolean): ProjectedMap {
         data: {
           name,
           netId: id,
-          color: paletteColor(i),
-          order: order.get(id)!,
+          color: paletteColor(placeOf.get(id) ?? 0),
+          order: order.get(id) ?? 0,
           active: false,
           inputs,
           outputs,
@@ -120,21 +125,28 @@ export function projectModelMap(model: Model, compact: boolean): ProjectedMap {
 }
 
 /** Networks that nobody has placed yet stand where a layout of all puts them. */
-function cardPositions(model: Model): Map<string, Position> {
-  const isPlaced = model.networks.every(({ mapPosition }) => mapPosition);
-  const laidOut = isPlaced ? undefined : cachedMissingCardPositions(model);
-  return new Map(
-    model.networks.map(({ id, mapPosition }) => [id, mapPosition ?? laidOut?.get(id) ?? { x: 0, y: 0 }]),
+export function withCardPositions(model: Model): Model {
+  if (model.networks.every(({ mapPosition }) => mapPosition)) return model;
+  const laidOut = cachedMissingCardPositions(model);
+  const networks = model.networks.map((network) =>
+    network.mapPosition ? network : { ...network, mapPosition: laidOut.get(network.id) },
   );
+  return { ...model, networks };
 }
 
-let lastLayout: { signature: string; positions: Map<string, Position> } | undefined;
+let lastLayout: { modelId?: string; signature: string; positions: Map<string, Position> } | undefined;
 
-/** Laid out again only when a network, its size or a link between two networks is new or gone. */
+/**
+ * Laid out again only when a network, its size or a link between two networks is new or gone. Cards that the
+ * user has seen in a place stay there.
+ */
 export function cachedMissingCardPositions(model: Model): Map<string, Position> {
   const signature = cardLayoutSignature(model);
-  if (lastLayout?.signature !== signature) lastLayout = { signature, positions: missingCardPositions(model) };
-  return lastLayout.positions;
+  const before = lastLayout?.modelId === model.id ? lastLayout : undefined;
+  if (before?.signature === signature) return before.positions;
+  const positions = new Map([...missingCardPositions(model), ...(before?.positions ?? [])]);
+  lastLayout = { modelId: model.id, signature, positions };
+  return positions;
 }
 
 function cardLayoutSignature({ networks, links = [] }: Model) {

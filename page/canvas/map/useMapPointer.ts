@@ -8,6 +8,7 @@ import type { MapMenuRequest } from './MapMenus';
 import { selectedCards } from './mapClipboard';
 import {
   boxOfNode,
+  CARD_GAP,
   type MapFlow,
   type MapNode,
   mapNodes,
@@ -19,7 +20,6 @@ import type { LinkEdge } from './modelMapProjection';
 
 /** Two clicks on a card within this time open its network. */
 const DOUBLE_CLICK = 450;
-const CARD_GAP = 24;
 
 interface MenuEvent {
   clientX: number;

@@ -1,4 +1,4 @@
-import { MarkerType, useNodesStore, useViewportStore } from '@xyflow/react';
+import { MarkerType, useNodesStore, useUpdateNodeInternals, useViewportStore } from '@xyflow/react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Case, Model, NetworkLink } from '../../../common/document/documentTypes';
@@ -17,7 +17,13 @@ import { linkKindIn } from './links/linkKinds';
 import { type MapNode, mapNodes, useMapFlow } from './mapFlow';
 import { type MapGeometry, mapGeometry, placesKey } from './mapGeometry';
 import { mapModelOf } from './mapModel';
-import { type CardNode, type LinkEdge, type ProjectedMap, projectModelMap } from './modelMapProjection';
+import {
+  type CardNode,
+  type LinkEdge,
+  type ProjectedMap,
+  projectModelMap,
+  withCardPositions,
+} from './modelMapProjection';
 
 /** With more networks the cards are drawn small, unless the user says otherwise. */
 const COMPACT_AUTO_NETWORKS = 24;
@@ -52,8 +58,9 @@ export function useMapProjection(openLink: NetworkLink | null): DrawnMap {
   const isLayingOut = useLayoutPause(model);
 
   const last = useRef(NOTHING);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the collapsed model changes with the networks
   const projected = useMemo(
-    () => (isLayingOut ? last.current : projectModelMap(collapsed.model, compact)),
+    () => (isLayingOut ? last.current : projectModelMap(collapsed.model, compact, model)),
     [isLayingOut, collapsed, compact],
   );
   last.current = projected;
@@ -74,7 +81,7 @@ function useCollapsedModel(model: Model): CollapsedModel {
   const { crossNetwork, forceFullJoin } = settings?.particle ?? {};
   // biome-ignore lint/correctness/useExhaustiveDependencies: results and findings do not change it
   return useMemo(
-    () => collapseNetworkGroups(model, (link) => linkKindIn(model, particle, link)),
+    () => collapseNetworkGroups(withCardPositions(model), (link) => linkKindIn(model, particle, link)),
     [networks, groups, nodeGroups, links, crossNetwork, forceFullJoin, particle],
   );
 }
@@ -161,7 +168,14 @@ function noteNodes(model: Model): NoteNode[] {
   });
 }
 
-const arrow = (color: string) => ({ type: MarkerType.ArrowClosed, width: 18, height: 18, color });
+/** All arrows are alike, however wide their lines. */
+const arrow = (color: string) => ({
+  type: MarkerType.ArrowClosed,
+  markerUnits: 'userSpaceOnUse',
+  width: 30,
+  height: 30,
+  color,
+});
 const ARROW = arrow('var(--colorNeutralStrokeAccessible)');
 const HOT_ARROW = arrow('var(--colorBrandStroke1)');
 
@@ -217,5 +231,13 @@ export function useMapGeometry({ collapsed, compact }: DrawnMap): MapGeometry {
     return kept.current;
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the places say when the nodes are to be read
-  return useMemo(() => mapGeometry(mapNodes(flow), collapsed, compact), [flow, places, collapsed, compact]);
+  const geometry = useMemo(
+    () => mapGeometry(mapNodes(flow), collapsed, compact),
+    [flow, places, collapsed, compact],
+  );
+  // The canvas library looks for the ports of the cards only when it is told that they moved.
+  const measureAgain = useUpdateNodeInternals();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is another function each time
+  useEffect(() => measureAgain([...geometry.rects.keys()]), [geometry]);
+  return geometry;
 }

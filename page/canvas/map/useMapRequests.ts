@@ -1,10 +1,20 @@
 import { useNodesInitialized, useReactFlow } from '@xyflow/react';
 import { useEffect } from 'react';
+import type { Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
+import { placeClearOfOthers, type SizedBox } from '../layout/boxPlacement';
 import { selectOnly } from '../network/flowElements';
 import { type MapActions, runModelAction } from './mapActions';
-import { boxOfNode, type MapFlow, type MapNode, mapNodes, useMapFlow } from './mapFlow';
+import {
+  boxOfNode,
+  CARD_GAP,
+  type MapFlow,
+  type MapNode,
+  mapNodes,
+  storePositions,
+  useMapFlow,
+} from './mapFlow';
 import type { DrawnMap } from './useMapProjection';
 
 type OneRequest = StoreState['focusNetworkRequest'];
@@ -28,7 +38,7 @@ export function useFirstFit({ isLayingOut, nodes, model }: DrawnMap, { showAll }
     const { modelViewport, focusNetworkRequest } = useModelStore.getState();
     const isAwaited = focusNetworkRequest && focusNetworkRequest !== handled.one;
     if (!isDrawn || modelViewport || isAwaited) return;
-    const timer = setTimeout(() => useModelStore.getState().modelViewport ?? showAll(), 60);
+    const timer = setTimeout(() => useModelStore.getState().modelViewport ?? showAll(0), 60);
     return () => clearTimeout(timer);
   }, [isDrawn, hasNotes, showAll]);
 }
@@ -53,7 +63,7 @@ export function useFocusRequests({ nodes }: DrawnMap) {
     const sought = mapNodes(flow).filter(({ id }) => many.ids.includes(id));
     if (!sought.length) return;
     handled.many = many;
-    showTogether(flow, view, sought);
+    showTogether(flow, view, many.select ? clearOfOthers(flow, sought) : sought.map(boxOfNode));
     if (many.select)
       selectOnly(
         flow,
@@ -73,15 +83,35 @@ function placeBeside(flow: MapFlow, node: MapNode) {
         y: Math.min(...others.map(({ y }) => y)),
       }
     : { x: 0, y: 0 };
-  const { past, setNetworkMapPosition, squashUndoSince } = useModelStore.getState();
-  const before = past.at(-1);
-  setNetworkMapPosition(node.id, position);
-  if (before) squashUndoSince(before);
+  withinLastStep(() => useModelStore.getState().setNetworkMapPosition(node.id, position));
   return { ...boxOfNode(node), ...position };
 }
 
-function showTogether(flow: MapFlow, view: ReturnType<typeof useReactFlow>, nodes: MapNode[]) {
-  const boxes = nodes.map(boxOfNode);
+/** Moves cards that have just come to the map off the others; only here it is known how large they are. */
+function clearOfOthers(flow: MapFlow, nodes: MapNode[]): SizedBox[] {
+  const lying = mapNodes(flow)
+    .filter((node) => !nodes.includes(node))
+    .map(boxOfNode);
+  const moved: Record<string, Position> = {};
+  const boxes = nodes.map((node) => {
+    const box = boxOfNode(node);
+    const position = placeClearOfOthers(box, lying, CARD_GAP);
+    if (position.x !== box.x || position.y !== box.y) moved[node.id] = position;
+    lying.push({ ...box, ...position });
+    return lying[lying.length - 1];
+  });
+  if (Object.keys(moved).length) withinLastStep(() => storePositions(flow, moved));
+  return boxes;
+}
+
+/** What brought the cards and where they lie are undone together. */
+function withinLastStep(change: () => void) {
+  const before = useModelStore.getState().past.at(-1);
+  change();
+  if (before) useModelStore.getState().squashUndoSince(before);
+}
+
+function showTogether(flow: MapFlow, view: ReturnType<typeof useReactFlow>, boxes: SizedBox[]) {
   const [left, top] = [Math.min(...boxes.map(({ x }) => x)), Math.min(...boxes.map(({ y }) => y))];
   const w = Math.max(1, Math.max(...boxes.map((box) => box.x + box.w)) - left);
   const h = Math.max(1, Math.max(...boxes.map((box) => box.y + box.h)) - top);

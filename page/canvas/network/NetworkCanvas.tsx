@@ -5,7 +5,6 @@ import {
   Background,
   ConnectionLineType,
   ConnectionMode,
-  MiniMap,
   Panel,
   ReactFlow,
   ReactFlowProvider,
@@ -15,6 +14,7 @@ import {
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Viewport } from '../../../common/document/documentTypes';
 import { NodeNameWithId, nameWithId } from '../../calculation/widgets/NodeNameWithId';
+import { DynamicNetworkPanel } from '../../dynamic/panel/DynamicNetworkPanel';
 import { useModelStore } from '../../model/store/modelStore';
 import { BRAND_BLUE } from '../../shell/display/displayColours';
 import { useInk } from '../../shell/display/useInk';
@@ -22,6 +22,7 @@ import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';
+import { OverviewMap } from '../controls/OverviewMap';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
 import { ConfounderEdge } from '../edges/ConfounderEdge';
 import { FloatingEdge } from '../edges/FloatingEdge';
@@ -76,35 +77,41 @@ const useStyles = makeStyles({
       zIndex: 2,
     },
     '&.zm-connecting .zm-card:hover': { boxShadow: '0 0 0 2px var(--colorBrandStroke1)' },
+    // Where the link may not end.
+    '&.zm-connecting .zm-whole-card.connectingto:not(.valid, .connectingfrom)': {
+      cursor: 'not-allowed',
+      borderRadius: '6px',
+      boxShadow: '0 0 0 4px var(--colorStatusDangerForeground1)',
+    },
+    // It would lie over the cards that the line goes to.
+    '&.zm-connecting .zm-hover-bar': { display: 'none' },
     // From far away the cards only take the pointer.
     '&.zm-far .zm-card': { boxShadow: 'none', background: 'none', ...shorthands.borderColor('transparent') },
     '&.zm-far .zm-card > *:not(.react-flow__handle)': { display: 'none' },
     '&.zm-colour-paint .react-flow__node-bnNode': { cursor: 'copy' },
-  },
-  map: {
-    '&.react-flow__panel': { margin: '10px' },
-    borderRadius: '6px',
-    border: '1px solid var(--colorNeutralStroke2)',
-    overflow: 'hidden',
-    boxShadow: 'var(--shadow2)',
   },
   header: {
     // The kit's own centring leaves only half the width.
     '&.react-flow__panel': {
       left: 0,
       right: 0,
-      width: 'fit-content',
-      margin: '10px auto',
+      margin: '10px 15px',
       transform: 'none',
+      pointerEvents: 'none',
     },
+    containerType: 'inline-size',
     display: 'flex',
     flexDirection: 'column',
     alignItems: 'center',
     gap: '4px',
-    maxWidth: 'calc(100% - 30px)',
+    '& > *': { pointerEvents: 'auto' },
+    // On a narrow canvas the tools take the first line.
+    '& > :first-child': { '@container (width <= 760px)': { marginTop: '36px' } },
   },
   name: {
-    maxWidth: 'min(440px, 60vw)',
+    // The tools lie at both sides.
+    maxWidth: 'min(440px, 60vw, 100cqw - 500px)',
+    '@container (width <= 760px)': { maxWidth: 'calc(100cqw - 60px)' },
     padding: '4px 10px',
     borderRadius: '6px',
     border: '1px solid var(--colorNeutralStroke2)',
@@ -113,6 +120,8 @@ const useStyles = makeStyles({
     fontWeight: 600,
   },
   banner: {
+    // Wider than most names.
+    '@container (width <= 940px)': { marginTop: '36px' },
     display: 'flex',
     alignItems: 'center',
     gap: '10px',
@@ -197,11 +206,14 @@ function NetworkGraphEditor({ id }: { id?: string }) {
       >
         {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
         <FarView edges={edges} />
-        <OverviewMap />
+        <NetworkOverview />
         <Panel position="top-center" className={styles.header}>
           {tool === 'connect' && <ConnectBanner />}
           {drawn.network && <NetworkName network={drawn.network} />}
           {drawn.network?.kind === 'causal' && <CausalToolbar networkId={drawn.network.id} />}
+          {drawn.network?.kind === 'dynamic' && (
+            <DynamicNetworkPanel key={drawn.network.id} networkId={drawn.network.id} />
+          )}
         </Panel>
         {showsTools && (
           <>
@@ -261,8 +273,7 @@ function useConnectionTrace() {
   }, [model, caseId, focus]);
 }
 
-function OverviewMap() {
-  const styles = useStyles();
+function NetworkOverview() {
   const ink = useInk();
   const colorOf = useMemo(
     () => (node: unknown) => {
@@ -272,20 +283,7 @@ function OverviewMap() {
     },
     [ink],
   );
-  return (
-    <MiniMap
-      pannable
-      zoomable
-      className={styles.map}
-      style={{ width: 130, height: 96 }}
-      bgColor="var(--colorNeutralBackground1)"
-      maskColor="color-mix(in srgb, var(--colorNeutralBackground3) 60%, transparent)"
-      nodeColor={colorOf}
-      nodeStrokeColor="var(--colorNeutralStroke2)"
-      nodeStrokeWidth={2}
-      nodeBorderRadius={3}
-    />
-  );
+  return <OverviewMap colorOf={colorOf} />;
 }
 
 function NetworkName({ network: { name, id } }: { network: Network }) {

@@ -24,7 +24,8 @@ const model: Model = {
       observations: [],
       results: [result('a'), result('b')],
       engine: 'dd',
-      runStopReason: { kind: 'met' },
+      runStopReason: { kind: 'met', network: 'a' },
+      sharpen: { network: 'b', node: 'x', value: 1, halfWidth: 0.1, particles: 1, status: 'met' },
       precisionReport: { summary: {} },
       diagnostics: { a: { particles: 1 }, b: { particles: 1 } },
       engineBuilds: { a: 'old', b: 'old' },
@@ -49,7 +50,9 @@ test('a part of the networks calculated anew leaves the others as they are', () 
     diagnostics: { a: { particles: 1 }, b: { particles: 2 } },
     engineBuilds: { a: 'old', b: 'new' },
   });
+  // Both tell of results that are gone.
   expect(merged).not.toHaveProperty('precisionReport');
+  expect(merged).not.toHaveProperty('sharpen');
   const [replaced] = applyResults(model, [answer]).dataSets;
   expect(replaced.results).toHaveLength(1);
   expect(replaced).not.toHaveProperty('runStopReason');

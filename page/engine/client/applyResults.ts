@@ -54,18 +54,22 @@ function calculatedCase(
   const keyOf = ({ network, node }: NodeResult) => `${network}|${node}`;
   const replaced = new Set(fresh.map(keyOf));
   const kept = merge ? each.results.filter((result) => !replaced.has(keyOf(result))) : [];
+  const calculated = new Set(fresh.map(({ network }) => network));
+  /** What an earlier run told of a network goes with that network's results. */
+  const stillTrue = <Told extends { network?: string }>(told: Told | undefined) =>
+    merge && told?.network && !calculated.has(told.network) ? told : undefined;
   const dbnVersions = dbnVersionsFor(model, each.id);
   return withoutAbsent({
     ...each,
     results: [...kept, ...fresh],
     engine: engine ?? each.engine,
     ess: ess ?? each.ess,
-    sharpen: sharpen ?? (merge ? each.sharpen : undefined),
-    runStopReason: runStopReason ?? (merge ? each.runStopReason : undefined),
+    sharpen: sharpen ?? stillTrue(each.sharpen),
+    runStopReason: runStopReason ?? stillTrue(each.runStopReason),
     modelCouldBuyTotal,
     precisionTable,
-    // It describes the calculation before this one.
-    precisionReport: undefined,
+    // Without a new one, the old one would describe the calculation before this.
+    precisionReport: answer.precisionReport,
     retained,
     diagnostics: merge ? mergedDiagnostics(each, answer, fresh) : answer.diagnostics,
     engineBuilds: engineBuildsAfter(each, fresh),

@@ -4,7 +4,8 @@ import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dy
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
-import { dbnStepPlan } from '../../model/dynamic/stepPlan';
+import { dbnStepPlan, type PlannedStep } from '../../model/dynamic/stepPlan';
+import type { PlanDraws } from '../../model/dynamic/stepPlanSources';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { dbnMarginalsHandover } from '../dynamic/dbnHandover';
@@ -18,8 +19,25 @@ export function currentDbnStep(networkId: string): DbnStepPlan | null {
 }
 
 export function caseDbnStep(networkId: string, caseId: string): DbnStepPlan | null {
-  const { model } = useModelStore.getState();
-  return stepInCase(model, networkId, caseById(model, caseId) ?? model.dataSets[0]);
+  return plannedStepNow(networkId, caseId).step;
+}
+
+/** The same with what stands against a plan; without a case it is that of the active one. */
+export function plannedStepNow(networkId: string, caseId?: string): PlannedStep {
+  const { model, activeDataSetId } = useModelStore.getState();
+  return plannedStepIn(model, networkId, caseId ?? activeDataSetId);
+}
+
+/** By default a source's mean stands for its draws. */
+export function plannedStepIn(
+  model: Model,
+  networkId: string,
+  caseId: string | null | undefined,
+  draws: PlanDraws = 'preview',
+): PlannedStep {
+  const results = (caseById(model, caseId) ?? model.dataSets[0])?.results;
+  const resultOf = (network: string, node: string) => findObservationEntry(results, network, node);
+  return dbnStepPlan(model, networkId, resultOf, draws);
 }
 
 /** The key that the network's answer would get now, which differs from the stored one when it must run. */
@@ -36,13 +54,21 @@ export function dbnStepKeyNow(
   const lacksLaw = !!stored?.result.paths?.lawDropped && feedsOrdinaryNetwork(model, networkId);
   if (lacksLaw || (stored && readersNeedHandover(model, networkId, dataSet)))
     return `${RUN_AGAIN}${Date.now()}`;
-  const step = stepInCase(model, networkId, dataSet);
+  const { step } = plannedStepIn(model, networkId, dataSet.id);
   return step && dbnResultKey(step, model.settings?.particle, precision);
 }
 
-function stepInCase(model: Model, networkId: string, dataSet: Case | undefined): DbnStepPlan | null {
-  const resultOf = (network: string, node: string) => findObservationEntry(dataSet?.results, network, node);
-  return dbnStepPlan(model, networkId, resultOf, 'preview').step;
+/** The dynamic networks without a current answer, or all with `force`. */
+export function dynamicNetworksToCalculate(force = false): string[] {
+  const { model, dbnResults } = useModelStore.getState();
+  return model.networks
+    .filter((network) => isDynamicNetwork(network) && !network.unrolledFrom && network.nodes.length)
+    .map(({ id }) => id)
+    .filter((id) => {
+      const key = force ? null : dbnStepKeyNow(id);
+      // One that cannot be planned keeps the answer that it has.
+      return force || !dbnResults[id] || (key !== null && key !== dbnResults[id].key);
+    });
 }
 
 function feedsOrdinaryNetwork({ networks, links = [] }: Model, networkId: string): boolean {

@@ -7,6 +7,7 @@ export interface JunctionTreeEstimates {
   error?: string;
   /** The states that the estimate assumed for a simulation node. */
   simNodeStates?: number;
+  modelMaxCliqueCells?: number;
 }
 
 export interface NetworkTreeEstimate {
@@ -14,6 +15,10 @@ export interface NetworkTreeEstimate {
   name: string;
   maxCliqueCells?: number;
   estimatedBytes?: number;
+  estimatedMB?: number;
+  /** It does not fit into the engine's memory. */
+  infeasible?: boolean;
+  cliques?: TreeClique[];
   error?: string;
   /** Nodes that are computed from several of the same parents, and how many parents they share. */
   aggregationRootsSharingParents?: number;
@@ -22,6 +27,14 @@ export interface NetworkTreeEstimate {
   /** The nodes in the largest clique: of one such node alone, and of all together. */
   soloMaxCliqueMembers?: number;
   maxCliqueMembers?: number;
+}
+
+export interface TreeClique {
+  id: string | number;
+  cells: number;
+  /** The names of its nodes, and how many states each has. */
+  members: string[];
+  memberStates: number[];
 }
 
 export interface FeasibilityVerdict {

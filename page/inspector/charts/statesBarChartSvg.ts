@@ -1,7 +1,9 @@
 import type { ResultValue } from '../../../common/document/resultTypes';
+import { fitTextWithEllipsis } from '../../shell/charts/textMeasure';
 import { formatProbabilityPercent } from './numberFormats';
 
 const SVG = 'http://www.w3.org/2000/svg';
+const FONT = "'Segoe UI', system-ui, -apple-system, sans-serif";
 const WIDTH = 560;
 const TOP = 38;
 const ROW = 26;
@@ -22,12 +24,12 @@ export function statesBarChartSvg(
     width: WIDTH,
     height,
     viewBox: `0 0 ${WIDTH} ${height}`,
-    'font-family': "'Segoe UI', system-ui, -apple-system, sans-serif",
+    'font-family': FONT,
   }) as SVGSVGElement;
   svg.setAttribute('xmlns', SVG);
   svg.append(
     element('rect', { x: 0, y: 0, width: WIDTH, height, fill: '#ffffff' }),
-    text(title, {
+    text(fitTextWithEllipsis(title, WIDTH - 20, `600 14px ${FONT}`), {
       x: WIDTH / 2,
       y: 22,
       'text-anchor': 'middle',
@@ -42,7 +44,11 @@ export function statesBarChartSvg(
     const bar = { x: BAR_START, y: y + 4, height: 14, rx: 3 };
     const end = { y: y + 17, 'text-anchor': 'end', 'font-size': 12 };
     svg.append(
-      text(label, { ...end, x: LABEL_END, fill: '#605e5c' }),
+      text(fitTextWithEllipsis(String(label), LABEL_END - 8, `12px ${FONT}`), {
+        ...end,
+        x: LABEL_END,
+        fill: '#605e5c',
+      }),
       element('rect', { ...bar, width: BAR_WIDTH, fill: '#edebe9' }),
       element('rect', { ...bar, width, fill: color }),
       text(formatProbabilityPercent(value), { ...end, x: VALUE_END, 'font-weight': 600, fill: '#323130' }),

@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
+import { AppTooltip } from '../../shell/notices/Tooltips';
 
 const useStyles = makeStyles({
   group: {
@@ -27,7 +28,10 @@ const useStyles = makeStyles({
     ':not(:first-child)': { borderLeft: '1px solid var(--colorNeutralStroke2)' },
     ':hover:enabled': { background: 'var(--colorSubtleBackgroundHover)' },
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
-    ':disabled': { color: 'var(--colorNeutralForegroundDisabled)', cursor: 'default' },
+    ':disabled, &[aria-disabled="true"]': {
+      color: 'var(--colorNeutralForegroundDisabled)',
+      cursor: 'default',
+    },
   },
   chosen: {
     background: 'var(--colorBrandBackground2)',
@@ -37,9 +41,15 @@ const useStyles = makeStyles({
   },
 });
 
+interface OptionMore {
+  tip?: string;
+  /** It can't be chosen now; its tip says why. */
+  locked?: boolean;
+}
+
 interface SegmentedChoiceProps<Value> {
   value: Value;
-  options: readonly (readonly [value: Value, label: ReactNode])[];
+  options: readonly (readonly [value: Value, label: ReactNode, more?: OptionMore])[];
   onChange(value: Value): void;
   disabled?: boolean;
   ariaLabel?: string;
@@ -60,17 +70,19 @@ export function SegmentedChoice<Value extends string | number | boolean>({
   return (
     // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out in a line of controls
     <div role="group" aria-label={ariaLabel} className={styles.group} style={{ height }}>
-      {options.map(([option, label]) => (
-        <button
-          key={String(option)}
-          type="button"
-          disabled={disabled}
-          aria-pressed={option === value}
-          className={mergeClasses(styles.part, option === value && styles.chosen)}
-          onClick={() => onChange(option)}
-        >
-          {label}
-        </button>
+      {options.map(([option, label, { tip, locked } = {}]) => (
+        <AppTooltip key={String(option)} content={tip} relationship="description">
+          <button
+            type="button"
+            disabled={disabled}
+            aria-disabled={locked}
+            aria-pressed={option === value}
+            className={mergeClasses(styles.part, option === value && styles.chosen)}
+            onClick={() => !locked && onChange(option)}
+          >
+            {label}
+          </button>
+        </AppTooltip>
       ))}
     </div>
   );

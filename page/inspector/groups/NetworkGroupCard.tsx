@@ -22,7 +22,6 @@ import {
 import { useState } from 'react';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
 import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { groupRef } from '../../canvas/map/groupCollapse';
 import { GROUP_PALETTE, networkGroupColor } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -31,6 +30,7 @@ import { fadeMotion } from '../../shell/display/fadeMotion';
 import { IconButton } from '../../shell/display/IconButton';
 import { useInk } from '../../shell/display/useInk';
 import { DelayedTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
+import { focusGroup } from '../../shell/panels/goToNetworks';
 import { InlineNameField } from '../../shell/panels/InlineNameField';
 import { MutedText } from '../../shell/text/MutedText';
 import { SearchPicker } from '../frame/SearchPicker';
@@ -62,7 +62,9 @@ const useStyles = makeStyles({
     cursor: 'pointer',
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
-  present: { boxShadow: '0 0 0 1px var(--colorNeutralBackground1), 0 0 0 3px var(--colorNeutralForeground1)' },
+  present: {
+    boxShadow: '0 0 0 1px var(--colorNeutralBackground1), 0 0 0 3px var(--colorNeutralForeground1)',
+  },
   member: { display: 'flex', alignItems: 'center' },
 });
 
@@ -106,10 +108,7 @@ export function NetworkGroupCard({ group, index, ungrouped }: NetworkGroupCardPr
         ) : (
           <TruncationTooltip content={label}>
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu renames too */}
-            <span
-              className={mergeClasses(styles.name, styles.label)}
-              onDoubleClick={() => setRenaming(true)}
-            >
+            <span className={mergeClasses(styles.name, styles.label)} onDoubleClick={() => setRenaming(true)}>
               {label}
             </span>
           </TruncationTooltip>
@@ -143,11 +142,11 @@ export function NetworkGroupCard({ group, index, ungrouped }: NetworkGroupCardPr
   );
 }
 
-function showOnMap({ id, members, collapsed }: NetworkGroup) {
-  const { setWorkspace, setHighlight, focusNetworks } = useModelStore.getState();
+function showOnMap(group: NetworkGroup) {
+  const { setWorkspace, setHighlight } = useModelStore.getState();
   setWorkspace('model');
-  setHighlight(members, [], null);
-  focusNetworks(collapsed ? [groupRef(id)] : members);
+  setHighlight(group.members, [], null);
+  focusGroup(group);
 }
 
 function GroupMenu({ group, onRename }: { group: NetworkGroup; onRename(): void }) {

@@ -1,5 +1,6 @@
-import { FlowchartRegular, PlugConnectedRegular } from '@fluentui/react-icons';
+import { CalculatorRegular, FlowchartRegular, PlugConnectedRegular } from '@fluentui/react-icons';
 import type { ComponentType, ReactElement } from 'react';
+import { NetworkCalcCardSwitch } from '../../calculation/cards/NetworkCalculationCard';
 import { generatedEditNotice, isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -22,6 +23,12 @@ export interface NetworkCardRow {
 /** The cards of a network from top to bottom, in the inspector and in windows of their own. */
 export const NETWORK_CARDS: Readonly<Record<string, NetworkCardRow>> = {
   network: { title: 'Network', icon: <FlowchartRegular />, view: NetworkPropertiesCard, edits: true },
+  diagnostics: {
+    title: 'Calculation',
+    icon: <CalculatorRegular />,
+    view: NetworkCalcCardSwitch,
+    size: { w: 440, h: 480 },
+  },
   connections: { title: 'Connections', icon: <PlugConnectedRegular />, view: ConnectionsCard, edits: true },
 };
 

@@ -31,10 +31,10 @@ const useStyles = makeStyles({
   },
   head: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
   tools: { marginLeft: 'auto', display: 'flex', alignItems: 'center', gap: '4px' },
-  table: {
-    width: '100%',
-    '& th, & td': { padding: '0 6px', whiteSpace: 'nowrap' },
-    // All four columns are in sight in a pane of the usual width.
+  table: { width: '100%', '& th, & td': { whiteSpace: 'nowrap' } },
+  // All four columns are in sight in a pane of the usual width.
+  intervals: {
+    '& th, & td': { padding: '0 6px' },
     '@container (max-width: 340px)': { fontSize: '11px', '& th, & td': { padding: '0 4px' } },
   },
   more: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
@@ -149,7 +149,7 @@ function MarginalsTable({ node, result: { resultValues } }: { node: Node; result
   return (
     <>
       <div className={tableStyles.frame}>
-        <table className={mergeClasses(tableStyles.table, styles.table)}>
+        <table className={mergeClasses(tableStyles.table, styles.table, intervals && styles.intervals)}>
           <thead>
             <tr>
               {heads.map((head, i) => (

@@ -1,9 +1,10 @@
-import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CopyRegular } from '@fluentui/react-icons';
 import type { Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { FEW_PARTICLES_SUPPORT } from '../../calculation/precision/figureErrorTexts';
 import { wilsonUpperBound } from '../../calculation/precision/precisionAnalysis';
+import { SharpenButton } from '../../calculation/precision/SharpenButton';
 import {
   type AccuracyDisplay,
   accuracyDisplayLabel,
@@ -25,7 +26,7 @@ import { useShownResult } from './useShownResult';
 const LOGICAL_ZERO = 'logical zero';
 
 const useStyles = makeStyles({
-  table: { width: '100%' },
+  table: { width: '100%', '& td': { whiteSpace: 'nowrap' } },
   muted: { color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -36,7 +37,6 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
   const tableStyles = useTableStyles();
   const model = useModelStore((state) => state.model);
   const display = useModelStore((state) => state.accuracyDisplay);
-  const sharpen = useModelStore((state) => state.setSharpenOpen);
   const shown = useShownResult(node);
   const { networkId, dataSet, step, result } = shown;
   const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
@@ -118,14 +118,10 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
           <AppTooltip relationship="description" content={PRECISION_TIPS[display]}>
             <span className={styles.muted}>{samplingPrecisionText(particles, replicates)}</span>
           </AppTooltip>
-          <AppTooltip
-            relationship="description"
-            content="These probabilities tighten with the sampled quantities this node depends on: sharpen one of those."
-          >
-            <Button size="small" onClick={() => sharpen(true, { network: networkId })}>
-              Sharpen…
-            </Button>
-          </AppTooltip>
+          <SharpenButton
+            tip="These probabilities tighten with the sampled quantities this node depends on: sharpen one of those."
+            preset={{ network: networkId }}
+          />
         </div>
       )}
     </div>

@@ -1,4 +1,4 @@
-import { Button, Input, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CopyRegular } from '@fluentui/react-icons';
 import { type ReactNode, useState } from 'react';
 import type { Case, Node } from '../../../common/document/documentTypes';
@@ -6,6 +6,7 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { SharpenedFigure, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { marginalBins } from '../../../common/results/marginalBins';
+import { SharpenButton } from '../../calculation/precision/SharpenButton';
 import { mergedRouting } from '../../calculation/routing/routingRecords';
 import { currentEngineBuild } from '../../engine/client/modelToken';
 import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
@@ -37,7 +38,8 @@ import { useFigureStyles } from './useFigureStyles';
 import { useShownResult } from './useShownResult';
 
 const useStyles = makeStyles({
-  percentiles: { flex: 1, minWidth: '90px' },
+  percentiles: { flex: '1 1 160px', minWidth: 0, display: 'flex', alignItems: 'center', gap: '6px' },
+  percentilesField: { flex: 1, minWidth: '90px' },
   warning: { color: 'var(--colorStatusWarningForeground1)' },
   danger: { color: 'var(--colorStatusDangerForeground1)' },
   rows: { display: 'flex', flexDirection: 'column', fontVariantNumeric: 'tabular-nums' },
@@ -71,7 +73,6 @@ function NumericStatistics({ node }: { node: Node }) {
   const figureStyles = useFigureStyles();
   const model = useModelStore((state) => state.model);
   const display = useModelStore((state) => state.accuracyDisplay);
-  const sharpen = useModelStore((state) => state.setSharpenOpen);
   const shown = useShownResult(node);
   const { networkId, dataSet, step, result } = shown;
   const ss = result?.summaryStatistics;
@@ -97,8 +98,10 @@ function NumericStatistics({ node }: { node: Node }) {
     <div className={figureStyles.card}>
       <div className={figureStyles.head}>
         <ResultChooser shown={shown} />
-        <MutedText>Percentiles</MutedText>
-        <PercentilesField node={node} networkId={networkId} />
+        <span className={styles.percentiles}>
+          <MutedText>Percentiles</MutedText>
+          <PercentilesField node={node} networkId={networkId} />
+        </span>
         <IconButton
           name="Copy statistics"
           tip="Copy statistics (for .csv)"
@@ -153,17 +156,10 @@ function NumericStatistics({ node }: { node: Node }) {
                 : `From ${particles.toLocaleString()} particles.`}
             </span>
           </AppTooltip>
-          <AppTooltip
-            relationship="description"
-            content="Run again until one of these figures is as close as you need."
-          >
-            <Button
-              size="small"
-              onClick={() => sharpen(true, { network: networkId, node: node.id, statistic: 'mean' })}
-            >
-              Sharpen…
-            </Button>
-          </AppTooltip>
+          <SharpenButton
+            tip="Run again until one of these figures is as close as you need."
+            preset={{ network: networkId, node: node.id, statistic: 'mean' }}
+          />
         </div>
       )}
     </div>
@@ -187,7 +183,7 @@ function PercentilesField({ node, networkId }: { node: Node; networkId: string }
   return (
     <Input
       size="small"
-      className={styles.percentiles}
+      className={styles.percentilesField}
       aria-label="Percentiles"
       placeholder={DEFAULT_PERCENTILES.join(', ')}
       value={text}

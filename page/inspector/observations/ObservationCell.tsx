@@ -92,7 +92,7 @@ function ReadOnlyChip({ text, tip, computed }: { text: string; tip: string; comp
 }
 
 /** Why the node takes no findings, if it takes none. */
-function closedEntry(model: Model, network: Network, node: Node, particle: boolean) {
+export function closedEntry(model: Model, network: Network, node: Node, particle: boolean) {
   if (node.configuration.input) {
     const source = incomingLinkText(model, network.id, node.id, particle);
     const tip = source

@@ -96,8 +96,10 @@ export function GenerateIntervals({ count: usual, endNames, note, onGenerate }: 
   return (
     <TitledBlock title="Generate equal intervals">
       <div className={styles.line}>
-        Make {box('number of intervals', count, setCount)} intervals from {box(endNames[0], min, setMin)} to{' '}
-        {box(endNames[1], max, setMax)}
+        <span className={styles.phrase}>Make {box('number of intervals', count, setCount)} intervals</span>
+        <span className={styles.phrase}>
+          from {box(endNames[0], min, setMin)} to {box(endNames[1], max, setMax)}
+        </span>
         <Button size="small" onClick={() => onGenerate(count, min, max)}>
           Generate
         </Button>

@@ -17,6 +17,8 @@ export const useStateStyles = makeStyles({
   },
   field: { flex: 1, minWidth: 0, '& input': { minWidth: 0 } },
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
+  /** Words and fields that stay on one line. */
+  phrase: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   short: { width: '72px', minWidth: 0, '& input': { minWidth: 0 } },
   note: { fontSize: '11px', lineHeight: '15px', color: 'var(--colorNeutralForeground3)' },
   warning: { fontSize: '11px', lineHeight: '15px', color: 'var(--colorStatusWarningForeground1)' },

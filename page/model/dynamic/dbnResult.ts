@@ -109,17 +109,29 @@ export function dbnStepCount({ steps, nodes = {} }: DbnResult): number {
   return lengths.find((length) => length > 0) ?? 0;
 }
 
-/** The table's times, else its row numbers, then "+1", "+2" for the steps past it. */
-export function stepLabels(model: Model, network: Network, count: number): string[] {
+/** The steps of an answer that had data; the network may have got other steps since. */
+export function dataStepCount(result: DbnResult, network: Pick<Network, 'dbn'>): number {
+  const ahead = Math.max(0, Math.floor(network.dbn?.horizon ?? 0));
+  return result.dataSteps ?? Math.max(0, dbnStepCount(result) - ahead);
+}
+
+/** The table's times, else its row numbers, then "+1", "+2" for the steps past the data. */
+export function stepLabels(model: Model, network: Network, count: number, dataSteps?: number): string[] {
   const table = timeTableOf(model, network);
   const column = table?.columns.indexOf(network.dbn?.timeColumn ?? '') ?? -1;
   const rows = table?.rows ?? [];
+  const known = dataSteps ?? rows.length;
   return Array.from({ length: count }, (_, i) =>
-    i < rows.length ? rows[i][column]?.trim() || String(i + 1) : `+${i - rows.length + 1}`,
+    i < known ? rows[i]?.[column]?.trim() || String(i + 1) : `+${i - known + 1}`,
   );
 }
 
 const ARITHMETIC_NUMBER = /^Arithmetic\(\s*(-?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)\s*\)$/i;
+
+/** The answer with what only its plan tells: which steps had data, and its constants among the parameters. */
+export function resultOfPlan(result: DbnResult, plan: DbnStepPlan): DbnResult {
+  return { ...withFixedParameters(result, plan), dataSteps: plan.table.rows.length };
+}
 
 /** The result with the plan's constants among its parameters, so that they can be read like the others. */
 export function withFixedParameters(result: DbnResult, plan: DbnStepPlan): DbnResult {

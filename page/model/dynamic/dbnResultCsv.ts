@@ -1,6 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
-import { dbnStepCount, stepLabels } from './dbnResult';
+import { dataStepCount, dbnStepCount, stepLabels } from './dbnResult';
 
 type Cell = string | number | null | undefined;
 
@@ -15,8 +15,8 @@ const BAND_TITLES = ['5%', '25%', '50%', '75%', '95%'];
 /** The figures of every step as a data file, followed by the parameters. */
 export function dbnResultCsv(model: Model, network: Network, result: DbnResult): string {
   const steps = dbnStepCount(result);
-  const labels = stepLabels(model, network, steps);
-  const dataSteps = Math.max(0, steps - Math.max(0, Math.floor(network.dbn?.horizon ?? 0)));
+  const dataSteps = dataStepCount(result, network);
+  const labels = stepLabels(model, network, steps, dataSteps);
   const columns: Column[] = [
     { title: 'step', cell: (step) => step + 1 },
     { title: network.dbn?.timeColumn || 'time', cell: (step) => labels[step] },

@@ -129,13 +129,17 @@ function planNodes(
   for (const node of network.nodes) {
     const { id } = node;
     const feed = feeds.get(id);
+    const ownStates = isDiscreteNode(node) && !!node.configuration.states?.length && statesOf(node);
+    // The engine needs the states only to read a table over them.
+    const tabledBelow = network.links.some(
+      ({ parent, child }) => parent === id && nodeById.get(child)?.configuration.table?.type !== 'Expression',
+    );
     if (node.timeRole === 'forecast') {
       if (nodeById.has(node.forecastOf ?? ''))
         planned.forecasts.push({ id, of: node.forecastOf!, step: forecastStepOf(node) });
       else planned.problems.push(`${nameOfNode(node)} forecasts a value this network no longer has.`);
     } else if (feed === 'perStep') {
-      const discrete = isDiscreteNode(node) && !!node.configuration.states?.length;
-      planned.nodes.push({ id, role: 'input', perStepLink: true, ...(discrete && statesOf(node)) });
+      planned.nodes.push({ id, role: 'input', perStepLink: true, ...ownStates });
     } else if (feed) {
       const linked = linkedNode(node, feed);
       if ('problem' in linked) planned.problems.push(linked.problem);
@@ -144,7 +148,7 @@ function planNodes(
     } else if (node.timeRole === 'input') {
       if (columnMissing(id))
         planned.problems.push(`${nameOfNode(node)} is set each step: give it a column in the time table.`);
-      planned.nodes.push({ id, role: 'input' });
+      planned.nodes.push({ id, role: 'input', ...(tabledBelow && ownStates) });
     } else {
       const own = tableStepNode(network, node, isFixed);
       if ('problem' in own) planned.problems.push(own.problem);

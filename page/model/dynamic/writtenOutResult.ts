@@ -84,6 +84,7 @@ export function resultFromWrittenOut(
     method,
     ...(reason !== undefined && { reason }),
     steps,
+    dataSteps: plan.table.rows.length,
     nodes,
     ...(Object.keys(parameters).length > 0 && { parameters }),
     ...(forecasts.length > 0 && { forecasts: Object.fromEntries(forecasts) }),

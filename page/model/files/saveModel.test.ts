@@ -98,7 +98,7 @@ test.each([
   ['granted', undefined, { ok: true }],
   ['denied', undefined, { ok: false, reason: 'permission' }],
   ['granted', 'SecurityError', { ok: false, reason: 'permission' }],
-  ['granted', 'QuotaExceededError', { ok: false, reason: 'error' }],
+  ['granted', 'QuotaExceededError', { ok: false, reason: 'error', message: 'no' }],
 ])('saving to a browser file: %s, %s', async (permission, fails, result) => {
   const { handle, written } = browserFile(permission, fails);
   expect(await saveModelToTarget(model, { kind: 'browser', handle })).toEqual(result);

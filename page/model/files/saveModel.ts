@@ -97,7 +97,9 @@ export async function saveModelToTarget(
   } catch (error) {
     console.error('[save] silent re-save failed', error);
     const refused = ['NotAllowedError', 'SecurityError'].includes((error as Error | null)?.name ?? '');
-    return { ok: false, reason: refused ? 'permission' : 'error', message: (error as Error).message };
+    return refused
+      ? { ok: false, reason: 'permission' }
+      : { ok: false, reason: 'error', message: (error as Error).message };
   }
 }
 

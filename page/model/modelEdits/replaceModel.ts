@@ -31,6 +31,11 @@ export function refusedWhileCalculating(store: Store = useModelStore): boolean {
   return true;
 }
 
+/** Ends when no calculation runs. Until then the store takes no answer that changes the model. */
+export async function calculationEnded(store: Store = useModelStore): Promise<void> {
+  while (isCalculating(store)) await nextChange(store);
+}
+
 function isCalculating(store: Store) {
   const { calculating, calcSequence } = store.getState();
   return calculating || calcSequence;

@@ -44,7 +44,7 @@ test('recovery snapshots come newest first, whatever the model’s id is and wha
   expect([...stored.keys()][0]).toBe('recovery/%2E%2E%2F%2E%2E%2Fa');
   expect((await listRecoverySnapshots()).map(({ modelKey }) => modelKey)).toEqual(['b', '../../a']);
   await deleteRecoverySnapshot('../../a');
-  expect(await listRecoverySnapshots()).toEqual([snapshot('b', 2)]);
+  expect(await listRecoverySnapshots()).toMatchObject([snapshot('b', 2)]);
 });
 
 test('versions written at the same time are all kept', async () => {

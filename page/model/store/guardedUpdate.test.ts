@@ -58,6 +58,15 @@ test('while a calculation runs only findings change the model', () => {
   expect(store.getState()).toMatchObject({ model: changed, past: [model], workspace: 'data' });
 });
 
+test('an edit ends a calculation that started by itself, and is not lost to it', () => {
+  const store = storeWith(linkedModel());
+  const calcCancel = vi.fn();
+  store.setState({ calculating: true, calcIsAuto: true, calcCancel });
+  store.getState().renameNetwork('road', 'Street');
+  expect(store.getState()).toMatchObject({ dirty: true, model: { networks: [{}, { name: 'Street' }] } });
+  expect(calcCancel).toHaveBeenCalledOnce();
+});
+
 test('quick edits with one key are one step until a pause, another key or another change', () => {
   const store = storeWith(linkedModel());
   const { guardedUpdate, mergingUpdate } = updatesOf(store);

@@ -29,6 +29,15 @@ interface Write {
   generatedToo?: boolean;
 }
 
+/**
+ * Whether a calculation of the user holds the model as it is. Nobody sees one that started by itself, so no change may
+ * be lost to it: it ends here, and begins again later.
+ */
+function isLocked({ calculating, calcIsAuto, calcCancel }: StoreState): boolean {
+  if (calculating && calcIsAuto) calcCancel?.();
+  return calculating && !calcIsAuto;
+}
+
 interface PlainStore {
   getState(): ModelStore;
   setState(update: Partial<StoreState>): void;
@@ -45,7 +54,7 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
       store.setState(result);
       return true;
     }
-    if (state.calculating && !whileCalculating) return false;
+    if (!whileCalculating && isLocked(state)) return false;
 
     let model = withOneLearningData(state, result.model, result.activeDataSetId);
     const silent = 'dirty' in result;

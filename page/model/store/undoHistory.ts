@@ -21,7 +21,7 @@ export function historyActions({ get, guardedUpdate }: StoreTools): HistoryActio
     undo() {
       const state = get();
       const model = state.past.at(-1);
-      if (!model || state.calculating) return;
+      if (!model) return;
       guardedUpdate({
         ...putInPlace(state, model),
         past: state.past.slice(0, -1),
@@ -32,7 +32,7 @@ export function historyActions({ get, guardedUpdate }: StoreTools): HistoryActio
     redo() {
       const state = get();
       const model = state.future[0];
-      if (!model || state.calculating) return;
+      if (!model) return;
       guardedUpdate({
         ...putInPlace(state, model),
         past: [...state.past, state.model].slice(-UNDO_LIMIT),

@@ -1,6 +1,7 @@
 import { BOOLEAN_STATE_NAMES } from '../../../common/document/booleanStates';
 import type { Model, Network, Node, Observation } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
+import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { networkIndex } from './networkIndex';
 import { type ModelProblem, onNode } from './problemTypes';
 
@@ -47,18 +48,34 @@ function checkObservation(
   }
   const node = networkIndex(network).nodeById.get(nodeId);
   if (!node) return [problem('case.unknown-node', `"${nodeId}", which no longer exists`)];
-  const { states = [], type } = node.configuration;
-  if (isSimulationNode(node) || isContinuousNode(node) || !states.length) return [];
-  const accepted = type === 'Boolean' ? [...states, ...BOOLEAN_STATE_NAMES] : states;
-  // "5" and "5.0" are the same value.
-  const isValue = (value: unknown) => type === 'DiscreteReal' && states.map(Number).includes(Number(value));
+  const { states = [] } = node.configuration;
+  if (isSimulationNode(node) || !states.length) return [];
+  const isKnown = isContinuousNode(node) ? isInRange(node) : isState(node);
+  const named = isContinuousNode(node) ? 'in none of its ranges' : 'not one of its states';
   return entries
-    .filter(({ value }) => !accepted.includes(String(value)) && !isValue(value))
+    .filter(({ value }) => !isKnown(value))
     .map(({ value }) =>
       problem(
         'case.unknown-state',
-        `"${node.name || nodeId}" at "${value}", which is not one of its states (${states.join(', ')})`,
+        `"${node.name || nodeId}" at "${value}", which is ${named} (${states.join(', ')})`,
         node,
       ),
     );
+}
+
+function isState({ configuration: { states = [], type } }: Node) {
+  const accepted = (type === 'Boolean' ? [...states, ...BOOLEAN_STATE_NAMES] : states).map((each) =>
+    each.trim(),
+  );
+  // "5" and "5.0" are the same value.
+  const isValue = (value: unknown) => type === 'DiscreteReal' && states.map(Number).includes(Number(value));
+  return (value: unknown) => accepted.includes(String(value).trim()) || isValue(value);
+}
+
+/** A text that is no number is refused by the engine, and the user told then. */
+function isInRange({ configuration: { states = [] } }: Node) {
+  const bounds = intervalBoundaries(states, false);
+  const [lower, upper] = [Math.min(...bounds), Math.max(...bounds)];
+  return (value: unknown) =>
+    String(value ?? '').trim() === '' || !(Number(value) < lower || Number(value) > upper);
 }

@@ -76,6 +76,23 @@ test('links, cases and inputs that have lost their other end come with the chang
   ]);
 });
 
+test('findings that the engine would ignore', () => {
+  const nodes = [
+    node('gate', { states: ['No', 'Yes'] }),
+    node('depth', { type: 'ContinuousInterval', states: ['0 - 5', '5 - 10'] }),
+  ];
+  const found = (id: string, value: string | number) =>
+    findModelProblems(
+      model([network('dam', nodes)], {
+        dataSets: [{ id: 'A', results: [], observations: [{ node: id, entries: [{ value }] }] }],
+      }),
+    ).map(({ message }) => / at .* — /.exec(message)?.[0]);
+  expect(found('gate', 'Maybe')).toEqual([' at "Maybe", which is not one of its states (No, Yes) — ']);
+  expect(found('depth', 12)).toEqual([' at "12", which is in none of its ranges (0 - 5, 5 - 10) — ']);
+  for (const value of ['Yes', ' Yes ', 'True']) expect(found('gate', value)).toEqual([]);
+  for (const value of [7, '10', '2 - 3', '']) expect(found('depth', value)).toEqual([]);
+});
+
 test('a parent that is linked but never used', () => {
   const ranked = (id: string, table?: NodeConfiguration['table']) =>
     node(id, { type: 'Ranked', states: ['Low', 'High'], table });

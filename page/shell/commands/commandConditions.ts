@@ -5,6 +5,7 @@ import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { TableForm } from '../../../common/document/tableTypes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { hasCommonCause, interventionsIn } from '../../canvas/network/causalActions';
+import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { isGeneratedOrLearningNetwork } from '../../model/document/ownedNetworkView';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { groupOfNetwork, nodeGroupOfMember, nodeGroupsOfNetwork } from '../../model/networks/groups';
@@ -38,6 +39,7 @@ export function conditionsOf(state: ModelStore) {
   // One that began by itself is over before a button could tell of it.
   const idle = !calculating || calcIsAuto;
   const building = isBuildMode(usageMode);
+  const shown = caseById(model, state.activeDataSetId);
   const nodesWith = (role: 'input' | 'output') =>
     network?.nodes.filter(({ configuration }) => configuration[role]).length ?? 0;
   return {
@@ -49,6 +51,7 @@ export function conditionsOf(state: ModelStore) {
     canRedo: state.future.length > 0,
 
     hasNetwork: !!network,
+    hasNetworks: model.networks.length > 0,
     /** Nodes may come and go: no analysis and no learning made the network. */
     editable: building && !!network && !isGeneratedOrLearningNetwork(model, activeNetworkId),
     hasNode: !!node,
@@ -58,15 +61,19 @@ export function conditionsOf(state: ModelStore) {
     isCausal: network?.kind === 'causal',
     /** It may become a causal network. */
     isOrdinary: !!network && !network.kind && !isGeneratedOrLearningNetwork(model, activeNetworkId),
-    isIntervened: interventionsIn(caseById(model, state.activeDataSetId), activeNetworkId).length > 0,
+    isIntervened: interventionsIn(shown, activeNetworkId).length > 0,
     hasCommonCause: !!network?.confounders?.length && isMarkedPair(network, state.selectedNodeIds),
     hasSavedLayout: Object.keys(network?.savedLayout ?? {}).length > 0,
     inputs: nodesWith('input'),
     outputs: nodesWith('output'),
     hasCopiedNodes: !!state.nodeClipboard?.nodes.length,
 
+    needsCalc: !!shown && caseNeedsCalc(model, shown),
+    hasSavedMap: Object.keys(model.mapSavedLayout ?? {}).length > 0,
+
     hasGroups: !!model.groups?.length,
     isGroupSelected: !!state.selectedGroupId,
+    isGroupCollapsed: !!model.groups?.find(({ id }) => id === state.selectedGroupId)?.collapsed,
     isGrouped: !!groupOfNetwork(model.groups, activeNetworkId),
     hasOtherGroup: !!model.groups?.some(({ members }) => !members.includes(activeNetworkId)),
     isNodeGrouped: !!node && !!nodeGroupOfMember(model, activeNetworkId, node.id),
@@ -79,6 +86,9 @@ export function conditionsOf(state: ModelStore) {
     hasColour: state.colourClipboardSet,
     direction: state.graphDirection,
     interactive: state.graphInteractive,
+    mapDirection: state.modelDirection,
+    mapInteractive: state.modelInteractive,
+    mapCompact: state.modelCompact === 'compact',
     edgeStyle: state.edgeStyle,
     showGrid: state.showGrid,
     showNodeCharts: state.showNodeCharts,
@@ -87,6 +97,8 @@ export function conditionsOf(state: ModelStore) {
     showExpressions: state.showExpressions,
     autoCalculate: state.autoCalculate,
     workspace: state.workspace,
+    dataTableMode: state.dataTableMode,
+    dataSide: state.dataSide,
     theme: state.theme,
     shell: state.shell,
     uiScale: state.uiScale,

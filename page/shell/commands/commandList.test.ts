@@ -4,6 +4,9 @@ import { addNetworkToGroup } from './actions/groupActions';
 import { conditionsOf } from './commandConditions';
 import { commandRows } from './useCommands';
 
+// It looks for a field of the page.
+vi.mock('../requests/nodeNaming', () => ({ typeNodeName() {} }));
+
 const { getState, setState } = useModelStore;
 
 beforeEach(() => {

@@ -14,13 +14,19 @@ import {
 } from '../../calculation/architecture/calculationTargets';
 import { useCalculate } from '../../calculation/run/calculateCommand';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
+import { precisionRequestWords } from '../../engine/figures/precisionLadder';
 import { useModelStore } from '../../model/store/modelStore';
 import { fadeMotion } from '../display/fadeMotion';
 import { AppTooltip } from '../notices/Tooltips';
 import { AutoCalcToggle } from './AutoCalcToggle';
 import { CalculateTip } from './CalculateTip';
 import { CaseStatusDot } from './CaseStatusDot';
-import { calcWithAncestorsApplies, useCalcButtonState } from './calcButtonState';
+import {
+  calcWithAncestorsApplies,
+  caseAllExact,
+  runToPrecisionOffer,
+  useCalcButtonState,
+} from './calcButtonState';
 import { EngineSelector } from './EngineSelector';
 
 const useStyles = makeStyles({
@@ -112,6 +118,29 @@ function CalculateMenu({ disabled }: { disabled: boolean }) {
           Recalculate (force)
         </MenuItem>
       </AppTooltip>
+      {particle && <RunToPrecisionItem disabled={disabled} />}
     </MenuList>
+  );
+}
+
+function RunToPrecisionItem({ disabled }: { disabled: boolean }) {
+  const model = useModelStore((state) => state.model);
+  const caseId = useModelStore((state) => state.activeDataSetId);
+  const allExact = caseAllExact(model, caseId);
+  const asked = precisionRequestWords(runToPrecisionOffer(model, caseId, false));
+  return (
+    <AppTooltip
+      content={
+        allExact
+          ? 'Nothing to run: every figure in this case is exact, so there is no sampling error to tighten.'
+          : `Run the whole model with more particles until a precision rule is met: the whole model (${asked}) or one figure you name.`
+      }
+      relationship="description"
+      positioning="before"
+    >
+      <MenuItem disabled={disabled || allExact} onClick={() => useModelStore.getState().setSharpenOpen(true)}>
+        Run to precision…
+      </MenuItem>
+    </AppTooltip>
   );
 }

@@ -10,6 +10,7 @@ import { AppTooltip } from '../notices/Tooltips';
 const useStyles = makeStyles({
   surface: { display: 'flex', flexDirection: 'column', gap: '10px', width: '264px', padding: '12px' },
   title: { fontWeight: 600 },
+  more: { alignSelf: 'flex-start' },
   note: { color: 'var(--colorNeutralForeground3)', fontSize: '11px', lineHeight: '15px' },
 });
 
@@ -39,6 +40,13 @@ export function EngineDefaultsPopover({ mode, className }: EngineDefaultsPopover
       <PopoverSurface className={styles.surface}>
         <span className={styles.title}>{name} — model defaults</span>
         {mode === 'dd' ? <DdDefaults /> : <ParticleDefaults />}
+        <Button
+          size="small"
+          className={styles.more}
+          onClick={() => useModelStore.getState().setSettingsOpen('model')}
+        >
+          More settings…
+        </Button>
       </PopoverSurface>
     </Popover>
   );

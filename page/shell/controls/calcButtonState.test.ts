@@ -8,6 +8,7 @@ const facts: Parameters<typeof calcButtonState>[0] = {
   calculating: false,
   caseCalcErrors: {},
   engineStatus: 'ready',
+  dbnResults: {},
   lastFullCalcMs: 20,
   errors: 0,
 };

@@ -2,6 +2,7 @@ import { crossNetworkModeOf } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { particleCountOf } from '../../../common/document/particleSettings';
 import { useModelErrorCount } from '../../calculation/problems/useModelProblems';
+import { dynamicNetworksToCalculate } from '../../engine/dynamicRun/dynamicStepKeys';
 import { type PrecisionOffer, precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { caseCalcStatus, caseNeedsCalc } from '../../model/cases/caseCalcStatus';
@@ -28,7 +29,13 @@ export interface CalcButtonState {
 
 type Facts = Pick<
   StoreState,
-  'model' | 'autoCalculate' | 'calculating' | 'caseCalcErrors' | 'engineStatus' | 'lastFullCalcMs'
+  | 'model'
+  | 'dbnResults'
+  | 'autoCalculate'
+  | 'calculating'
+  | 'caseCalcErrors'
+  | 'engineStatus'
+  | 'lastFullCalcMs'
 > & {
   /** How many problems block a calculation. */
   errors: number;
@@ -44,11 +51,21 @@ let shared: { facts: Facts; state: CalcButtonState } | undefined;
 
 /** All buttons ask at every change of the store, and most changes are none for them. */
 function sharedState(
-  { model, autoCalculate, calculating, calcIsAuto, caseCalcErrors, engineStatus, lastFullCalcMs }: StoreState,
+  {
+    model,
+    dbnResults,
+    autoCalculate,
+    calculating,
+    calcIsAuto,
+    caseCalcErrors,
+    engineStatus,
+    lastFullCalcMs,
+  }: StoreState,
   errors: number,
 ): CalcButtonState {
   const facts: Facts = {
     model,
+    dbnResults,
     autoCalculate,
     // One that started by itself is over before a button could tell of it.
     calculating: calculating && !calcIsAuto,
@@ -68,7 +85,9 @@ export function calcButtonState(facts: Facts): CalcButtonState {
   const statuses = model.dataSets.map((each) => caseCalcStatus(model, each, caseCalcErrors));
   const failed = model.dataSets.filter((_, i) => statuses[i] === 'failed').map(({ id }) => id);
   const count = (status: string) => statuses.filter((each) => each === status).length;
-  const needs = count('needs') > 0 || model.dataSets.some((each) => caseNeedsCalc(model, each));
+  const outdated = dynamicNetworksToCalculate().length;
+  const needs =
+    count('needs') > 0 || outdated > 0 || model.dataSets.some((each) => caseNeedsCalc(model, each));
   const isSmall = isSmallModel(model, lastFullCalcMs);
   const isAutomatic = autoCalculate && isSmall;
 
@@ -77,6 +96,7 @@ export function calcButtonState(facts: Facts): CalcButtonState {
     `${count('calculated')} calculated`,
     failed.length && `${failed.length} failed (${failed.join(', ')})`,
     count('needs') && `${count('needs')} need calc`,
+    outdated && `${outdated} dynamic network${outdated === 1 ? '' : 's'} to calculate`,
   ];
   const headline = () => {
     if (engineStatus === 'down')

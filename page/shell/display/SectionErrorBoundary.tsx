@@ -1,5 +1,6 @@
 import { Button } from '@fluentui/react-components';
 import { Component, type CSSProperties, type ErrorInfo, type ReactNode } from 'react';
+import { unsavedWorkKept } from '../../calculation/autosave/autosave';
 
 const panel: CSSProperties = {
   boxSizing: 'border-box',
@@ -54,7 +55,7 @@ export class SectionErrorBoundary extends Component<SectionErrorBoundaryProps, {
           <Button size="small" onClick={() => this.setState({ error: null })}>
             Dismiss
           </Button>
-          <Button size="small" onClick={() => window.location.reload()}>
+          <Button size="small" onClick={() => unsavedWorkKept().then(() => window.location.reload())}>
             Reload
           </Button>
         </div>

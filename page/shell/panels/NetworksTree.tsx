@@ -1,5 +1,5 @@
 import { useArrowNavigationGroup } from '@fluentui/react-components';
-import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { ContextMenuFrame } from '../../canvas/controls/ContextMenuFrame';
@@ -13,13 +13,8 @@ import { NetworkTreeRow } from './NetworkTreeRows';
 import { networkMarks, problemSummaries } from './networksTreeData';
 import { useTreeStyles } from './useTreeStyles';
 
-/** The user's networks in their groups, then those that analyses own. Each model starts with its active network open. */
+/** The user's networks in their groups, then those that analyses own. */
 export function NetworksTree() {
-  const modelId = useModelStore((state) => state.model.id);
-  return <ModelTree key={modelId} />;
-}
-
-function ModelTree() {
   const styles = useTreeStyles();
   const arrowKeys = useArrowNavigationGroup({ axis: 'vertical', memorizeCurrent: true });
   const tree = useRef<HTMLDivElement>(null);
@@ -103,13 +98,14 @@ function useMarks() {
   );
 }
 
-/** Which groups and networks are open, by id: at first the active network, and what the last request says. */
+/** Which groups and networks are open, by id: the active network of a model just opened, then what requests say. */
 function useOpenRows(tree: { current: HTMLElement | null }) {
   const expandRequest = useModelStore((state) => state.explorerExpandRequest);
   const focusRequest = useModelStore((state) => state.focusNetworkRequest);
-  const [open, setAllOpen] = useState<Record<string, boolean>>(() => ({
-    [useModelStore.getState().activeNetworkId]: true,
-  }));
+  const modelId = useModelStore((state) => state.model.id);
+  const [open, setAllOpen] = useState<Record<string, boolean>>({});
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another model has other networks
+  useLayoutEffect(() => setAllOpen({ [useModelStore.getState().activeNetworkId]: true }), [modelId]);
   const setOpen = useCallback((id: string, isOpen: boolean) => {
     setAllOpen((before) => ({ ...before, [id]: isOpen }));
   }, []);

@@ -1,6 +1,13 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import { AddSquareRegular, DismissRegular, type FluentIcon, FolderOpenRegular } from '@fluentui/react-icons';
+import {
+  AddSquareRegular,
+  DismissRegular,
+  DocumentTableRegular,
+  type FluentIcon,
+  FolderOpenRegular,
+} from '@fluentui/react-icons';
 import { Fragment, useEffect, useRef } from 'react';
+import { openDataFile } from '../../data/files/openDataFile';
 import { useModelStore } from '../../model/store/modelStore';
 import { openAndAdoptModel, openRecent } from '../commands/actions/fileActions';
 import { IconButton } from '../display/IconButton';
@@ -82,6 +89,17 @@ const ROWS: StartRow[] = [
         tip: 'Open a model file. It opens the way it was saved: in Build, or in Analyse for a data analysis. A Hugin, GeNIe, Netica, BIF or XMLBIF file opens as a new Zorvik model.',
         icon: FolderOpenRegular,
         run: openAndAdoptModel,
+      },
+    ],
+  },
+  {
+    label: 'Start from your data',
+    buttons: [
+      {
+        label: 'Open data file',
+        tip: 'Open a data file: CSV or tab-separated with a header row (also compressed, .gz), Parquet, a .zip of them, or a saved particle set (.qups). Each becomes a data set of a new analysis, and you choose what to fit to it.',
+        icon: DocumentTableRegular,
+        run: openDataFile,
       },
     ],
   },

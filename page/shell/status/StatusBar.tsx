@@ -7,7 +7,8 @@ import {
   makeStyles,
   mergeClasses,
 } from '@fluentui/react-components';
-import { type ReactNode, useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { RunHistoryDialog } from '../../calculation/history/RunHistoryDialog';
 import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
 import { countedNetworks } from '../../model/networks/ownedNetworks';
 import {
@@ -137,8 +138,32 @@ function MessagesButton() {
   );
 }
 
-/** How long the last calculation took, of this session or else of those saved with the model. */
+/** How long the last calculation took, and the history with all of them. */
 function LastCalculation() {
+  const styles = useStyles();
+  const shown = useLastCalculation();
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      {shown && (
+        <AppTooltip
+          content={<MultilineText text={`${shown.tip}Click for the run history: ${HISTORY}.`} />}
+          relationship="description"
+        >
+          <button type="button" className={styles.button} onClick={() => setOpen(true)}>
+            {shown.text}
+          </button>
+        </AppTooltip>
+      )}
+      <RunHistoryDialog open={isOpen} onClose={() => setOpen(false)} />
+    </>
+  );
+}
+
+const HISTORY = "every calculation's time, CPU time, memory and machine, saved with the model";
+
+/** Of this session, or else of those saved with the model. */
+function useLastCalculation(): { text: string; tip: string } | null {
   const mode = useModelStore(({ model, particle }) => engineModeOf(model, particle));
   const ms = useModelStore(({ engineCalcMs }) => engineCalcMs[mode]);
   const phases = useModelStore((state) => state.lastCalcPhases);
@@ -147,30 +172,18 @@ function LastCalculation() {
   if (ms !== undefined) {
     const { engineMs, applyMs, refreshMs } = phases ?? {};
     const parts = phases
-      ? `\nLast run — engine ${formatMilliseconds(engineMs)} · apply ${formatMilliseconds(applyMs)} · UI refresh ${formatMilliseconds(refreshMs)}`
+      ? `Last run — engine ${formatMilliseconds(engineMs)} · apply ${formatMilliseconds(applyMs)} · UI refresh ${formatMilliseconds(refreshMs)}\n`
       : '';
-    return (
-      <Entry
-        tip={`Engine time of the last ${label} calculation — the engine only, excluding applying results and the UI refresh. Switching engine (DD / TRAVEX / TRAVEX+) shows the time measured under that engine.${parts}`}
-      >
-        Calc ({label}): {formatMilliseconds(ms)}
-      </Entry>
-    );
+    return {
+      text: `Calc (${label}): ${formatMilliseconds(ms)}`,
+      tip: `Engine time of the last ${label} calculation — the engine only, excluding applying results and the UI refresh. Switching engine (DD / TRAVEX / TRAVEX+) shows the time measured under that engine.\n${parts}`,
+    };
   }
   if (lastRun?.ms === undefined) return null;
-  return (
-    <Entry tip={`The last calculation saved with this model (${new Date(lastRun.at).toLocaleString()}).`}>
-      Last run ({ENGINE_RUN_LABELS[lastRun.engine ?? 'dd']}): {formatMilliseconds(lastRun.ms)}
-    </Entry>
-  );
-}
-
-function Entry({ tip, children }: { tip: string; children: ReactNode }) {
-  return (
-    <AppTooltip content={<MultilineText text={tip} />} relationship="description">
-      <span>{children}</span>
-    </AppTooltip>
-  );
+  return {
+    text: `Last run (${ENGINE_RUN_LABELS[lastRun.engine ?? 'dd']}): ${formatMilliseconds(lastRun.ms)}`,
+    tip: `The last calculation saved with this model (${new Date(lastRun.at).toLocaleString()}). `,
+  };
 }
 
 export function formatMilliseconds(ms = 0): string {

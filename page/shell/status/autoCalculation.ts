@@ -1,5 +1,4 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { dynamicRefusal } from '../../engine/planning/dynamicRefusal';
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { anyCaseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { useModelStore } from '../../model/store/modelStore';
@@ -59,13 +58,7 @@ export function calculateAfterChanges({ isBlocked, calculate }: AutoCalculation)
 
 function isWanted() {
   const { model, autoCalculate, lastFullCalcMs, calculating } = useModelStore.getState();
-  return (
-    autoCalculate &&
-    !calculating &&
-    isSmallModel(model, lastFullCalcMs) &&
-    anyCaseNeedsCalc(model) &&
-    !dynamicRefusal(model)
-  );
+  return autoCalculate && !calculating && isSmallModel(model, lastFullCalcMs) && anyCaseNeedsCalc(model);
 }
 
 function onlyFindingsDiffer(before: Model, now: Model) {

@@ -49,7 +49,7 @@ const useStyles = makeStyles({
     flexShrink: 0,
     height: '26px',
     boxSizing: 'border-box',
-    padding: '0 4px 0 7px',
+    padding: '0 6px',
     border: '1px solid var(--colorNeutralStroke1)',
     borderRadius: '4px',
     background: 'var(--colorNeutralBackground1)',
@@ -62,6 +62,8 @@ const useStyles = makeStyles({
   },
   searchLabel: { '@media (width < 1320px)': { display: 'none' } },
   keys: {
+    // Its tip tells them too.
+    [`@container ${NAVIGATION_ROW} (width < 1060px)`]: { display: 'none' },
     padding: '0 4px',
     border: '1px solid var(--colorNeutralStroke2)',
     borderRadius: '3px',

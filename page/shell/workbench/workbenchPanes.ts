@@ -1,9 +1,17 @@
 import type { ComponentType } from 'react';
 import { Autosaver } from '../../calculation/autosave/Autosaver';
+import { CalcSettingsDialog } from '../../calculation/cards/CalcSettingsDialog';
+import { JunctionTreesDialog } from '../../calculation/cards/JunctionTreesDialog';
+import { PrecisionReportDialog } from '../../calculation/precision/PrecisionReportDialog';
+import { RunToPrecisionDialog } from '../../calculation/precision/RunToPrecisionDialog';
+import { RoutingDialog } from '../../calculation/routing/RoutingDialog';
 import { ModelMap } from '../../canvas/map/ModelMap';
 import { NetworkCanvas } from '../../canvas/network/NetworkCanvas';
+import { DataFileLinks } from '../../data/links/useRelinkDataFiles';
+import { DataWorkspace } from '../../data/workspace/DataWorkspace';
 import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
+import { DataValidationDialog } from '../../inspector/validation/DataValidationDialog';
 import type { Workspace } from '../../model/store/storeRecords';
 import type { StoreState } from '../../model/store/storeState';
 import { CalculateButton } from '../controls/CalculateButton';
@@ -42,6 +50,7 @@ export interface PaneView {
 export const CENTRE: Partial<Record<Workspace, PaneView>> = {
   network: { view: NetworkCanvas },
   model: { view: ModelMap },
+  data: { view: DataWorkspace, label: 'Data' },
 } satisfies Record<WorkspaceWithView, PaneView>;
 
 /** The tabs of the left pane, in order. */
@@ -85,7 +94,7 @@ export const FRAME: {
   useModeBar: UseModeBar,
   calculateButton: CalculateButton,
   casesPanel: CasesPanel,
-  banners: [EngineBanner, CalcProgressPanel, AutoCalculator, CalculationNotices, Autosaver],
+  banners: [EngineBanner, CalcProgressPanel, AutoCalculator, CalculationNotices, Autosaver, DataFileLinks],
   beside: [],
   statusBar: StatusBar,
 };
@@ -94,6 +103,12 @@ export const FRAME: {
 export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   nodeWindows: FloatingNodeWindows,
   networkWindows: FloatingNetworkWindows,
+  calculationSettings: CalcSettingsDialog,
+  routing: RoutingDialog,
+  dataValidation: DataValidationDialog,
+  precisionReport: PrecisionReportDialog,
+  runToPrecision: RunToPrecisionDialog,
+  junctionTrees: JunctionTreesDialog,
   find: FindPanel,
   settings: SettingsWindow,
   about: AboutDialog,

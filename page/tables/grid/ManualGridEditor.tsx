@@ -163,8 +163,8 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
         <MutedText>
           Click or drag to select cells (Shift-click / Shift+arrows to extend; a row label selects the row, a
           column header the column, the top-left corner the whole table — or Ctrl+A). Ctrl+C / Ctrl+X / Ctrl+V
-          copy, cut, paste; Delete clears; type or double-click to edit. Type a constant’s name (e.g. c1) into
-          a cell to bind it to that constant’s value. Cut and Delete leave columns un-normalised (Σ turns red)
+          copy, cut, paste; Delete clears; type or double-click to edit. Type a constant's name (e.g. c1) into
+          a cell to bind it to that constant's value. Cut and Delete leave columns un-normalised (Σ turns red)
           — press Normalise to fix.
         </MutedText>
       </div>

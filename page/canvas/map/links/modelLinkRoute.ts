@@ -1,3 +1,4 @@
+import { stubEnd, wayAround } from '../../edges/canvasEdgeRoute';
 import {
   along,
   type Box,
@@ -8,7 +9,6 @@ import {
   SIDE_VECTORS,
   type Side,
 } from '../../edges/edgeGeometry';
-import { routeOrthogonal } from '../../edges/orthogonalRoute';
 import type { MapLink } from '../groupCollapse';
 import type { MapGeometry } from '../mapGeometry';
 import { type PortPlacement, portKey, portPoint } from '../mapPorts';
@@ -16,7 +16,8 @@ import { type PortPlacement, portKey, portPoint } from '../mapPorts';
 const STUB_LENGTH = 20;
 /** The arrow ends where the port begins. */
 const ARROW_GAP = 5;
-const CLEARANCE = 22;
+/** How far a line keeps from cards: where they stand close, it squeezes through. */
+const CLEARANCES = [22, 11, 4];
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
@@ -52,8 +53,8 @@ export function modelLinkRoute(
   }
   const obstacles =
     rects.size > MOST_OBSTACLES ? [] : [...rects.values()].filter((box) => box !== source && box !== target);
-  const [start, end] = [from, to].map(({ point, side }) => along(point, SIDE_VECTORS[side], STUB_LENGTH));
-  const way = [from.point, ...routeOrthogonal(start, end, obstacles, CLEARANCE), to.point];
+  const [start, end] = [stubEnd(from, to, STUB_LENGTH), stubEnd(to, from, STUB_LENGTH)];
+  const way = [from.point, ...wayAround(start, end, obstacles, CLEARANCES), to.point];
   return labelled(roundedPolylinePath(way, curve), way[Math.floor(way.length / 2)], way);
 }
 

@@ -10,6 +10,18 @@ export function showCases() {
   store().setDataSide('cases');
 }
 
+export function showResults() {
+  showWorkspace('data');
+  store().setDataTableMode('results');
+}
+
+/** Shows the tables that networks learn from. */
+export function showDataSets() {
+  showWorkspace('data');
+  store().setDataTableMode('data');
+  store().setDataSide('dataSets');
+}
+
 export async function renameCase() {
   const { activeDataSetId: caseId, askPrompt } = store();
   showCases();

@@ -90,6 +90,7 @@ export function exitApplication() {
 
 /** Before anything takes the place of the open model: true when no calculation and no wish of the user stands against it. */
 export async function mayReplaceModel(question: string, confirmLabel: string): Promise<boolean> {
+  await writing;
   return (
     (await readyToReplaceModel()) && (await confirmDiscardChanges(unsavedChanges(question), confirmLabel))
   );
@@ -116,10 +117,7 @@ async function save(): Promise<void> {
     if ((await saveToTarget(saveTarget, true)).ok) return;
   }
   if (result.reason !== 'unsupported') {
-    notify(
-      'Could not save model',
-      `${result.message ?? 'The file could not be written.'}\n\nChoose another place for it next.`,
-    );
+    notify('Could not save model', result.message ?? 'The file could not be written.');
     await appDialogClosed();
   }
   await saveAs();

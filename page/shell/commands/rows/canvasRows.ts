@@ -23,6 +23,7 @@ import {
 import { LAYOUT_DIRECTIONS } from '../../../canvas/controls/LayoutMenu';
 import { ARRANGE_OPERATIONS, type ArrangeOperation, arrangeMinimum } from '../../../canvas/layout/arrange';
 import { useModelStore } from '../../../model/store/modelStore';
+import type { Direction } from '../../../model/store/storeRecords';
 import { showWorkspace } from '../../requests/workspaceViews';
 import { type Command, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
@@ -73,6 +74,26 @@ function viewRows(now: CommandConditions) {
   ];
 }
 
+/** The layouts in each direction and the last of them once more, for the canvas and for the model map. */
+export function autoLayoutRows(
+  area: string,
+  direction: Direction,
+  { idle }: CommandConditions,
+  request: typeof ask,
+) {
+  return [
+    ...LAYOUT_DIRECTIONS.map(({ dir, label }) => ({
+      id: `${area}.layout${dir}`,
+      label: `Layout ${label.toLowerCase()}`,
+      icon: dir === 'LR' || dir === 'RL' ? OrganizationHorizontalRegular : OrganizationRegular,
+      enabled: idle,
+      checked: direction === dir,
+      run: request('layout', dir),
+    })),
+    { id: `${area}.tidy`, label: 'Tidy layout', icon: BroomRegular, enabled: idle, run: request('tidy') },
+  ];
+}
+
 const ARRANGEMENTS: Record<ArrangeOperation, { name: string; icon: Command['icon'] }> = {
   left: { name: 'alignLeft', icon: AlignLeftRegular },
   hcentre: { name: 'alignCentre', icon: AlignCenterHorizontalRegular },
@@ -82,23 +103,19 @@ const ARRANGEMENTS: Record<ArrangeOperation, { name: string; icon: Command['icon
   v: { name: 'distributeV', icon: AlignSpaceEvenlyVerticalRegular },
 };
 
+export function arrangeRows(area: string, isEnabled: (op: ArrangeOperation) => boolean, request: typeof ask) {
+  return ARRANGE_OPERATIONS.map(({ op, label }) => ({
+    id: `${area}.${ARRANGEMENTS[op].name}`,
+    label,
+    icon: ARRANGEMENTS[op].icon,
+    enabled: isEnabled(op),
+    run: request(op === 'h' || op === 'v' ? 'distribute' : 'align', undefined, undefined, op),
+  }));
+}
+
 function layoutRows(now: CommandConditions) {
   return [
-    ...LAYOUT_DIRECTIONS.map(({ dir, label }) => ({
-      id: `network.layout${dir}`,
-      label: `Layout ${label.toLowerCase()}`,
-      icon: dir === 'LR' || dir === 'RL' ? OrganizationHorizontalRegular : OrganizationRegular,
-      enabled: now.idle,
-      checked: now.direction === dir,
-      run: ask('layout', dir),
-    })),
-    {
-      id: 'network.tidy',
-      label: 'Tidy layout',
-      icon: BroomRegular,
-      enabled: now.idle,
-      run: ask('tidy'),
-    },
+    ...autoLayoutRows('network', now.direction, now, ask),
     {
       id: 'network.timeGridH',
       label: 'Arrange as time series — horizontal',
@@ -113,13 +130,7 @@ function layoutRows(now: CommandConditions) {
       enabled: now.idle,
       run: ask('timeGrid', 'TB'),
     },
-    ...ARRANGE_OPERATIONS.map(({ op, label }) => ({
-      id: `network.${ARRANGEMENTS[op].name}`,
-      label,
-      icon: ARRANGEMENTS[op].icon,
-      enabled: now.idle && now.selected >= arrangeMinimum(op),
-      run: ask(op === 'h' || op === 'v' ? 'distribute' : 'align', undefined, undefined, op),
-    })),
+    ...arrangeRows('network', (op) => now.idle && now.selected >= arrangeMinimum(op), ask),
     {
       id: 'network.saveLayout',
       label: 'Save graph layout',

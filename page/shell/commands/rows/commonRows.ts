@@ -1,4 +1,10 @@
-import { ArrowRedoRegular, ArrowUndoRegular, FlashAutoRegular, PlayRegular } from '@fluentui/react-icons';
+import {
+  ArrowRedoRegular,
+  ArrowUndoRegular,
+  FlashAutoRegular,
+  OrganizationRegular,
+  PlayRegular,
+} from '@fluentui/react-icons';
 import {
   calculationTargetNetworks,
   networkScopeLabel,
@@ -60,6 +66,12 @@ export function calculationCommands(group: RibbonGroup, area: string, now: Comma
       icon: PlayRegular,
       enabled: !now.calculationBusy && now.hasNetwork,
       run: calculateChosen,
+    },
+    {
+      id: `${area}.junctionTrees`,
+      label: 'Junction trees',
+      icon: OrganizationRegular,
+      run: () => store().setJtInspectOpen(true),
     },
   ]);
 }

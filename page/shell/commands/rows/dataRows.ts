@@ -1,17 +1,26 @@
 import {
   AddRegular,
+  ArrowDownloadRegular,
+  ArrowUploadRegular,
   ColorRegular,
   CopyAddRegular,
+  DataBarVerticalRegular,
   DeleteRegular,
+  DocumentArrowDownRegular,
+  DocumentTableRegular,
   EraserRegular,
   FolderAddRegular,
   GroupDismissRegular,
   GroupRegular,
   GroupReturnRegular,
   RenameRegular,
+  TableMultipleRegular,
+  TableRegular,
 } from '@fluentui/react-icons';
+import { exportCases, exportCaseTemplate, importCasesWithNotice } from '../../../data/cases/caseGridActions';
+import { openDataFile } from '../../../data/files/openDataFile';
 import { useModelStore } from '../../../model/store/modelStore';
-import { renameCase, showCases } from '../actions/caseActions';
+import { renameCase, showCases, showDataSets, showResults } from '../actions/caseActions';
 import {
   addNodeToGroup,
   deleteNodeGroup,
@@ -21,9 +30,10 @@ import {
   renameNodeGroup,
   ungroupNodes,
 } from '../actions/groupActions';
-import { type Command, section } from '../command';
+import { type Command, type CommandRow, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
 import { calculationCommands, historyRows } from './commonRows';
+import { dataDiagnosticCommands } from './diagnosticRows';
 
 const store = useModelStore.getState;
 
@@ -31,8 +41,11 @@ const store = useModelStore.getState;
 export function dataRows(now: CommandConditions): Command[] {
   return [
     ...section('Data', 'Cases', caseRows(now)),
+    ...section('Data', 'Data sets', dataSetRows(now)),
     ...historyRows('Data', 'data', now),
+    ...section('Data', 'View', viewRows(now)),
     ...calculationCommands('Data', 'data', now),
+    ...dataDiagnosticCommands(now),
     ...section('Data', 'Groups', nodeGroupRows(now)),
   ];
 }
@@ -72,6 +85,62 @@ function caseRows({ idle, cases }: CommandConditions) {
       enabled: idle && cases > 1,
       danger: true,
       run: ofActiveCase((id) => store().deleteDataSet(id)),
+    },
+    {
+      id: 'file.importCases',
+      label: 'Import cases from CSV',
+      icon: ArrowUploadRegular,
+      run: ofActiveCase(importCasesWithNotice),
+    },
+    {
+      id: 'file.exportCases',
+      label: 'Export cases to CSV',
+      icon: ArrowDownloadRegular,
+      run: ofActiveCase(exportCases),
+    },
+    {
+      id: 'file.exportCaseTemplate',
+      label: 'Export case to desktop template',
+      icon: DocumentArrowDownRegular,
+      run: ofActiveCase(exportCaseTemplate),
+    },
+  ];
+}
+
+function dataSetRows({ dataSide, dataTableMode }: CommandConditions): CommandRow[] {
+  return [
+    {
+      id: 'data.showDataSets',
+      label: 'Data sets',
+      icon: TableMultipleRegular,
+      checked: dataTableMode === 'data' && dataSide === 'dataSets',
+      run: showDataSets,
+    },
+    {
+      id: 'data.openDataFile',
+      label: 'Open data file',
+      icon: DocumentTableRegular,
+      ribbonOnly: true,
+      run: openDataFile,
+    },
+  ];
+}
+
+function viewRows({ dataTableMode }: CommandConditions): CommandRow[] {
+  return [
+    {
+      id: 'data.showData',
+      label: 'Show observations',
+      icon: TableRegular,
+      checked: dataTableMode === 'data',
+      run: showCases,
+    },
+    {
+      id: 'data.showResults',
+      label: 'Show results',
+      icon: DataBarVerticalRegular,
+      checked: dataTableMode === 'results',
+      run: showResults,
     },
   ];
 }

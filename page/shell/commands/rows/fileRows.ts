@@ -1,6 +1,7 @@
 import {
   DismissRegular,
   DocumentAddRegular,
+  DocumentTableRegular,
   FolderOpenRegular,
   LibraryRegular,
   SaveEditRegular,
@@ -9,6 +10,7 @@ import {
   SignOutRegular,
   StarRegular,
 } from '@fluentui/react-icons';
+import { openDataFile } from '../../../data/files/openDataFile';
 import { readFavorites, recentKey } from '../../../model/storage/recentModels';
 import { useModelStore } from '../../../model/store/modelStore';
 import {
@@ -35,6 +37,7 @@ export function fileRows(): Command[] {
         keybinding: 'Ctrl+O',
         run: openModelFile,
       },
+      { id: 'file.openData', label: 'Open data file', icon: DocumentTableRegular, run: openDataFile },
       { id: 'file.save', label: 'Save model', icon: SaveRegular, keybinding: 'Ctrl+S', run: saveOpenModel },
       {
         id: 'file.saveAs',

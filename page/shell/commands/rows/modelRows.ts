@@ -1,5 +1,7 @@
 import {
   AddSquareRegular,
+  ArrowCollapseAllRegular,
+  ArrowExpandAllRegular,
   ArrowImportRegular,
   ClipboardPasteRegular,
   CopyAddRegular,
@@ -14,7 +16,9 @@ import {
   GroupListRegular,
   GroupRegular,
   NoteAddRegular,
+  PlugConnectedRegular,
   ScreenCutRegular,
+  TagRegular,
 } from '@fluentui/react-icons';
 import { useModelStore } from '../../../model/store/modelStore';
 import { showWorkspace } from '../../requests/workspaceViews';
@@ -30,6 +34,8 @@ import { type Command, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
 import { networkKindCommands } from './causalRows';
 import { calculationCommands, historyRows, showLeftTab } from './commonRows';
+import { modelDiagnosticCommands } from './diagnosticRows';
+import { mapCommands } from './mapRows';
 import { settingsCommands } from './settingsRows';
 
 const store = useModelStore.getState;
@@ -46,7 +52,8 @@ export function modelRows(now: CommandConditions): Command[] {
         icon: AddSquareRegular,
         enabled: now.idle,
         run() {
-          if (store().addNetwork()) showWorkspace('network');
+          store().addNetwork();
+          showWorkspace('model');
         },
       },
       {
@@ -57,10 +64,18 @@ export function modelRows(now: CommandConditions): Command[] {
         run: importModelFile,
       },
     ]),
+    ...section('Model', 'Define network', networkWindowRows(now)),
     ...networkKindCommands(now),
     ...calculationCommands('Model', 'model', now),
+    ...modelDiagnosticCommands(now),
     ...section('Model', 'Model groups', groupRows(now)),
     ...section('Model', 'Explorer', [
+      {
+        id: 'model.showGroups',
+        label: 'Show model groups',
+        icon: GroupRegular,
+        run: () => showLeftTab('groups'),
+      },
       {
         id: 'model.showResults',
         label: 'Show model status',
@@ -68,6 +83,7 @@ export function modelRows(now: CommandConditions): Command[] {
         run: () => showLeftTab('status'),
       },
     ]),
+    ...mapCommands(now),
     ...section('Network', 'Notes', [
       {
         id: 'network.addNote',
@@ -171,6 +187,27 @@ function groupRows(now: CommandConditions) {
       run: ofShownGroup((id) => store().cutGroup(id)),
     },
     {
+      id: 'model.toggleSelectedGroup',
+      label: now.isGroupCollapsed ? 'Expand group' : 'Collapse group',
+      icon: now.isGroupCollapsed ? ArrowExpandAllRegular : ArrowCollapseAllRegular,
+      enabled: now.idle && now.isGroupSelected,
+      run: () => store().setGroupCollapsed(store().selectedGroupId!, !now.isGroupCollapsed),
+    },
+    {
+      id: 'model.collapseGroups',
+      label: 'Collapse all groups',
+      icon: ArrowCollapseAllRegular,
+      enabled: now.idle && now.hasGroups,
+      run: () => collapseGroups(true),
+    },
+    {
+      id: 'model.expandGroups',
+      label: 'Expand all groups',
+      icon: ArrowExpandAllRegular,
+      enabled: now.idle && now.hasGroups,
+      run: () => collapseGroups(false),
+    },
+    {
       id: 'model.clearGroups',
       label: 'Clear all network groups',
       icon: EraserRegular,
@@ -188,5 +225,28 @@ function groupRows(now: CommandConditions) {
         store().setGroupDialogOpen(true);
       },
     },
+  ];
+}
+
+function collapseGroups(collapsed: boolean) {
+  for (const { id } of store().model.groups ?? []) store().setGroupCollapsed(id, collapsed);
+  showWorkspace('model');
+}
+
+/** Each opens the window of a card of the active network. */
+function networkWindowRows(now: CommandConditions) {
+  const windowRow = (id: string, label: string, card: string, icon: Command['icon']) => ({
+    id,
+    label,
+    icon,
+    enabled: now.hasNetwork && !now.isGroupSelected && now.building,
+    run() {
+      showWorkspace('model');
+      store().openModelPopup(card);
+    },
+  });
+  return [
+    windowRow('model.netCard', 'Network properties', 'network', TagRegular),
+    windowRow('model.netConnections', 'Connections', 'connections', PlugConnectedRegular),
   ];
 }

@@ -35,6 +35,7 @@ import type { CommandConditions } from '../commandConditions';
 import { canvasCommands } from './canvasRows';
 import { causalCommands } from './causalRows';
 import { calculationCommands, historyRows } from './commonRows';
+import { networkDiagnosticCommands } from './diagnosticRows';
 
 const store = useModelStore.getState;
 
@@ -94,6 +95,7 @@ export function networkRows(now: CommandConditions): Command[] {
       },
     ]),
     ...calculationCommands('Network', 'network', now),
+    ...networkDiagnosticCommands(now),
     ...canvasCommands(now),
     ...section('Network', 'Trace', traceRows(now)),
   ];

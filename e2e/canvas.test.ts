@@ -1,0 +1,58 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from './application';
+import { dropFile, press, titleShows } from './workbenchPage';
+
+const node = (id: string, name: string, x: number) => ({
+  id,
+  name,
+  graphics: { graph: { position: { x, y: 0 } } },
+  configuration: {
+    type: 'Boolean',
+    states: ['No', 'Yes'],
+    table: { type: 'Manual', probabilities: [[0.8], [0.2]] },
+  },
+});
+const model = {
+  networks: [
+    {
+      id: 'flood',
+      name: 'Flood risk (east)',
+      // So far apart that they are never in view together at full size.
+      nodes: [node('rain', 'Rain', 0), node('pump', 'Pump', 4000)],
+      links: [{ parent: 'rain', child: 'pump' }],
+    },
+  ],
+  links: [],
+  dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+};
+
+test('a node is observed from its menu, and a picture holds the whole network', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Flood.cmpx');
+  writeFileSync(path, JSON.stringify(model));
+  await dropFile(application, path);
+  await titleShows(application, 'Flood.cmpx');
+  const card = page.locator('.react-flow__node[data-id="rain"]');
+  const choose = (name: string) => page.getByRole('menuitem', { name, exact: true });
+
+  await page.getByText('Rain', { exact: true }).last().dblclick();
+  await card.click({ button: 'right' });
+  await choose('Observe').hover();
+  await choose('Case 1').hover();
+  await choose('Yes').click();
+  await card.getByText('◆').waitFor();
+
+  await press(application, 'Export network as image');
+  const saved = page.waitForEvent('download');
+  await choose('SVG (vector)').click();
+  const download = await saved;
+  expect(download.suggestedFilename()).toBe('Flood_risk_east_-graph.svg');
+  const picture = readFileSync(await download.path(), 'utf8');
+  expect([...picture.matchAll(/<text [^>]*>([^<]*)/g)].map(([, text]) => text)).toEqual(
+    expect.arrayContaining(['Rain', 'Pump']),
+  );
+  expect(picture.match(/marker-end/g)).toHaveLength(1);
+});

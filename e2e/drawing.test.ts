@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { startApplication } from './application';
+import { addNode, card, drawLink, press, pressAtHome, titleShows } from './workbenchPage';
+
+test('a drawing made by mouse and keyboard is taken back step by step, saved, and opened from the recent list', async () => {
+  const application = await startApplication();
+  const { page, dialogs } = application;
+  const drawn = () =>
+    Promise.all(['node', 'edge'].map((kind) => page.locator(`.react-flow__${kind}`).count()));
+
+  // The start screen takes Enter for "New model".
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('New model');
+  await page.keyboard.press('Enter');
+  await addNode(application, 'Rain');
+  await addNode(application, 'Flood');
+  await drawLink(application, 'Rain', 'Flood');
+  await card(application, 'Flood').getByText('P(Flood | Rain)').waitFor();
+
+  await page.locator('.react-flow__pane').click({ button: 'right', position: { x: 100, y: 500 } });
+  await page.getByText('Add note here').click();
+  await card(application, 'Note').dblclick();
+  await page.keyboard.type('# Source\nThe gauge at the bridge.');
+  await page.keyboard.press('Escape');
+  await card(application, 'Source').getByText('The gauge at the bridge.').waitFor();
+  expect(await drawn()).toEqual([3, 1]);
+
+  await press(application, 'Layout');
+  await page.getByText('Layout left → right').click();
+  // Both at once: the view may still move.
+  const distance = async () => {
+    const [rain, flood] = await page
+      .locator('.react-flow__node')
+      .evaluateAll((nodes) => nodes.map((node) => node.getBoundingClientRect().x));
+    return flood - rain;
+  };
+  await expect.poll(distance).toBeGreaterThan(184);
+
+  const undo = page.getByRole('button', { name: 'Undo', exact: true });
+  while (await undo.isEnabled()) await page.keyboard.press('Control+z');
+  await expect.poll(drawn).toEqual([0, 0]);
+  const redo = page.getByRole('button', { name: 'Redo', exact: true });
+  while (await redo.isEnabled()) await page.keyboard.press('Control+Shift+z');
+  await expect.poll(drawn).toEqual([3, 1]);
+
+  await page.keyboard.press('Control+s');
+  await dialogs.texts('Save');
+  await page.keyboard.type('Valley');
+  await page.keyboard.press('Enter');
+  await titleShows(application, /Valley\.cmpx\n·/);
+  await pressAtHome(application, 'Close model');
+  await page.getByText('Valley.cmpx').click();
+  await card(application, 'Flood').getByText('True').waitFor();
+  expect(await drawn()).toEqual([3, 1]);
+});
+
+test('a node just added goes with one undo, although its name field has the focus', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await press(application, 'New model');
+  await press(application, 'Add node');
+  await page.locator('input[data-names-node]:focus').waitFor();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => page.locator('.react-flow__node').count()).toBe(0);
+});

@@ -1,0 +1,78 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startApplication, until } from './application';
+import { calculate, card, dropFile, press, titleShows } from './workbenchPage';
+
+const number = (id: string, name: string, expression: string, role?: 'input' | 'output') => ({
+  id,
+  name,
+  configuration: {
+    type: 'ContinuousInterval',
+    simulated: true,
+    table: { type: 'Expression', expressions: [expression] },
+    ...(role && { [role]: true }),
+  },
+});
+const model = {
+  id: 'works',
+  networks: [
+    { id: 'site', name: 'Site', nodes: [number('delay', 'Delay', 'Normal(40,4)', 'output')], links: [] },
+    {
+      id: 'costs',
+      name: 'Costs',
+      nodes: [
+        number('days', 'Days lost', 'Normal(0,1)', 'input'),
+        number('price', 'Price', 'Arithmetic(days*2)'),
+      ],
+      links: [{ parent: 'days', child: 'price' }],
+    },
+  ],
+  groups: [{ id: 'g', label: 'Ground', members: ['site'] }],
+  links: [],
+  dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+  settings: { engine: 'dd' },
+};
+
+test('two networks are linked on the map, and one reads what the other passes', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Works.cmpx');
+  writeFileSync(path, JSON.stringify(model));
+  await dropFile(application, path);
+  await titleShows(application, 'Works.cmpx');
+  await press(application, 'Model');
+
+  const port = (name: string) => page.locator('.react-flow__handle').and(page.getByLabel(name));
+  const editor = page.getByRole('dialog', { name: 'Link' });
+  // The view may still be moving when the first line is drawn.
+  await until('the link is drawn', async () => {
+    await drag(port('Output: Delay (delay)'), port('Input: Days lost (days)'));
+    return editor.isVisible();
+  });
+  await editor.getByText('Site · Delay → Costs · Days lost').waitFor();
+  await editor.getByRole('radio', { name: 'Statistic Pass one number' }).click();
+  await editor.getByRole('button', { name: 'Done' }).click();
+  await calculate(application);
+
+  // A group that is collapsed passes the same, and its networks come back to where they were.
+  const site = card(application, 'Site');
+  const place = await site.boundingBox();
+  await site.getByRole('button', { name: 'Collapse group' }).click();
+  await card(application, 'Ground').getByText('Costs ×1 Statistic').waitFor();
+  await press(application, 'Undo');
+  await expect.poll(() => site.boundingBox()).toEqual(place);
+
+  await card(application, 'Costs').dblclick({ position: { x: 40, y: 12 } });
+  await card(application, 'Price')
+    .getByText(/^(79\.99|80)/)
+    .waitFor();
+});
+
+async function drag(from: Locator, to: Locator) {
+  await from.hover();
+  await from.page().mouse.down();
+  await to.hover();
+  await from.page().mouse.up();
+}

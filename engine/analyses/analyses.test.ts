@@ -1,0 +1,312 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { Case, Model, Node } from '../../common/document/documentTypes';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+const labelled = (id: string, states: string[], probabilities: number[][]): Node => ({
+  id,
+  name: id,
+  configuration: { type: 'Labelled', states, table: { type: 'Manual', probabilities } },
+});
+const numeric = (id: string, expression: string): Node => ({
+  id,
+  name: id,
+  configuration: {
+    type: 'ContinuousInterval',
+    simulated: true,
+    table: { type: 'Expression', expressions: [expression] },
+  },
+});
+const network = (id: string, nodes: Node[], links: string[] = []) => ({
+  id,
+  name: id,
+  nodes,
+  links: links.map((link) => ({ parent: link[0], child: link[1] })),
+});
+
+const A = [0.7, 0.3];
+const D = [0.6, 0.4];
+/** By state of b, then by a and d. */
+const B = [
+  [0.5, 0.1, 0.2, 0.3],
+  [0.3, 0.6, 0.2, 0.3],
+  [0.2, 0.3, 0.6, 0.4],
+];
+const C = [
+  [0.9, 0.5, 0.2],
+  [0.1, 0.5, 0.8],
+];
+const column = (shares: number[]) => shares.map((share) => [share]);
+const tree = network(
+  'tree',
+  [
+    labelled('a', ['no', 'yes'], column(A)),
+    labelled('d', ['low', 'high'], column(D)),
+    labelled('b', ['x', 'y', 'z'], B),
+    labelled('c', ['off', 'on'], C),
+  ],
+  ['ab', 'db', 'bc'],
+);
+const normal = network(
+  'normal',
+  [
+    numeric('x', 'Normal(10, 4)'),
+    numeric('w', 'Normal(0, 1)'),
+    numeric('y', 'Normal(3 * x + 5 * w, 39)'),
+    numeric('s', 'Arithmetic(x * w)'),
+  ],
+  ['xy', 'wy', 'xs', 'ws'],
+);
+const model: Model = {
+  id: 'analyses',
+  networks: [tree, normal],
+  dataSets: [],
+  settings: { particle: { count: 40_000 } },
+};
+const sampled: Model = {
+  ...model,
+  id: 'sampled',
+  settings: { particle: { count: 40_000, calculationMode: 'sampled' } },
+};
+const data: Case = { id: 'Case 1', observations: [], results: [] };
+const finding = (node: string, value: string | number) => ({ node, entries: [{ value, weight: 1 }] });
+const named = (ids: string) => Array.from(ids, (node) => ({ node }));
+
+async function calculated(document: Model, observations: Case['observations'] = [], request: object = {}) {
+  const { modelToken, message } = await engine.ask('calculate/stream', {
+    model: document,
+    dataSets: [{ ...data, observations }],
+    particle: true,
+    ...request,
+  });
+  if (message) throw new Error(message);
+  return async (route: string, config: object) => {
+    const { results, messages } = await engine.ask(`tools/${route}`, {
+      modelToken,
+      config: { dataSet: data.id, ...config },
+    });
+    return results ?? messages.join(' ');
+  };
+}
+
+/** Every combination of the states of a, d, b and c with its probability. */
+const combinations = A.flatMap((pa, a) =>
+  D.flatMap((pd, d) =>
+    B.flatMap((row, b) => C.map((given, c) => ({ a, d, b, c, share: pa * pd * row[2 * a + d] * given[b] }))),
+  ),
+);
+
+function jointOf(x: 'a' | 'd' | 'b' | 'c', y: 'a' | 'd' | 'b' | 'c', among = combinations) {
+  const all = among.reduce((sum, { share }) => sum + share, 0);
+  const table: number[][] = [];
+  for (const each of among) {
+    table[each[x]] ??= [];
+    table[each[x]][each[y]] = (table[each[x]][each[y]] ?? 0) + each.share / all;
+  }
+  return table;
+}
+
+function bitsOf(table: number[][]) {
+  const rows = table.map((row) => row.reduce((a, b) => a + b, 0));
+  const columns = table[0].map((_, j) => table.reduce((sum, row) => sum + row[j], 0));
+  return table
+    .flatMap((row, i) => row.map((p, j) => p * Math.log2(p / rows[i] / columns[j])))
+    .reduce((a, b) => a + b, 0);
+}
+
+describe('discrete networks', () => {
+  test('pairs are computed from all combinations that the findings leave', async () => {
+    const ask = await calculated(model, [finding('c', 'on')]);
+    const left = combinations.filter(({ c }) => c === 1);
+    const { cells } = await ask('dependency', { nodes: named('adb') });
+    const pairs = [jointOf('a', 'd', left), jointOf('a', 'b', left), jointOf('d', 'b', left)];
+    pairs.forEach((table, i) => {
+      expect(cells[i]).toMatchObject({ exact: true, sameBlock: true });
+      expect(cells[i].mi).toBeCloseTo(bitsOf(table), 10);
+    });
+    const { kind, joint } = await ask('bivariate', { nodes: named('ab') });
+    expect(kind).toBe('heatmap');
+    expect(joint.flat().map((share: number) => share.toFixed(10))).toEqual(
+      pairs[1].flat().map((share) => share.toFixed(10)),
+    );
+    const { arcs } = await ask('arcstrength', {});
+    expect(arcs.find(({ parent }: { parent: string }) => parent === 'a').mi).toBeCloseTo(
+      bitsOf(pairs[1]),
+      10,
+    );
+  });
+
+  test('both engines find what moves a state most', async () => {
+    const ask = await calculated(model);
+    const config = { network: 'tree', targetNode: 'c', sensitivityNodes: ['a', 'd', 'b'] };
+    const particle = await ask('sensitivity', { ...config, engine: 'tpx' });
+    const { results: discretised } = await engine.ask('tools/sensitivity', {
+      model: { ...model, dataSets: [data] },
+      config,
+    });
+    for (const report of [particle, discretised]) {
+      const { mutualInformation, tornadoGraphs, tables } = report;
+      expect(mutualInformation.map((row: { sensitivityNode: string }) => row.sensitivityNode)).toEqual([
+        'b',
+        'a',
+        'd',
+      ]);
+      expect(mutualInformation[0].mi).toBeCloseTo(bitsOf(jointOf('b', 'c')), 10);
+      const on = jointOf('a', 'c').map((row) => row[1] / (row[0] + row[1]));
+      expect(tornadoGraphs[1]).toMatchObject({ targetState: 'on' });
+      expect(tornadoGraphs[1].graphBars[0]).toMatchObject({ labelMin: 'no', labelMax: 'yes' });
+      expect(tornadoGraphs[1].graphBars[0].diff).toBeCloseTo(on[1] - on[0], 10);
+      expect(tables[0].rows[1][2]).toBeCloseTo(on[1], 10);
+    }
+  });
+});
+
+describe('what draws show agrees with what is computed', () => {
+  test('pairs, also where findings make independent nodes depend on one another', async () => {
+    for (const observations of [[], [finding('y', 45)]]) {
+      const [exact, drawn] = await Promise.all(
+        [model, sampled].map(async (each) =>
+          (await calculated(each, observations))('dependency', { nodes: named('xw') }),
+        ),
+      );
+      const [[computed], [estimated]] = [exact.cells, drawn.cells];
+      // Given y: covariance -3·4·5·1/100 and variances 4 - 12²/100, 1 - 5²/100.
+      const pearson = observations.length ? -0.6 / Math.sqrt(2.56 * 0.75) : 0;
+      expect(computed.pearson).toBeCloseTo(pearson, 10);
+      expect(computed.exact).toBe(true);
+      if (!observations.length) expect(estimated).toMatchObject({ exact: true, independent: true, mi: 0 });
+      else {
+        expect(Math.abs(estimated.pearson - pearson)).toBeLessThan(5 * estimated.pearsonSe);
+        expect(Math.abs(estimated.spearman - computed.spearman)).toBeLessThan(5 * estimated.pearsonSe);
+        expect(Math.abs(estimated.mi - computed.mi)).toBeLessThan(0.02);
+      }
+    }
+  });
+
+  test('a numeric target swept through an input, by all three ways', async () => {
+    const config = {
+      network: 'normal',
+      targetNode: 'y',
+      sensitivityNodes: ['x', 's'],
+      reportSettings: {
+        percentiles: [5, 50, 95],
+        sensLowerPercentileValue: 10,
+        sensUpperPercentileValue: 90,
+      },
+    };
+    const reports = await Promise.all(
+      [model, sampled].map(async (each) =>
+        (await calculated(each))('sensitivity', { ...config, engine: 'tpx' }),
+      ),
+    );
+    const [exact, drawn] = reports.map(({ sensitivityCurves }) => sensitivityCurves[0].points);
+    expect(exact).toHaveLength(10);
+    // The mean of y rises by 3 for each unit of x, and the range of x ends at its outer percentiles.
+    const { results } = await engine.ask('tools/sensitivity', {
+      model: { ...model, dataSets: [data] },
+      config,
+    });
+    expect(reports[0].mutualInformation[0].mi).toBeCloseTo(-0.5 * Math.log2(1 - 0.36), 10);
+    exact.forEach((point: { x: number; mean: number; percentiles: Record<string, number> }, i: number) => {
+      expect(Math.abs(point.mean - 3 * point.x)).toBeLessThan(0.05);
+      expect(Math.abs(drawn[i].mean - point.mean)).toBeLessThan(0.8);
+      for (const percent of ['5', '50', '95'])
+        expect(Math.abs(drawn[i].percentiles[percent] - point.percentiles[percent])).toBeLessThan(1.6);
+    });
+    const swings = [...reports, results].map(({ tornadoGraphs: [mean] }) => mean.graphBars[0].diff);
+    for (const swing of swings) expect(Math.abs(swing - swings[0])).toBeLessThan(1.5);
+  });
+
+  test('tails, with errors as wide as they should be', async () => {
+    const [exact, drawn] = await Promise.all(
+      [model, sampled].map(async (each) => (await calculated(each))('risk', { nodes: named('ya') })),
+    );
+    expect(exact.reportSummary.nodesSkippedDiscrete).toEqual(['a']);
+    const [[computed], [estimated]] = [exact.nodes, drawn.nodes];
+    expect(computed).toMatchObject({ exact: true, exactForm: { kind: 'mixture' } });
+    expect(computed.varSe).toBeUndefined();
+    expect(computed.var['99']).toBeCloseTo(30 + 10 * 2.3263478740408408, 8);
+    // The density at the 99th percentile over the share beyond it.
+    expect(computed.cvar['99']).toBeCloseTo(30 + 10 * 2.665214220345808, 6);
+    for (const level of ['90', '95', '99', '99.5', '99.9']) {
+      expect(Math.abs(estimated.var[level] - computed.var[level])).toBeLessThan(5 * estimated.varSe[level]);
+      expect(Math.abs(estimated.cvar[level] - computed.cvar[level])).toBeLessThan(
+        5 * estimated.cvarSe[level],
+      );
+    }
+    // √(p(1 - p)/n) over the density there.
+    const expected = (10 * Math.sqrt((0.01 * 0.99) / 40_000)) / 0.02665214220345808;
+    expect(estimated.varSe['99'] / expected).toBeGreaterThan(0.7);
+    expect(estimated.varSe['99'] / expected).toBeLessThan(1.4);
+    const beyond = estimated.exceedance.map(([, share]: number[]) => share);
+    expect(beyond).toEqual([...beyond].sort((a, b) => b - a));
+    expect(Math.min(...beyond)).toBeLessThan(0.001);
+  });
+
+  test('the mean over a grid of two drivers', async () => {
+    const config = { target: { node: 'y' }, nodes: named('xw'), bins: 5 };
+    const [exact, drawn] = await Promise.all(
+      [model, sampled].map(async (each) => (await calculated(each))('response-surface', config)),
+    );
+    expect(exact.exact).toBe(true);
+    type Cell = { count: number; mean: number; probability: number };
+    const cells: Cell[] = exact.cells.flat();
+    for (const { probability } of cells) expect(probability).toBeCloseTo(1 / 25, 8);
+    expect(cells.reduce((sum, { mean }) => sum + mean / 25, 0)).toBeCloseTo(30, 6);
+    drawn.cells.flat().forEach(({ count, mean }: Cell, i: number) => {
+      expect(count).toBeGreaterThan(1400);
+      expect(Math.abs(mean - cells[i].mean)).toBeLessThan(1);
+    });
+  });
+});
+
+test('nodes that cannot be read are named in words that say what to calculate', async () => {
+  const partly = await calculated({ ...model, id: 'partly' }, [], { networkIds: ['tree'] });
+  const risk = { nodes: named('x') };
+  expect(await partly('risk', risk)).toBe('The last calculation of this case did not include “normal”.');
+  const { reportSummary } = await partly('dependency', { nodes: named('abx') });
+  expect(reportSummary.networksNotCalculated).toEqual(['normal']);
+
+  const discretised = await calculated({ ...model, id: 'dd' }, [], { particle: false });
+  expect(await discretised('risk', risk)).toMatch(
+    /“normal” has not been calculated with the particle engine/,
+  );
+
+  const ask = await calculated(model);
+  expect(await ask('bivariate', { nodes: named('ax') })).toMatch(/no joint particles/);
+  expect((await ask('dependency', { nodes: named('ax') })).cells).toEqual([{ a: 0, b: 1, sameBlock: false }]);
+  const config = {
+    network: 'tree',
+    targetNode: 'a',
+    sensitivityNodes: [
+      { node: 'x', network: 'normal' },
+      { node: 'b', network: 'tree' },
+    ],
+  };
+  const { reportSummary: scope, mutualInformation } = await ask('sensitivity', { ...config, engine: 'tpx' });
+  expect(scope.networksOutOfScope).toEqual([{ id: 'normal', name: 'normal' }]);
+  expect(mutualInformation).toHaveLength(1);
+});
+
+test('an analysis is cancelled by the name that its settings give it', async () => {
+  const ask = await calculated(model);
+  await engine.ask('calculate/cancel', { calcId: 'matrix' });
+  expect(await ask('dependency', { nodes: named('xy'), calcId: 'matrix' })).toBe(
+    'The calculation was cancelled.',
+  );
+});
+
+test('a graph is asked for what a finding would tell about', async () => {
+  const ask = async (hard: string[], evidence = hard) => {
+    const config = { network: 'tree', node: 'a', query: 'dConnected', hard, evidence };
+    return (await engine.ask('tools/graph', { model, config })).results.nodes.sort();
+  };
+  expect(await ask([])).toEqual(['b', 'c']);
+  expect(await ask(['b'])).toEqual(['d']);
+  expect(await ask([], ['c'])).toEqual(['b', 'c', 'd']);
+});

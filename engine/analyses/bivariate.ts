@@ -1,0 +1,146 @@
+import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import type { RouteContext } from '../routes/routeContext';
+import { Refusal } from '../work/refusal';
+import {
+  type AnalysisRequest,
+  calculatedCase,
+  FROM_EXACT_LAW,
+  type NodeName,
+  type ReadNode,
+  readNodes,
+  requireAll,
+  requireOneBlock,
+  settingsOf,
+} from './calculatedCase';
+import { countedTable, isNumeric, numbersOf } from './columns';
+import { errorOf, exactFigures } from './dependency';
+import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
+import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
+
+export interface BivariateSettings {
+  nodes: NodeName[];
+}
+
+/** How two nodes go together, drawn as their types allow. */
+export async function bivariateReport(request: AnalysisRequest<BivariateSettings>, context: RouteContext) {
+  const { nodes: names } = settingsOf(request);
+  if (names?.length !== 2) throw new Refusal('Choose two nodes.');
+  const calculated = await calculatedCase(request, context);
+  const nodes = requireAll(await readNodes(calculated, names, context), calculated);
+  if (nodes.length !== 2) throw new Refusal('One of the two nodes is not in the model.');
+  requireOneBlock(nodes);
+  const exact = await exactJoints(calculated, nodes[0].block.address, context);
+  const numeric = nodes.filter(isNumeric);
+  const report =
+    numeric.length === 2
+      ? numbersReport(nodes, exact, context)
+      : numeric.length
+        ? boxReport(nodes.find((node) => !isNumeric(node))!, numeric[0])
+        : statesReport(nodes, exact);
+  return { ...report, ...(calculated.sample && FROM_EXACT_LAW) };
+}
+
+function namesOf([x, y]: ReadNode[]) {
+  return { x: { name: x.name }, y: { name: y.name } };
+}
+
+function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteContext) {
+  const law = exact.linear(nodes);
+  const figures = exactFigures(nodes[0], nodes[1], undefined, exact);
+  if (law?.normal && Math.abs(figures.pearson ?? 1) < 1 - 1e-9) {
+    const { pearson, spearman } = figures;
+    const slope = law.covariance[0][1] / law.covariance[0][0];
+    const regression = { slope, intercept: law.means[1] - slope * law.means[0] };
+    return {
+      kind: 'contour',
+      ...namesOf(nodes),
+      contours: contoursOf(law),
+      regression,
+      pearson,
+      spearman,
+      exact: true,
+    };
+  }
+  const [x, y] = nodes.map((node) => numbersOf(node)!);
+  const { block } = nodes[0];
+  const { means, slope } = pairMoments(x, y, block.weights);
+  const [first, second] = dependencyColumns(
+    nodes.map((node, i) => ({ node, numbers: [x, y][i] })),
+    context,
+  );
+  const found = correlations(first, second, block.weights);
+  return {
+    kind: 'scatter',
+    ...namesOf(nodes),
+    points: pointsOf(x, y, block),
+    regression: { slope, intercept: means[1] - slope * means[0] },
+    ...found,
+    ...errorOf(found, block),
+  };
+}
+
+const LEVELS = [0.5, 0.8, 0.95];
+const CORNERS = 72;
+
+/** Ellipses that hold these shares of a normal pair, the innermost first. */
+function contoursOf({ means, covariance: [[own, both], [, other]] }: LinearLaw) {
+  const factor = both / Math.sqrt(own);
+  const rest = Math.sqrt(Math.max(0, other - factor * factor));
+  return LEVELS.map((level) => {
+    const radius = Math.sqrt(-2 * Math.log(1 - level));
+    const points = Array.from({ length: CORNERS }, (_, i) => {
+      const angle = (2 * Math.PI * i) / CORNERS;
+      const [u, v] = [radius * Math.cos(angle), radius * Math.sin(angle)];
+      return [means[0] + Math.sqrt(own) * u, means[1] + factor * u + rest * v];
+    });
+    return { level, points };
+  });
+}
+
+const MOST_POINTS = 2000;
+
+/** Some draws of equal weight. */
+function pointsOf(x: Float64Array, y: Float64Array, { count, index }: ReadNode['block']) {
+  const size = Math.min(count, MOST_POINTS);
+  return Array.from({ length: size }, (_, i) => {
+    const draw = Math.floor((i * count) / size);
+    const position = index ? index[draw] : draw;
+    return [x[position], y[position]];
+  }).filter((point) => point.every(Number.isFinite));
+}
+
+function boxReport(states: ReadNode, numbers: ReadNode) {
+  const { weights } = states.block;
+  const values = numbersOf(numbers)!;
+  const whole = numbers.type === 'IntegerInterval';
+  const groups = states.drawn.states!.flatMap((state, place) => {
+    const positions = Array.from(states.drawn.column.keys()).filter(
+      (i) => states.drawn.column[i] === place && (!weights || weights[i] > 0),
+    );
+    const own = sortDraws(
+      Float64Array.from(positions, (i) => values[i]),
+      weights && Float64Array.from(positions, (i) => weights[i]),
+    );
+    if (!own.values.length) return [];
+    const { mean, quantile } = drawsDistribution(own, whole);
+    const [min, q1, median, q3, max] = [0, 0.25, 0.5, 0.75, 1].map(quantile);
+    return [{ state, min, q1, median, q3, max, mean, count: own.values.length }];
+  });
+  return { kind: 'box', ...namesOf([states, numbers]), groups };
+}
+
+function statesReport(nodes: ReadNode[], exact: ExactJoints) {
+  const [x, y] = nodes;
+  const [xStates, yStates] = nodes.map(({ drawn }) => drawn.states!);
+  const [computed] = exact.tables(x, [y]);
+  const parts = ({ drawn }: ReadNode) => ({
+    of: Int16Array.from(drawn.column),
+    parts: drawn.states!.map((label) => ({ label })),
+  });
+  const table = computed ?? countedTable(parts(x), parts(y), x.block.weights);
+  const sum = table.reduce((a, b) => a + b, 0);
+  const joint = xStates.map((_, i) =>
+    Array.from(table.subarray(i * yStates.length, (i + 1) * yStates.length), (share) => share / sum),
+  );
+  return { kind: 'heatmap', ...namesOf(nodes), xStates, yStates, joint, ...(computed && { exact: true }) };
+}

@@ -1,0 +1,214 @@
+import { stateNumbers } from '../expressions/stateNumbers';
+import { normalInformation, tableInformation } from '../numeric/information';
+import type { RouteContext } from '../routes/routeContext';
+import { spread } from '../work/spread';
+import {
+  type AnalysisRequest,
+  type Block,
+  type CalculatedCase,
+  calculatedCase,
+  FROM_EXACT_LAW,
+  type NodeName,
+  type ReadNode,
+  readNodes,
+  settingsOf,
+} from './calculatedCase';
+import { numbersOf, scaleOf } from './columns';
+import { type Correlations, informationFigures, type PairFigures } from './dependencyPairs';
+import { type ExactJoints, exactJoints } from './exactJoints';
+import { isExact } from './nodeLaw';
+
+export interface DependencySettings {
+  nodes: NodeName[];
+  /** Only how long it would take, when that is long. */
+  estimate: boolean;
+}
+
+interface Cell extends Partial<PairFigures> {
+  /** Positions in the report's nodes. */
+  a: number;
+  b: number;
+  pearsonSe?: number;
+  /** Both were drawn together. */
+  sameBlock: boolean;
+  exact?: true;
+  pearsonExact?: true;
+  independent?: true;
+}
+
+/** A report that takes no longer is given at once. */
+const AT_ONCE_SECONDS = 2;
+/** What a pair takes, on one thread. */
+const SECONDS_PER_DRAW = 6e-9;
+const SECONDS_PER_PAIR = 3e-4;
+
+/** How strongly each pair of nodes depends on one another. */
+export async function dependencyReport(request: AnalysisRequest<DependencySettings>, context: RouteContext) {
+  const { nodes: names, estimate } = settingsOf(request);
+  const calculated = await calculatedCase(request, context);
+  const read = await readNodes(calculated, names, context);
+  const { nodes } = read;
+  const pairs = (nodes.length * (nodes.length - 1)) / 2;
+  const particles = Math.max(...nodes.map(({ block }) => block.count));
+  const seconds = (pairs * (SECONDS_PER_PAIR + particles * SECONDS_PER_DRAW)) / context.threads;
+  if (estimate && seconds > AT_ONCE_SECONDS) return { estimate: { seconds, pairs, particles } };
+  return {
+    nodes: nodes.map((node) => ({
+      node: node.node,
+      network: node.network,
+      name: node.name,
+      type: scaleOf(node),
+      ...(isExact(node) && { exactMarginal: true }),
+    })),
+    cells: await cellsOf(calculated, nodes, context),
+    reportSummary: {
+      networksNotCalculated: read.networksNotCalculated,
+      nodesNotCoveredDetail: read.notCovered.map(({ node, name, reason }) => ({ node, name, reason })),
+    },
+  };
+}
+
+async function cellsOf(
+  calculated: CalculatedCase,
+  nodes: ReadNode[],
+  context: RouteContext,
+): Promise<Cell[]> {
+  const cells = nodes.flatMap((first, a) =>
+    nodes.slice(a + 1).map((second, i): Cell => {
+      const sameBlock = first.block.key === second.block.key;
+      return { a, b: a + 1 + i, sameBlock };
+    }),
+  );
+  const blocks = new Map(nodes.map(({ block }) => [block.key, block]));
+  for (const block of blocks.values()) {
+    const own = cells.filter(({ a, sameBlock }) => sameBlock && nodes[a].block.key === block.key);
+    if (!own.length) continue;
+    addExact(nodes, own, await exactJoints(calculated, block.address, context), context);
+    await addSampled(
+      nodes,
+      own.filter(({ exact }) => !exact),
+      block,
+      context,
+    );
+  }
+  if (!calculated.sample) return cells;
+  const fromLaw = ({ a, b, sameBlock, exact }: Cell) =>
+    sameBlock && !exact && isExact(nodes[a]) && isExact(nodes[b]);
+  return cells.map((cell) => (fromLaw(cell) ? { ...cell, ...FROM_EXACT_LAW } : cell));
+}
+
+function addExact(nodes: ReadNode[], cells: Cell[], exact: ExactJoints, { stop }: RouteContext) {
+  for (const a of new Set(cells.map((cell) => cell.a))) {
+    stop.check();
+    const own = cells.filter((cell) => cell.a === a);
+    const others = own.map(({ b }) => nodes[b]);
+    const tables = exact.tables(nodes[a], others);
+    own.forEach((cell, i) => {
+      Object.assign(cell, exactFigures(nodes[a], others[i], tables[i], exact));
+    });
+  }
+}
+
+export type ExactFigures = Pick<Cell, 'exact' | 'pearsonExact' | 'independent'> & Partial<PairFigures>;
+
+/** What is known exactly of a pair of one block. */
+export function exactFigures(
+  a: ReadNode,
+  b: ReadNode,
+  table: Float64Array | undefined,
+  exact: ExactJoints,
+): ExactFigures {
+  if (exact.independent(a, b)) {
+    const none = scaleOf(a) !== 'labelled' && scaleOf(b) !== 'labelled' && { pearson: 0, spearman: 0 };
+    return { ...none, mi: 0, normalisedMi: 0, exact: true, independent: true };
+  }
+  if (table) {
+    const found = tableInformation(table, b.model.states!.labels.length);
+    return { ...tableCorrelations(a, b, table), ...informationFigures(found, true), exact: true };
+  }
+  const law = exact.linear([a, b]);
+  if (!law || !(law.covariance[0][0] > 0 && law.covariance[1][1] > 0)) return {};
+  const pearson = law.covariance[0][1] / Math.sqrt(law.covariance[0][0] * law.covariance[1][1]);
+  if (!law.normal) return { pearson, pearsonExact: true };
+  const bits = normalInformation(pearson);
+  return {
+    pearson,
+    spearman: (6 / Math.PI) * Math.asin(pearson / 2),
+    ...informationFigures({ bits, error: 0, entropies: [0, 0] }, false),
+    exact: true,
+  };
+}
+
+/** Of the numbers that stand for states, and of their ranks. */
+function tableCorrelations(a: ReadNode, b: ReadNode, table: Float64Array): Correlations {
+  const [first, second] = [a, b].map(({ model }) => stateNumbers(model));
+  if (!first || !second) return {};
+  const rows = new Float64Array(first.length);
+  const columns = new Float64Array(second.length);
+  table.forEach((share, cell) => {
+    rows[Math.floor(cell / columns.length)] += share;
+    columns[cell % columns.length] += share;
+  });
+  const correlation = (x: Float64Array, y: Float64Array) => {
+    const centred = (values: Float64Array, shares: Float64Array) => {
+      const mean = values.reduce((sum, value, i) => sum + value * shares[i], 0);
+      return values.map((value) => value - mean);
+    };
+    const [u, v] = [centred(x, rows), centred(y, columns)];
+    const squares = (values: Float64Array, shares: Float64Array) =>
+      values.reduce((sum, value, i) => sum + value * value * shares[i], 0);
+    const products = table.reduce(
+      (sum, share, cell) => sum + share * u[Math.floor(cell / columns.length)] * v[cell % columns.length],
+      0,
+    );
+    const size = squares(u, rows) * squares(v, columns);
+    return size > 0 ? products / Math.sqrt(size) : undefined;
+  };
+  const ranks = (shares: Float64Array) => {
+    let below = 0;
+    return shares.map((share) => {
+      below += share;
+      return below - share / 2;
+    });
+  };
+  return { pearson: correlation(first, second), spearman: correlation(ranks(rows), ranks(columns)) };
+}
+
+const PAIRS_PER_TASK = 200;
+
+async function addSampled(nodes: ReadNode[], cells: Cell[], block: Block, context: RouteContext) {
+  if (!cells.length) return;
+  const { address: _, ...plain } = block;
+  const used = [...new Set(cells.flatMap(({ a, b }) => [a, b]))];
+  const inputs = used.map((place) => {
+    const node = nodes[place];
+    return [{ node: { drawn: node.drawn, type: node.type, block: plain }, numbers: numbersOf(node) }];
+  });
+  const columns = (await spread(context, 'dependencyColumns', inputs)).flat();
+  const positions = new Map(used.map((place, i) => [place, i]));
+  const tasks = Array.from({ length: Math.ceil(cells.length / PAIRS_PER_TASK) }, (_, i) =>
+    cells.slice(i * PAIRS_PER_TASK, (i + 1) * PAIRS_PER_TASK),
+  );
+  const found = await spread(
+    context,
+    'dependencyPairs',
+    tasks.map((own) => {
+      const places = [...new Set(own.flatMap(({ a, b }) => [a, b]))];
+      return {
+        columns: places.map((place) => columns[positions.get(place)!]),
+        block: plain,
+        pairs: own.map(({ a, b }): [number, number] => [places.indexOf(a), places.indexOf(b)]),
+      };
+    }),
+  );
+  found.flat().forEach((figures, i) => {
+    const { pearson, pearsonExact } = cells[i];
+    Object.assign(cells[i], figures, pearsonExact ? { pearson } : errorOf(figures, block));
+  });
+}
+
+export function errorOf({ pearson }: Correlations, { effective }: Pick<Block, 'effective'>) {
+  return (
+    pearson !== undefined && { pearsonSe: (1 - pearson * pearson) / Math.sqrt(Math.max(1, effective - 1)) }
+  );
+}

@@ -1,0 +1,205 @@
+import type { Case, Model } from '../../common/document/documentTypes';
+import type { Solved } from '../calculation/solveInStages';
+import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
+import type { DiscretisedAnswer } from '../discretise/answer';
+import type { Axis } from '../discretise/bins';
+import { discretisedModel } from '../discretise/inspect';
+import { momentsOf } from '../discretise/refine';
+import { readCase } from '../document/findings';
+import {
+  type EngineModel,
+  type ModelNetwork,
+  type ModelNode,
+  nodeKey,
+  type Variable,
+} from '../document/networkModel';
+import { discreteSolver } from '../exact/discreteGroup';
+import { jointTables } from '../exact/pairs';
+import { tableInformation } from '../numeric/information';
+import { rangesDistribution, statesDistribution } from '../results/distribution';
+import type { GroupAnswer, GroupTask } from '../results/groupAnswer';
+import { nodeResults } from '../results/nodeResult';
+import type { RouteContext } from '../routes/routeContext';
+import { Refusal } from '../work/refusal';
+import { type AnalysisRequest, type NodeName, settingsOf } from './calculatedCase';
+import { categoryLabels, isNumeric } from './columns';
+import { namedInputs, type SensitivitySettings, stillInputs, wantedFigures } from './sensitivity';
+import { type SweptInput, sensitivityReport } from './sensitivityReport';
+import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type WantedFigures } from './sweep';
+
+/** What moves a node most, calculated anew by dynamic discretisation: each input is known in turn. */
+export async function discretisedSensitivity(
+  request: AnalysisRequest<SensitivitySettings>,
+  context: RouteContext,
+) {
+  const settings = settingsOf(request);
+  const { network = settings.targetNetwork, targetNode = '' } = settings;
+  const { token, model: document } = await context.documents.of(request);
+  const model = discretisedModel(document);
+  const node = nodeOf(model, { node: targetNode, network });
+  const home = model.networks[node.network];
+  const inputs = namedInputs({ ...settings, network: home.id })
+    .map((name) => nodeOf(model, name))
+    .filter((input) => input !== node && input.network === node.network);
+  const data = caseOf(document, settings.dataSet);
+  const solved = await solvedNetwork({ token, document, model, data }, home, context);
+
+  const wanted = wantedFigures(settings.reportSettings);
+  const swept = sweptInputs(solved, node, inputs, wanted, context);
+  const result = nodeResults(solved.task, solved.answer).find(
+    (each) => each.node === node.id && each.network === home.id,
+  )!;
+  const { sensitivityCurves: _, ...report } = sensitivityReport(
+    { node: node.id, network: home.id, name: node.name, result, numeric: isNumeric(node) },
+    swept,
+    wanted,
+  );
+  const still = stillInputs(swept);
+  const reportSummary = {
+    driversNotCovered: still.map(({ name }) => name),
+    driversNotCoveredDetail: still,
+    networksOutOfScope: [],
+  };
+  return { engine: 'dd', ...report, reportSummary };
+}
+
+/** The case named, or else the first one. */
+function caseOf({ dataSets = [] }: Model, id = dataSets[0]?.id ?? ''): Case {
+  return dataSets.find((each) => each.id === id) ?? { id, observations: [], results: [] };
+}
+
+/** Solves a network, and before it those that it reads and that have no results. */
+async function solvedNetwork(
+  { token, ...given }: Pick<CaseState, 'document' | 'model' | 'data'> & { token: string },
+  { id, index }: ModelNetwork,
+  context: RouteContext,
+): Promise<Solved> {
+  const { model, data } = given;
+  const request = { token, particle: false, networkIds: [id] };
+  const state: CaseState = { ...given, request, setting: readCase(model, data), solved: new Map() };
+  const { count } = model.settings.particle;
+  const solved = await solvePlaces(state, planOf(state).places, count, { ...context, workers: context });
+  return solved.get(model.groups.findIndex(({ networks }) => networks.includes(index)))!;
+}
+
+function sweptInputs(
+  { task, answer }: Solved,
+  node: ModelNode,
+  inputs: ModelNode[],
+  wanted: WantedFigures,
+  context: RouteContext,
+): SweptInput[] {
+  const { variables, positions, model } = task.group;
+  const variableOf = (each: ModelNode) => variables[positions.get(nodeKey(each))!];
+  const target = variableOf(node);
+  const joints = jointsOf(task, answer, context);
+  const tables = joints.tables(
+    target.index,
+    inputs.map((input) => variableOf(input).index),
+  );
+  const given = (shares: Float64Array) => figuresGiven(target, joints.axes?.[target.index], shares, wanted);
+  return inputs.map((input, i): SweptInput => {
+    const variable = variableOf(input);
+    const size = tables[i].length / joints.sizeOf(target);
+    const { parts, of } = partsOf(variable, joints.axes?.[variable.index], tables[i], size, wanted);
+    return {
+      node: input.id,
+      network: model.networks[input.network].id,
+      name: input.name,
+      bits: tableInformation(tables[i], size).bits,
+      points: tablePoints(merged(tables[i], of, parts.length), parts, given),
+    };
+  });
+}
+
+function nodeOf({ networks }: EngineModel, { node, network }: NodeName) {
+  const home = networks.find(({ id, positions }) => (network ? id === network : positions.has(node)));
+  const found = home?.nodes[home.positions.get(node) ?? -1];
+  if (!found) throw new Refusal(`The model has no node “${node}”.`);
+  return found;
+}
+
+/** Joint tables of a solved group; `axes` when it was cut into bins. */
+function jointsOf(task: GroupTask, answer: GroupAnswer | DiscretisedAnswer, context: RouteContext) {
+  const { stop } = context;
+  if ('joints' in answer) {
+    const { axes, joints } = answer;
+    return {
+      axes,
+      sizeOf: ({ index }: Variable) => axes[index].size,
+      tables: (variable: number, others: number[]) => joints(variable, others, stop),
+    };
+  }
+  const { solver, findings } = discreteSolver(task, context)!;
+  return {
+    sizeOf: ({ node }: Variable) => node.states!.labels.length,
+    tables: (variable: number, others: number[]) => jointTables(solver, findings, variable, others, stop),
+  };
+}
+
+function figuresGiven(
+  { node }: Variable,
+  axis: Axis | undefined,
+  shares: Float64Array,
+  wanted: WantedFigures,
+): number[] {
+  if (!isNumeric(node)) return Array.from(shares);
+  if (node.states || !axis)
+    return figuresOf(statesDistribution(node.states!, shares, node.type === 'IntegerInterval'), wanted);
+  const { quantile } = rangesDistribution({ ...rangesOf(axis), shares, whole: axis.whole });
+  return figuresOf({ ...momentsOf(axis, shares), quantile }, wanted);
+}
+
+function rangesOf({ lower, upper, whole }: Axis) {
+  const half = whole ? 0.5 : 0;
+  return { lower: lower!.map((end) => end + half), upper: upper!.map((end) => end - half) };
+}
+
+/** The parts in which an input is told, and the part of each of its bins; -1 for none. */
+function partsOf(
+  { node }: Variable,
+  axis: Axis | undefined,
+  table: Float64Array,
+  size: number,
+  { between: [from, to] }: WantedFigures,
+): { parts: Omit<SweepPoint, 'figures'>[]; of: number[] } {
+  if (node.states || !axis) {
+    const parts = node.states!.labels.map((label) => ({ label, x: placeOf({ label }) }));
+    return { parts, of: parts.map((_, state) => state) };
+  }
+  const shares = new Float64Array(size);
+  table.forEach((share, cell) => {
+    shares[cell % size] += share;
+  });
+  const { lower, upper } = rangesOf(axis);
+  const found: { lo: number; hi: number; share: number; mid: number }[] = [];
+  let below = 0;
+  let last = -1;
+  const of = Array.from(shares, (share, bin) => {
+    const middle = below + share / 2;
+    below += share;
+    if (!(share > 0) || middle < from || middle > to) return -1;
+    const part = Math.min(SWEPT_PARTS - 1, Math.floor(((middle - from) / (to - from)) * SWEPT_PARTS));
+    const centre = (lower[bin] + upper[bin]) / 2;
+    if (part !== last) found.push({ lo: lower[bin], hi: upper[bin], share: 0, mid: 0 });
+    last = part;
+    const own = found[found.length - 1];
+    own.hi = upper[bin];
+    own.mid = (own.mid * own.share + centre * share) / (own.share + share);
+    own.share += share;
+    return found.length - 1;
+  });
+  const labels = categoryLabels(found);
+  return { parts: found.map(({ mid }, i) => ({ label: labels[i], x: mid })), of };
+}
+
+/** The table with the bins of its second variable put together. */
+function merged(table: Float64Array, of: number[], parts: number): Float64Array {
+  const rows = table.length / of.length;
+  const found = new Float64Array(rows * parts);
+  table.forEach((share, cell) => {
+    const part = of[cell % of.length];
+    if (part >= 0) found[Math.floor(cell / of.length) * parts + part] += share;
+  });
+  return found;
+}

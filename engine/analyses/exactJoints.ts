@@ -1,0 +1,186 @@
+import { activeTrails } from '../../common/document/activeTrails';
+import { groupTaskAt } from '../calculation/groupTask';
+import { type ModelNode, nodeKey } from '../document/networkModel';
+import { discreteSolver } from '../exact/discreteGroup';
+import { solvedCovariance } from '../exact/gaussian';
+import { jointTables } from '../exact/pairs';
+import { type DiscretePart, discretePart } from '../particles/discretePart';
+import { exactVariables } from '../particles/islands';
+import type { LinearPart } from '../particles/linearParts';
+import { closedLaws, foundLaws } from '../particles/ownLaws';
+import { constantValue, isConstant, isFound, type Sampling, samplingOf } from '../particles/sampling';
+import type { GroupAddress, GroupTask } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
+import type { TaskContext } from '../work/taskContext';
+import type { CalculatedCase } from './calculatedCase';
+
+/** A node as far as exact laws need it. */
+interface Placed {
+  model: ModelNode;
+}
+
+/** What is known exactly of how the nodes of a calculation go together in a case. */
+export interface ExactJoints {
+  /** No path connects the two, given the findings. */
+  independent(a: Placed, b: Placed): boolean;
+  /**
+   * For a node with states its joint table with each of the others, its own states changing slowest; nothing where a
+   * table can't be had.
+   */
+  tables(node: Placed, others: readonly Placed[]): (Float64Array | undefined)[];
+  linear(nodes: readonly Placed[]): LinearLaw | undefined;
+}
+
+/** The joint moments of nodes that are linear in one another. */
+export interface LinearLaw {
+  means: number[];
+  covariance: number[][];
+  /** They are jointly normal: not a mixture over the states of other nodes. */
+  normal: boolean;
+}
+
+const NOTHING: ExactJoints = {
+  independent: () => false,
+  tables: (_, others) => others.map(() => undefined),
+  linear: () => undefined,
+};
+
+export async function exactJoints(
+  { sample }: Pick<CalculatedCase, 'sample'>,
+  address: GroupAddress | undefined,
+  context: TaskContext,
+): Promise<ExactJoints> {
+  if (!address) return NOTHING;
+  try {
+    return jointsOf(await groupTaskAt(address, context.documents), sample, context);
+  } catch (error) {
+    // Its document is gone, or its tables are too large: the draws are still there.
+    if (error instanceof Refusal) return NOTHING;
+    throw error;
+  }
+}
+
+function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): ExactJoints {
+  const sampling = samplingOf(task);
+  const { positions, model } = task.group;
+  const placeOf = ({ model: node }: Placed) => positions.get(nodeKey(node)) ?? -1;
+  const trails = new Map<number, ReadonlySet<string>>();
+  const graph = graphOf(sampling);
+  const independent: ExactJoints['independent'] = (a, b) => {
+    const [from, to] = [placeOf(a), placeOf(b)];
+    if (from < 0 || to < 0 || from === to) return false;
+    if (!trails.has(from)) trails.set(from, graph(from));
+    return !trails.get(from)!.has(String(to));
+  };
+  if (sample || model.settings.particle.calculationMode === 'sampled') return { ...NOTHING, independent };
+
+  const { discrete, linear, sharesOf } = exactParts(task, sampling, context);
+  const partOf = new Map(linear.flatMap((part) => part.members.map((index) => [index, part] as const)));
+  const laws = new Map<LinearPart, ReturnType<typeof linearLaw>>();
+  return {
+    independent,
+    tables(node, others) {
+      const own = discrete?.places.get(placeOf(node));
+      const places = others.map((other) => discrete?.places.get(placeOf(other)));
+      if (own === undefined || !discrete) return others.map(() => undefined);
+      const known = places.filter((place) => place !== undefined && place !== own) as number[];
+      const { solver, findings } = discrete;
+      const tables = jointTables(solver, findings, own, known, context.stop);
+      const byPlace = new Map(known.map((place, i) => [place, tables[i]]));
+      return places.map((place) => (place === undefined ? undefined : byPlace.get(place)));
+    },
+    linear(nodes) {
+      const places = nodes.map(placeOf);
+      const parts = places.map((place) => partOf.get(place));
+      if (!parts.every((part) => part !== undefined)) return undefined;
+      for (const part of parts) if (!laws.has(part)) laws.set(part, linearLaw(part, sharesOf(part)));
+      const own = parts.map((part) => laws.get(part)!);
+      const normal = own.every((law) => law.normal);
+      // Parts of their own are independent, but for states that both may depend on.
+      if (!normal && parts.some((part) => part !== parts[0])) return undefined;
+      const at = places.map((place, i) => parts[i].members.indexOf(place));
+      return {
+        means: at.map((place, i) => own[i].means[place]),
+        covariance: at.map((row, i) =>
+          at.map((column, j) =>
+            parts[i] === parts[j] ? own[i].covariance[row * parts[i].members.length + column] : 0,
+          ),
+        ),
+        normal,
+      };
+    },
+  };
+}
+
+/** Which variables are connected with one, given the findings. */
+function graphOf(sampling: Sampling) {
+  const { group, known, feeds } = sampling;
+  const links = group.variables.flatMap(({ index, parents }) =>
+    known[index].set !== undefined
+      ? []
+      : parents.map((parent) => ({ parent: String(parent), child: String(index) })),
+  );
+  // What earlier calculations pass on together may have a common source there.
+  for (const [index, { draws, joint }] of feeds)
+    if (draws || joint) links.push({ parent: 'earlier', child: String(index) });
+  const named = (test: (index: number) => boolean) =>
+    new Set(group.variables.filter(({ index }) => test(index)).map(({ index }) => String(index)));
+  const blocked = named((index) => isConstant(sampling, group.variables[index]));
+  const evidence = named((index) => isFound(known[index]));
+  return (from: number) => new Set(activeTrails({ links }, String(from), blocked, evidence).nodes);
+}
+
+interface ExactParts {
+  discrete?: NonNullable<ReturnType<typeof discreteSolver>> & Pick<DiscretePart, 'places'>;
+  linear: LinearPart[];
+  /** The probability of each combination of states that a part depends on. */
+  sharesOf(part: LinearPart): ArrayLike<number>;
+}
+
+function exactParts(task: GroupTask, sampling: Sampling, context: TaskContext): ExactParts {
+  const whole = discreteSolver(task, context);
+  const places = new Map(task.group.variables.map(({ index }) => [index, index]));
+  if (whole) return { discrete: { ...whole, places }, linear: [], sharesOf: () => [] };
+  const { clean, linear } = exactVariables(sampling, context);
+  const dependents = [...linear, ...foundLaws(sampling, clean), ...closedLaws(sampling, clean)];
+  const part = discretePart(task, sampling, clean, dependents);
+  const solver = part && discreteSolver(part.task, context);
+  const discrete = solver && { ...solver, places: withoutConstants(part.places, sampling, clean) };
+  return {
+    discrete,
+    linear,
+    sharesOf({ upon, choice }) {
+      if (!upon.length) return [1];
+      const place = part!.places.get(choice ?? upon[0])!;
+      return solver!.solver.solve(solver!.findings, { wanted: [place], stop: context.stop }).marginals[place];
+    },
+  };
+}
+
+/** Only variables whose whole law is there: others stand in for their effect on these. */
+function withoutConstants(places: DiscretePart['places'], sampling: Sampling, clean: boolean[]) {
+  const { variables } = sampling.group;
+  return new Map(
+    [...places].filter(
+      ([index]) =>
+        index < variables.length && clean[index] && constantValue(sampling, variables[index]) === undefined,
+    ),
+  );
+}
+
+/** Means and covariances of a part, over all combinations of states that it depends on. */
+function linearLaw({ nodes, solution }: LinearPart, shares: ArrayLike<number>) {
+  const size = nodes.length;
+  const weighty = Array.from(shares).flatMap((share, at) => (share > 0 ? [{ share, at }] : []));
+  const means = solution.means.map((mean) =>
+    weighty.reduce((sum, { share, at }) => sum + share * mean[at], 0),
+  );
+  const covariance = new Float64Array(size * size);
+  for (const { share, at } of weighty) {
+    const own = solvedCovariance(nodes, solution, at);
+    const shifts = means.map((mean, i) => solution.means[i][at] - mean);
+    for (let cell = 0; cell < own.length; cell++)
+      covariance[cell] += share * (own[cell] + shifts[Math.floor(cell / size)] * shifts[cell % size]);
+  }
+  return { means, covariance, normal: weighty.length === 1 };
+}

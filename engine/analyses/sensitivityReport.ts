@@ -1,0 +1,127 @@
+import type { NodeRef } from '../../common/document/documentTypes';
+import type { NodeResult } from '../../common/document/resultTypes';
+import type { Sweep, WantedFigures } from './sweep';
+
+/** Where exact figures come from. */
+export type ExactSource = 'independent' | 'discreteJoint' | 'gaussian';
+
+/** One input of a sensitivity analysis with what was found. */
+export interface SweptInput extends Sweep, Named {
+  exact?: {
+    source: ExactSource;
+    /** The points are computed too, not only the information. */
+    points: boolean;
+    regressionCoefficient?: number;
+    correlation?: number;
+  };
+}
+
+interface Named extends NodeRef {
+  name: string;
+}
+
+export interface SensitivityTarget extends Named {
+  result: NodeResult;
+  /** Statistics are followed, else the probability of each state. */
+  numeric: boolean;
+}
+
+/** Everything that the inputs' points show: charts, curves and tables. The widest information comes first. */
+export function sensitivityReport(target: SensitivityTarget, swept: SweptInput[], wanted: WantedFigures) {
+  const inputs = swept.filter(({ points }) => points.length > 1);
+  return {
+    mutualInformation: informationRows(swept),
+    miEligibleCount: swept.length,
+    tornadoGraphs: target.numeric
+      ? wanted.statistics.map((summaryStatistic, figure) => ({
+          summaryStatistic,
+          originalValue: statisticOf(target.result, summaryStatistic),
+          graphBars: inputs.flatMap((input) => barOf(input, figure)),
+        }))
+      : target.result.resultValues.map(({ label, value }, figure) => ({
+          targetState: label,
+          originalValue: value,
+          graphBars: inputs.flatMap((input) => barOf(input, figure)),
+        })),
+    ...(target.numeric && { sensitivityCurves: inputs.map((input) => curveOf(target, input, wanted)) }),
+    tables: inputs.map((input) => tableOf(target, input, wanted)),
+  };
+}
+
+export function informationRows(swept: SweptInput[]) {
+  return swept
+    .map((input) => {
+      const { source: exactSource, points: _, ...figures } = input.exact ?? {};
+      return {
+        ...named(input),
+        mi: input.bits,
+        ...(exactSource && { exact: true, exactSource, ...figures }),
+      };
+    })
+    .sort((a, b) => b.mi - a.mi);
+}
+
+function named({ node, network, name }: Named) {
+  return { sensitivityNode: node, sensitivityNetwork: network, sensitivityName: name };
+}
+
+function statisticOf({ summaryStatistics }: NodeResult, name: string) {
+  return (summaryStatistics as Record<string, number | null | undefined> | undefined)?.[name] ?? null;
+}
+
+/** From the lowest to the highest value of a figure, and where the input stood there. */
+function barOf(input: SweptInput, figure: number) {
+  const points = input.points.filter(({ figures }) => Number.isFinite(figures[figure]));
+  if (points.length < 2) return [];
+  const figureAt = (i: number) => points[i].figures[figure];
+  let [least, greatest] = [0, 0];
+  points.forEach((_, i) => {
+    if (figureAt(i) < figureAt(least)) least = i;
+    if (figureAt(i) > figureAt(greatest)) greatest = i;
+  });
+  const { source: exactSource, points: exact, ...figures } = input.exact ?? {};
+  return {
+    ...named(input),
+    valueMin: figureAt(least),
+    valueMax: figureAt(greatest),
+    diff: figureAt(greatest) - figureAt(least),
+    labelMin: points[least].label,
+    labelMax: points[greatest].label,
+    ...(exact && { exact, exactSource, ...figures }),
+  };
+}
+
+function curveOf(target: SensitivityTarget, input: SweptInput, { statistics, percents }: WantedFigures) {
+  const numericX = input.points.every(({ x }) => x !== undefined);
+  return {
+    ...named(input),
+    targetName: target.name,
+    ...(input.exact?.points && { exact: true }),
+    numericX,
+    percentiles: percents,
+    points: input.points.map(({ x, label, figures }) => ({
+      x: numericX ? x : label,
+      label,
+      mean: figures[statistics.indexOf('mean')],
+      percentiles: Object.fromEntries(
+        percents.map((percent, i) => [percentileKey(percent), figures[statistics.length + i]]),
+      ),
+    })),
+  };
+}
+
+function percentileKey(percent: number) {
+  return String(Number(percent.toFixed(3)));
+}
+
+function tableOf(target: SensitivityTarget, input: SweptInput, { statistics }: WantedFigures) {
+  const figures = target.numeric ? statistics : target.result.resultValues.map(({ label }) => label);
+  return {
+    title: `${target.numeric ? 'stats' : 'p'}(${target.name} | ${input.name})`,
+    targetName: target.name,
+    ...named(input),
+    ...(input.exact?.points && { exact: true }),
+    headerRow: [input.name, ...figures],
+    rows: input.points.map((point) => [point.label, ...point.figures.slice(0, figures.length)]),
+  };
+}

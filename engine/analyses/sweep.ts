@@ -1,0 +1,191 @@
+import { drawsQuantile } from '../results/sortedDraws';
+import type { TaskContext } from '../work/taskContext';
+import { type Category, categoriesOf, categoryLabels, orderedDraws } from './columns';
+import { type InformedColumn, informedColumn, pairInformation, type SampledNode } from './pairInformation';
+
+/** Figures of the target that are followed through the values of an input. */
+export interface WantedFigures {
+  /** Of a target on the number line: statistics by name, and percentiles. */
+  statistics: string[];
+  percents: number[];
+  /** Shares between which an input on the number line is swept. */
+  between: [lower: number, upper: number];
+}
+
+/** How the target goes with one input. */
+export interface Sweep {
+  /** Mutual information in bits. */
+  bits: number;
+  /** In the order of the input's values. Fewer than two: the input does not vary. */
+  points: SweepPoint[];
+}
+
+export interface SweepPoint {
+  label: string;
+  /** The number that stands for the input's value there. */
+  x?: number;
+  /** Of a target with states the probability of each; else the statistics, then the percentiles. */
+  figures: number[];
+}
+
+/** What a figure is read from. */
+export interface Figures {
+  mean: number;
+  variance: number;
+  quantile(share: number): number;
+}
+
+const STATISTICS: Record<string, (figures: Figures) => number> = {
+  mean: ({ mean }) => mean,
+  median: ({ quantile }) => quantile(0.5),
+  variance: ({ variance }) => variance,
+  standardDeviation: ({ variance }) => Math.sqrt(variance),
+  lowerPercentile: ({ quantile }) => quantile(0.25),
+  upperPercentile: ({ quantile }) => quantile(0.75),
+};
+
+export function isStatistic(name: unknown): name is string {
+  return typeof name === 'string' && Object.hasOwn(STATISTICS, name);
+}
+
+export function figuresOf(figures: Figures, { statistics, percents }: WantedFigures): number[] {
+  return [
+    ...statistics.map((name) => STATISTICS[name](figures)),
+    ...percents.map((percent) => figures.quantile(percent / 100)),
+  ];
+}
+
+export const SWEPT_PARTS = 10;
+/** A part with fewer effective draws says nothing. */
+const LEAST_DRAWS = 5;
+
+export interface SweepInput {
+  target: SampledNode;
+  /** The target's numbers, where it lies on the number line. */
+  numbers?: Float64Array;
+  inputs: SampledNode[];
+  /** Absent: only the information is asked for. */
+  wanted?: WantedFigures;
+}
+
+/** Follows the target through the draws of each input, on any worker. */
+export function sweepInputs({ target, numbers, inputs, wanted }: SweepInput, { stop }: TaskContext): Sweep[] {
+  const { block } = target;
+  const informed = informedColumn(target);
+  const figures =
+    wanted && (numbers ? numericFigures(numbers, target, wanted) : stateShares(informed, block));
+  return inputs.map((input) => {
+    stop.check();
+    const { bits } = pairInformation(informedColumn(input), informed, block);
+    if (!figures) return { bits, points: [] };
+    const { parts, of } = categoriesOf(input, { bins: SWEPT_PARTS, between: wanted!.between });
+    const usable = effectiveDraws(of, parts.length, block).map((draws) => draws >= LEAST_DRAWS);
+    const found = figures(of, parts.length);
+    const labels = categoryLabels(parts);
+    const points = parts.flatMap((part, i) =>
+      usable[i] ? [{ label: labels[i], x: placeOf(part), figures: found[i] }] : [],
+    );
+    return { bits, points };
+  });
+}
+
+/** The number that stands for a part; none for a name. */
+export function placeOf(part: Category): number | undefined {
+  if ('mid' in part) return part.mid;
+  const value = Number(part.label);
+  return part.label.trim() && Number.isFinite(value) ? value : undefined;
+}
+
+type Block = Pick<SampledNode['block'], 'weights'>;
+
+function effectiveDraws(of: Int16Array, count: number, { weights }: Block) {
+  const sums = new Float64Array(count);
+  const squares = new Float64Array(count);
+  for (let i = 0; i < of.length; i++) {
+    const weight = weights ? weights[i] : 1;
+    if (of[i] < 0) continue;
+    sums[of[i]] += weight;
+    squares[of[i]] += weight * weight;
+  }
+  return Array.from(sums, (sum, part) => (sum > 0 ? (sum * sum) / squares[part] : 0));
+}
+
+/** The target's figures in each part of an input's draws. */
+type PartFigures = (of: Int16Array, count: number) => number[][];
+
+function numericFigures(
+  numbers: Float64Array,
+  { type, block: { weights } }: SampledNode,
+  wanted: WantedFigures,
+): PartFigures {
+  const whole = type === 'IntegerInterval';
+  // In ascending order once, so that no part needs sorting.
+  const { values, order } = orderedDraws(numbers, weights);
+  return (of, count) => {
+    const sizes = new Uint32Array(count);
+    for (const position of order) if (of[position] >= 0) sizes[of[position]]++;
+    const parts = Array.from(sizes, (size) => ({
+      values: new Float64Array(size),
+      upTo: new Float64Array(size),
+      size: 0,
+      sum: 0,
+    }));
+    order.forEach((position, i) => {
+      const part = parts[of[position]];
+      if (!part) return;
+      part.sum += weights ? weights[position] : 1;
+      part.values[part.size] = values[i];
+      part.upTo[part.size++] = part.sum;
+    });
+    return parts.map(({ values: own, upTo, sum }) => {
+      for (let i = 0; i < upTo.length; i++) upTo[i] /= sum;
+      const draws = { values: own, upTo, missing: 0 };
+      return figuresOf(
+        { ...momentsOf(own, upTo), quantile: (share) => drawsQuantile(draws, share, whole) },
+        wanted,
+      );
+    });
+  };
+}
+
+/** Of finite values alone. */
+function momentsOf(values: Float64Array, upTo: Float64Array) {
+  let [weight, mean, squares] = [0, 0, 0];
+  for (let i = 0; i < values.length; i++) {
+    const share = upTo[i] - (i ? upTo[i - 1] : 0);
+    if (!(share > 0) || !Number.isFinite(values[i])) continue;
+    weight += share;
+    const step = values[i] - mean;
+    mean += (share / weight) * step;
+    squares += share * step * (values[i] - mean);
+  }
+  return weight > 0 ? { mean, variance: squares / weight } : { mean: Number.NaN, variance: Number.NaN };
+}
+
+function stateShares(target: InformedColumn, { weights }: Block): PartFigures {
+  const states = target.parts.length;
+  return (of, count) => {
+    const rows = Array.from({ length: count }, () => new Array<number>(states).fill(0));
+    const sums = new Float64Array(count);
+    for (let i = 0; i < of.length; i++) {
+      if (of[i] < 0 || target.of[i] < 0) continue;
+      const weight = weights ? weights[i] : 1;
+      rows[of[i]][target.of[i]] += weight;
+      sums[of[i]] += weight;
+    }
+    return rows.map((row, part) => row.map((share) => share / sums[part]));
+  };
+}
+
+/** The target's figures in each part of an input, from their joint table: the input's parts stand side by side. */
+export function tablePoints(
+  table: Float64Array,
+  parts: Omit<SweepPoint, 'figures'>[],
+  figures: (shares: Float64Array) => number[],
+): SweepPoint[] {
+  return parts.flatMap((part, place) => {
+    const column = table.filter((_, cell) => cell % parts.length === place);
+    const sum = column.reduce((a, b) => a + b, 0);
+    return sum > 0 ? [{ ...part, figures: figures(column.map((share) => share / sum)) }] : [];
+  });
+}

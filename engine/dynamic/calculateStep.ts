@@ -1,0 +1,191 @@
+import type { CalculationMode } from '../../common/document/documentTypes';
+import type { DbnResult } from '../../common/document/resultTypes';
+import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
+import { highShare, intervalFactor } from '../results/precision';
+import { discreteRun, linearRun, type RunAnswer } from './exactRuns';
+import { follow, GROUPS } from './followers';
+import { declinedHandover, type HandoverNetworks } from './handover';
+import { POSTERIOR_POINTS } from './learnFixed';
+import type { Calculation } from './likelihoods';
+import { mostParticles, particleRun } from './particleRun';
+import { type LawRequest, lawsOfPaths } from './passedLaws';
+import type { Paths } from './series';
+import type { StepModel } from './stepModel';
+import { type StepRoute, stepRoute } from './stepRoute';
+
+/** What a caller may ask of a run. */
+export interface StepOptions extends LawRequest {
+  precision?: DbnPrecisionRequest & { mustMeet?: { node: string; steps?: number[] }[] };
+  particles?: number;
+  seed?: number;
+  /** Ordinary networks that read the network and have findings of their own. */
+  downstream?: HandoverNetworks;
+}
+
+const PARTICLES = 1000;
+const PATH_DRAWS = 1000;
+/** More points of a posterior take too long. */
+const MOST_POINTS = 4000;
+/** The engine's usual seed. */
+export const SEED = 7;
+
+/** Calculates a dynamic network over all its steps. */
+export async function calculateStep(
+  plan: DbnStepPlan,
+  options: StepOptions,
+  mode: CalculationMode | undefined,
+  calculation: Calculation,
+): Promise<DbnResult> {
+  const started = performance.now();
+  const route = stepRoute(plan, mode);
+  const { model, kind } = route;
+  const asked = options.endLaws?.length || options.paths?.length || options.stepLaws?.length;
+  const draws = asked ? Math.max(1, Math.floor(options.pathDraws ?? PATH_DRAWS)) : 0;
+  const run = kind.class === 'E' ? sampledRun : exactRun;
+  const { members, paths, precision, exact = kind.exact } = await run(route, options, draws, calculation);
+  const { nodes = {}, diagnostics } = members;
+  const forecasts = forecastsOf(model, nodes);
+  const elapsedMs = performance.now() - started;
+  return {
+    ...kind,
+    exact,
+    ...(mode && { calculationMode: mode }),
+    steps: model.steps,
+    ...members,
+    ...(Object.keys(forecasts).length && { forecasts }),
+    ...lawsOfPaths(model, firstDraws(paths, draws), options),
+    ...(options.downstream && { downstream: declinedHandover(options.downstream) }),
+    diagnostics: { ...(diagnostics as object), ...(precision && { precision: { ...precision, elapsedMs } }) },
+  };
+}
+
+interface RouteAnswer extends RunAnswer {
+  precision?: object;
+  /** How exact the figures came out, where the route alone does not say it. */
+  exact?: string;
+}
+
+/** An exact route, and draws for the nodes that only follow from those it takes. */
+async function exactRun(
+  { model, kind, parameters, core = { model, kind, parameters } }: StepRoute,
+  { precision, particles = PARTICLES, seed = SEED }: StepOptions,
+  draws: number,
+  calculation: Calculation,
+): Promise<RouteAnswer> {
+  const key = { seed };
+  const followed = core.model !== model;
+  // So many draws bring the error of a mean below the target.
+  const wanted = precision ? Math.ceil((1.645 / precision.target) ** 2) : particles;
+  const most = Math.min(mostParticles(model), precision?.maxParticles ?? particles);
+  const counts = {
+    pathCount: followed ? Math.max(draws, GROUPS, Math.min(wanted, most)) : draws,
+    pointCount: precision && Math.min(Math.max(wanted, POSTERIOR_POINTS), most, MOST_POINTS),
+  };
+  const calculate = kind.route === 'forward-backward' ? discreteRun : linearRun;
+  const answer = await calculate(core.model, core.parameters, core.kind, counts, key, calculation);
+  const { members, parameterDraws } = answer;
+  const pointWidth = parameterDraws ? 1.645 / Math.sqrt(parameterDraws) : 0;
+  const reachedBy = (relCi: number) =>
+    precision && {
+      precision: relCi <= precision.target ? 'met' : 'not reached',
+      relCi,
+      target: precision.target,
+      particles: followed ? counts.pathCount : parameterDraws,
+    };
+  if (!followed) return { ...answer, precision: reachedBy(pointWidth) };
+
+  const { nodes, errors, paths } = follow(model, core.model, answer, key, calculation.run);
+  const width = intervalFactor(GROUPS) * highShare(knownErrors(errors), 0.9);
+  return {
+    members: { ...members, nodes: { ...members.nodes, ...nodes } },
+    paths,
+    exact: `${core.kind.exact}; sampled figures to ±${Number((100 * width).toPrecision(2))}% (90%)`,
+    precision: reachedBy(Math.max(pointWidth, width)),
+  };
+}
+
+function knownErrors(errors: Float64Array[]): number[] {
+  return errors.flatMap((all) => Array.from(all).filter((error) => !Number.isNaN(error)));
+}
+
+/** Runs with more and more particles until the figures are as precise as asked for. */
+async function sampledRun(
+  { model, parameters }: StepRoute,
+  { precision, particles = PARTICLES, seed = SEED }: StepOptions,
+  _: number,
+  calculation: Calculation,
+): Promise<RouteAnswer> {
+  const runWith = (count: number) => particleRun(model, parameters, count, { seed }, calculation);
+  if (!precision) return runWith(particles);
+  const { target, maxParticles, start, mustMeet = [] } = precision;
+  for (let count = Math.min(start || PARTICLES, maxParticles); ; ) {
+    const answer = await runWith(count);
+    const factor = intervalFactor(answer.replicates);
+    const relCi = factor * highShare(knownErrors(answer.errors), 0.9);
+    const required = mustMeet
+      .flatMap(({ node, steps }) => {
+        const errors = answer.errors[model.changing.findIndex(({ id }) => id === node)];
+        return (steps ?? [model.steps]).map((step) => ({
+          node,
+          step,
+          figure: factor * (errors?.[step - 1] || 0),
+        }));
+      })
+      .sort((a, b) => b.figure - a.figure);
+    const widest = Math.max(relCi, required[0]?.figure ?? 0);
+    const met = widest <= target;
+    if (met || answer.final || count >= maxParticles) {
+      const missed = !met && relCi <= target;
+      return {
+        ...answer,
+        precision: {
+          precision: met ? 'met' : 'not reached',
+          relCi,
+          target,
+          particles: answer.particles,
+          replicates: answer.replicates,
+          ...(missed && { decidedBy: 'mustMeet' }),
+          ...(required.length && { mustMeet: required }),
+        },
+      };
+    }
+    const wanted = Math.ceil(count * (widest / target) ** 2);
+    count = Math.min(maxParticles, Math.max(Math.ceil(1.5 * count), Math.min(4 * count, wanted)));
+  }
+}
+
+/** Nodes that are the value of another so many steps past the table. */
+function forecastsOf(
+  { plan, rows }: StepModel,
+  nodes: NonNullable<DbnResult['nodes']>,
+): NonNullable<DbnResult['forecasts']> {
+  return Object.fromEntries(
+    (plan.forecastNodes ?? []).flatMap(({ id, of, step }) => {
+      const series = nodes[of];
+      const at = rows + step - 1;
+      if (!series?.mean) return [];
+      const { mean, sd, bands, exact, sampled } = series;
+      const figures = {
+        mean: mean[at] ?? undefined,
+        sd: sd?.[at] ?? undefined,
+        bands: bands?.[at] ?? undefined,
+      };
+      return [
+        [
+          id,
+          {
+            forecastOf: of,
+            forecastStep: step,
+            ...figures,
+            exact: exact === true,
+            ...(sampled ? { sampled: true } : {}),
+          },
+        ],
+      ];
+    }),
+  );
+}
+
+function firstDraws(paths: Paths, count: number): Paths {
+  return paths.map((steps) => steps.map((values) => Array.prototype.slice.call(values, 0, count)));
+}

@@ -1,0 +1,331 @@
+import type { DbnNodeSeries, DbnResult } from '../../common/document/resultTypes';
+import { lawOf } from '../../common/laws/lawTable';
+import type { ParentColumns } from '../expressions/variableColumns';
+import { type RandomKey, randomStream } from '../numeric/random';
+import { valuesOf } from '../particles/sampling';
+import type { Run } from '../work/taskContext';
+import type { StepClass } from './classify';
+import { type DiscreteAnswer, discreteSolver } from './discreteSteps';
+import { normalFigures } from './figures';
+import { type FixedPosterior, fixedAnswers, learnFixed, weightyPoints } from './learnFixed';
+import { type Calculation, likelihoodsOf, pointsAt } from './likelihoods';
+import { type LinearAnswer, type LinearSeries, linearSteps, type NormalSeries } from './linearSteps';
+import type { Parameters, Points } from './parameters';
+import { resampled } from './particleSteps';
+import { fixedStateSeries, type Paths, stateSeries, withCurves } from './series';
+import type { StepModel } from './stepModel';
+
+/** The members of an answer that come from the mathematics, and draws of the whole run. */
+export interface RunAnswer {
+  members: Partial<DbnResult>;
+  /** As many as were asked for, in random order. */
+  paths: Paths;
+}
+
+/** How many whole runs are drawn, and how many points stand for a posterior that cannot be listed. */
+export interface ExactCounts {
+  pathCount: number;
+  pointCount?: number;
+}
+
+export interface ExactAnswer extends RunAnswer {
+  /** The nodes fixed for the run, by path. */
+  points: Points;
+  /** How many points stand for the posterior of what is fixed for the run, where it was sampled. */
+  parameterDraws?: number;
+}
+
+const PATHS = 1004;
+const CHI_SQUARED = lawOf('ChiSquared')!;
+
+/** A run whose changing nodes have states. */
+export async function discreteRun(
+  model: StepModel,
+  parameters: Parameters,
+  kind: StepClass,
+  { pathCount, pointCount }: ExactCounts,
+  key: RandomKey,
+  calculation: Calculation,
+): Promise<ExactAnswer> {
+  const { run } = calculation;
+  const { changing, steps } = model;
+  if (kind.class === 'B') {
+    run.expect(2 * steps);
+    const solution = discreteSolver(model, new Set(parameters.known.keys())).solve(parameters.known, run);
+    const fixed = fixedAnswers(
+      model,
+      { ...parameters, uncertain: [] },
+      parameters.at(zeros(parameters), 1),
+      undefined,
+      true,
+    );
+    for (const [id, shares] of solution.fixed) {
+      if (!fixed.nodes[id]) continue;
+      fixed.nodes[id] = { ...fixedStateSeries(fixed.nodes[id].states!, shares, steps), exact: true };
+    }
+    const nodes = changing.map((node, i) => [
+      node.id,
+      { ...stateSeries(node, solution.smoothed[i], solution.filtered[i]), exact: true },
+    ]);
+    const drawn = solution.draw(pathCount, randomStream({ ...key, purpose: PATHS }));
+    const certain = pointsAt(parameters.at(zeros(parameters), 1), new Int32Array(pathCount));
+    const states = [...drawn.fixed].map(([id, column]): [string, ParentColumns] => {
+      const positions = Float64Array.from(column);
+      return [id, { states: positions, numbers: positions }];
+    });
+    return {
+      members: {
+        logEvidence: solution.logEvidence,
+        nodes: { ...Object.fromEntries(nodes), ...fixed.nodes },
+        parameters: fixed.parameters,
+      },
+      paths: drawn.paths,
+      points: new Map([...certain, ...states]),
+    };
+  }
+
+  const fixedIds = model.slices[0].fixed.map(({ node }) => node.id);
+  const solver = discreteSolver(model, new Set(fixedIds));
+  const valuesAt = (points: Points, i: number) =>
+    new Map(fixedIds.map((id) => [id, valuesOf(points.get(id)!)[i]]));
+  const posterior = await learnFixed(
+    parameters,
+    likelihoodsOf(model, kind.route, key, calculation),
+    key,
+    pointCount,
+  );
+  const mixed = changing.map(({ states }) =>
+    Array.from({ length: steps }, () => ({
+      smoothed: new Float64Array(states!.labels.length),
+      filtered: new Float64Array(states!.labels.length),
+    })),
+  );
+  const collected: PointPaths[] = [];
+  eachPoint(posterior, pathCount, run, ({ point, weight, paths }) => {
+    const solution: DiscreteAnswer = solver.solve(valuesAt(posterior.points, point), run);
+    mixed.forEach((series, node) => {
+      series.forEach(({ smoothed, filtered }, step) => {
+        for (let state = 0; state < smoothed.length; state++) {
+          smoothed[state] += weight * solution.smoothed[node][step][state];
+          filtered[state] += weight * solution.filtered[node][step][state];
+        }
+      });
+    });
+    if (paths)
+      collected.push({
+        point,
+        ...solution.draw(paths, randomStream({ ...key, purpose: PATHS, node: point })),
+      });
+  });
+  const fixed = fixedAnswers(model, parameters, posterior.points, posterior.weights, false);
+  const nodes = changing.map((node, i) => [
+    node.id,
+    {
+      ...stateSeries(
+        node,
+        mixed[i].map((each) => each.smoothed),
+        mixed[i].map((each) => each.filtered),
+      ),
+      exact: false,
+    },
+  ]);
+  return {
+    members: {
+      logEvidence: posterior.logEvidence,
+      nodes: { ...Object.fromEntries(nodes), ...fixed.nodes },
+      parameters: fixed.parameters,
+      diagnostics: { parameterDraws: posterior.weights.length },
+    },
+    parameterDraws: posterior.weights.length,
+    ...mixedPaths(collected, posterior.points, model, key),
+  };
+}
+
+/** A run whose steps are linear with normal noise. */
+export async function linearRun(
+  model: StepModel,
+  parameters: Parameters,
+  kind: StepClass,
+  { pathCount, pointCount }: ExactCounts,
+  key: RandomKey,
+  calculation: Calculation,
+): Promise<ExactAnswer> {
+  const { run } = calculation;
+  const { changing, steps } = model;
+  const posterior = await learnFixed(
+    parameters,
+    likelihoodsOf(model, kind.route, key, calculation),
+    key,
+    pointCount,
+  );
+  const filter = linearSteps(model, posterior.points, posterior.weights.length);
+  const answers: { weight: number; answer: LinearAnswer }[] = [];
+  const collected: PointPaths[] = [];
+  eachPoint(posterior, pathCount, run, ({ point, weight, paths }) => {
+    const answer = filter.solve(
+      point,
+      paths,
+      randomStream({ ...key, purpose: PATHS, node: point }),
+      run.stop,
+    );
+    if (paths) collected.push({ point, paths: answer.draws });
+    answers.push({ weight, answer: { ...answer, draws: [] } });
+  });
+  const exact = kind.exact === 'exact';
+  const weights = answers.map(({ weight }) => weight);
+  const curves = withCurves(model);
+  const nodes = changing.map(({ id, observed }, node): [string, DbnNodeSeries] => {
+    const all = answers.map(({ answer }) => answer.nodes[node]);
+    const figures = (kindOf: (series: LinearSeries) => NormalSeries, density = false) =>
+      Array.from({ length: steps }, (_, step) =>
+        normalFigures(
+          all.map((each) => kindOf(each).mean[step]),
+          all.map((each) => kindOf(each).variance[step]),
+          weights,
+          density,
+        ),
+      );
+    const columns = (list: ReturnType<typeof figures>) => ({
+      mean: list.map(({ mean }) => mean),
+      sd: list.map(({ sd }) => sd),
+      bands: list.map(({ bands }) => bands),
+    });
+    const smoothed = figures(({ smoothed }) => smoothed, curves);
+    const isFound = observed.some((value) => !Number.isNaN(value));
+    const bandsOf = (list: ReturnType<typeof figures>) => ({ bands: list.map(({ bands }) => bands), exact });
+    return [
+      id,
+      {
+        ...columns(smoothed),
+        ...(curves && { density: smoothed.map(({ density }) => density ?? [[], []]) }),
+        filtered: columns(figures(({ filtered }) => filtered)) as unknown as number[][],
+        ...(isFound && {
+          observed: Array.from(observed, (value) => (Number.isNaN(value) ? null : value)),
+          smoothedSignal: bandsOf(figures(({ signal }) => signal)),
+          oneStepAhead: bandsOf(figures(({ predicted }) => predicted)),
+        }),
+        ...noiseChecks(all, weights, observed, exact),
+        exact,
+      },
+    ];
+  });
+  const fixed = fixedAnswers(model, parameters, posterior.points, posterior.weights, exact);
+  return {
+    members: {
+      logEvidence: posterior.logEvidence,
+      nodes: { ...Object.fromEntries(nodes), ...fixed.nodes },
+      parameters: fixed.parameters,
+      ...surpriseOf(answers, exact),
+      ...(!exact && { diagnostics: { parameterDraws: posterior.weights.length } }),
+    },
+    ...(!exact && { parameterDraws: posterior.weights.length }),
+    ...mixedPaths(collected, posterior.points, model, key),
+  };
+}
+
+function zeros({ dimensions }: Parameters) {
+  return Array.from({ length: dimensions }, () => new Float64Array(1));
+}
+
+/** Calls `work` for each point that matters, with its share of the paths. */
+function eachPoint(
+  posterior: FixedPosterior,
+  pathCount: number,
+  run: Run,
+  work: (each: { point: number; weight: number; paths: number }) => void,
+) {
+  const points = weightyPoints(posterior);
+  const chosen = pathCount
+    ? resampled(
+        Float64Array.from(points, ({ weight }) => weight),
+        0.5,
+        pathCount,
+      )
+    : [];
+  const paths = new Int32Array(points.length);
+  for (const place of chosen) paths[place]++;
+  run.expect(points.length);
+  run.report({ phase: 'smoothing' });
+  points.forEach((each, place) => {
+    work({ ...each, paths: paths[place] });
+    run.done(1);
+  });
+}
+
+interface PointPaths {
+  point: number;
+  paths: Paths;
+}
+
+/** The draws of all points as one list, in random order: whoever reads the first few reads a fair sample. */
+function mixedPaths(
+  collected: PointPaths[],
+  points: Points,
+  { changing, steps }: StepModel,
+  key: RandomKey,
+): Pick<ExactAnswer, 'paths' | 'points'> {
+  const lengthOf = ({ paths }: PointPaths) => paths[0][0].length;
+  const count = collected.reduce((sum, each) => sum + lengthOf(each), 0);
+  const source = randomStream({ ...key, purpose: PATHS + 1 });
+  const order = Int32Array.from({ length: count }, (_, i) => i);
+  for (let i = count - 1; i > 0; i--) {
+    const j = Math.floor(source.uniform() * (i + 1));
+    [order[i], order[j]] = [order[j], order[i]];
+  }
+  const mixed = (valuesOfPaths: (each: PointPaths) => ArrayLike<number>) => {
+    const all = new Float64Array(count);
+    let next = 0;
+    for (const each of collected) {
+      const own = valuesOfPaths(each);
+      for (let i = 0; i < own.length; i++) all[order[next++]] = own[i];
+    }
+    return all;
+  };
+  const lineage = Int32Array.from(mixed((each) => new Float64Array(lengthOf(each)).fill(each.point)));
+  return {
+    paths: changing.map((_, node) =>
+      Array.from({ length: steps }, (__, step) => mixed(({ paths }) => paths[node][step])),
+    ),
+    points: pointsAt(points, lineage),
+  };
+}
+
+/** The noise that entered the node at each step, in units of how far such estimates spread when the model is right. */
+function noiseChecks(
+  all: LinearSeries[],
+  weights: number[],
+  observed: Float64Array,
+  exact: boolean,
+): Partial<DbnNodeSeries> {
+  const isFound = observed.some((value) => !Number.isNaN(value));
+  const average = (values: (series: LinearSeries) => number) =>
+    all.reduce((sum, series, i) => sum + weights[i] * values(series), 0);
+  const estimates = Array.from(observed, (value, step) => {
+    if (isFound && Number.isNaN(value)) return { mean: null, sd: null, standardised: null };
+    const mean = average(({ noise }) => noise.mean[step]);
+    const sd = Math.sqrt(average(({ noise }) => noise.variance[step]));
+    const known = sd > 1e-9 * (Math.abs(mean) + 1e-300) && sd > 0;
+    return { mean, sd, standardised: known ? mean / sd : null };
+  });
+  if (estimates.every(({ standardised }) => standardised === null)) return {};
+  const check = {
+    standardised: estimates.map(({ standardised }) => standardised),
+    mean: estimates.map(({ mean }) => mean),
+    sd: estimates.map(({ sd }) => sd),
+    exact,
+  };
+  return isFound ? { observationResidual: check } : { stateDisturbance: check };
+}
+
+/** How surprising each step's findings are together, with the range that holds 95 % of such figures. */
+function surpriseOf(answers: { weight: number; answer: LinearAnswer }[], exact: boolean): Partial<DbnResult> {
+  const [{ answer }] = answers;
+  if (!answer.found.some(Boolean)) return {};
+  const dof = Array.from(answer.found);
+  const bound = (share: number) =>
+    dof.map((count) => (count ? CHI_SQUARED.quantile(share, count, 0, 0, 0) : null));
+  const value = dof.map((count, step) =>
+    count ? answers.reduce((sum, each) => sum + each.weight * each.answer.surprise[step], 0) : null,
+  );
+  return { nis: { value, dof, lower: bound(0.025), upper: bound(0.975), exact } };
+}

@@ -1,0 +1,123 @@
+import type { DbnNodeSeries, DbnParameter } from '../../common/document/resultTypes';
+import type { RandomKey } from '../numeric/random';
+import { valuesOf } from '../particles/sampling';
+import { Refusal } from '../work/refusal';
+import type { LikelihoodOf } from './likelihoods';
+import type { Parameters, Points } from './parameters';
+import { posteriorPoints } from './posterior';
+import { fixedStateSeries, parameterOf, stateShares } from './series';
+import type { StepModel } from './stepModel';
+
+/** What the time table says of the nodes that are fixed for the run. */
+export interface FixedPosterior {
+  points: Points;
+  /** Sums to 1. */
+  weights: Float64Array;
+  logEvidence: number;
+  /** All points that are possible are there, with their own probabilities. */
+  complete: boolean;
+}
+
+/** So many points stand for the posterior of what cannot be listed. */
+export const POSTERIOR_POINTS = 400;
+/** Points that weigh less than this are not worth a calculation. */
+const LEAST_WEIGHT = 1e-9;
+
+const IMPOSSIBLE = 'The time table is inconsistent with the network: it has probability 0.';
+
+/** `likelihoodOf`: the logarithm of the time table's probability at each of so many points. */
+export async function learnFixed(
+  parameters: Parameters,
+  likelihoodOf: LikelihoodOf,
+  key: RandomKey,
+  wanted = POSTERIOR_POINTS,
+): Promise<FixedPosterior> {
+  const { uncertain, listed, dimensions, at } = parameters;
+  if (!uncertain.length) {
+    const points = at([], 1);
+    const [logEvidence] = await likelihoodOf(points, 1);
+    if (logEvidence === -Infinity) throw new Refusal(IMPOSSIBLE);
+    return { points, weights: Float64Array.of(1), logEvidence, complete: true };
+  }
+  if (listed) {
+    const logs = await likelihoodOf(listed.points, listed.weights.length);
+    const largest = logs.reduce(
+      (most, log, i) => (listed.weights[i] > 0 ? Math.max(most, log) : most),
+      -Infinity,
+    );
+    if (largest === -Infinity) throw new Refusal(IMPOSSIBLE);
+    const weights = listed.weights.map((weight, i) =>
+      weight > 0 ? weight * Math.exp(logs[i] - largest) : 0,
+    );
+    const sum = weights.reduce((total, weight) => total + weight, 0);
+    return {
+      points: listed.points,
+      weights: weights.map((weight) => weight / sum),
+      logEvidence: largest + Math.log(sum),
+      complete: true,
+    };
+  }
+  const found = await posteriorPoints(
+    dimensions,
+    wanted,
+    (normal) => likelihoodOf(at(normal, wanted), wanted),
+    key,
+  );
+  return {
+    points: at(found.normal, wanted),
+    weights: new Float64Array(wanted).fill(1 / wanted),
+    logEvidence: found.logEvidence,
+    complete: false,
+  };
+}
+
+/** The points worth a calculation of their own, with their share of all. */
+export function weightyPoints({ weights }: FixedPosterior): { point: number; weight: number }[] {
+  const kept = Array.from(weights, (weight, point) => ({ point, weight })).filter(
+    ({ weight }) => weight > LEAST_WEIGHT,
+  );
+  const sum = kept.reduce((total, { weight }) => total + weight, 0);
+  return kept.map(({ point, weight }) => ({ point, weight: weight / sum }));
+}
+
+/** What is told of the nodes fixed for the run: `nodes` those with states, `parameters` the others. */
+export function fixedAnswers(
+  { plan, slices: [{ fixed }], steps }: StepModel,
+  { known }: Parameters,
+  points: Points,
+  weights: Float64Array | undefined,
+  exact: boolean,
+): { nodes: Record<string, DbnNodeSeries>; parameters: Record<string, DbnParameter> } {
+  const nodes: Record<string, DbnNodeSeries> = {};
+  const parameters: Record<string, DbnParameter> = {};
+  const own = new Set(plan.nodes.map(({ id }) => id));
+  for (const { node } of fixed) {
+    if (!own.has(node.id)) continue;
+    const value = known.get(node.id);
+    const certain = value !== undefined;
+    if (node.states) {
+      const count = node.states.labels.length;
+      const shares = certain
+        ? stateShares([value], count)
+        : stateShares(valuesOf(points.get(node.id)!), count, weights);
+      nodes[node.id] = { ...fixedStateSeries(node.states.labels, shares, steps), exact: exact || certain };
+    } else if (certain) {
+      parameters[node.id] = { mean: value, sd: 0, bands: Array<number>(5).fill(value), exact: true };
+    } else {
+      const law = plan.nodes.find(({ id }) => id === node.id)!.expression;
+      parameters[node.id] = {
+        ...parameterOf(valuesOf(points.get(node.id)!), weights),
+        ...(exact ? { exact } : errorOf(valuesOf(points.get(node.id)!))),
+        ...(law && { prior: law }),
+      };
+    }
+  }
+  return { nodes, parameters };
+}
+
+/** The error of a mean of draws that weigh alike. */
+function errorOf(values: Float64Array): Pick<DbnParameter, 'particleSamplingError'> {
+  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
+  const variance = values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / values.length;
+  return { particleSamplingError: Math.sqrt(variance / new Set(values).size) };
+}

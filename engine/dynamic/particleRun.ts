@@ -1,0 +1,212 @@
+import type { ParentColumns } from '../expressions/variableColumns';
+import type { RandomKey } from '../numeric/random';
+import { valuesOf } from '../particles/sampling';
+import type { RunAnswer } from './exactRuns';
+import { fixedAnswers, learnFixed } from './learnFixed';
+import { blocksOf, type Calculation, likelihoodsOf, POINT_PARTICLES } from './likelihoods';
+import { type Parameters, type Points, priorPoints } from './parameters';
+import { filterParticles, type ParticleRun, picked } from './particleSteps';
+import { concatenated, mean, sampledSeries } from './sampledSeries';
+import { withCurves } from './series';
+import type { StepModel } from './stepModel';
+import { drawTrajectories, type Trajectories } from './trajectories';
+
+export interface ParticleAnswer extends RunAnswer {
+  replicates: number;
+  particles: number;
+  /** More particles would change nothing. */
+  final?: boolean;
+  /** By changing node, then step: the standard error against the size of the figure; NaN where nothing was sampled. */
+  errors: Float64Array[];
+}
+
+/** With fewer values than this left of what is fixed for the run, it is learned apart from the particles. */
+const FEWEST_VALUES = 50;
+/** The filters that then learn it, and the whole runs drawn from each. */
+const FILTERS = 96;
+const PATHS_OF_FILTER = 12;
+
+/** Particles are kept for every step, in at most so many numbers: a gigabyte. */
+const MOST_NUMBERS = 1.2e8;
+
+/** The most particles that a run can keep. */
+export function mostParticles({ changing, steps }: StepModel): number {
+  const each = changing.reduce((sum, { lag }) => sum + 2 + lag, 2);
+  return Math.floor(MOST_NUMBERS / (steps * each));
+}
+
+/** A run from particles: several filters side by side, whose differences tell the errors. */
+export async function particleRun(
+  model: StepModel,
+  parameters: Parameters,
+  particles: number,
+  key: RandomKey,
+  calculation: Calculation,
+): Promise<ParticleAnswer> {
+  const { run } = calculation;
+  const count = particles >= 64_000 ? 8 : 4;
+  const most = mostParticles(model);
+  const each = Math.max(16, Math.floor(Math.min(most, particles) / count));
+  run.expect(2 * count * model.steps);
+  const filters: ParticleRun[] = [];
+  const trajectories: Trajectories[] = [];
+  for (let replicate = 0; replicate < count; replicate++) {
+    const own = { ...key, replicate };
+    run.report({ phase: 'filtering', steps: model.steps });
+    const filter = filterParticles(model, priorPoints(parameters, each, own), each, own, run);
+    run.report({ phase: 'smoothing' });
+    filters.push(filter);
+    trajectories.push(drawTrajectories(model, filter, each, own, run));
+  }
+  const learned = parameters.uncertain.find(({ node }) => !node.states);
+  if (learned) {
+    const left = trajectories.reduce((sum, { fixed }) => sum + distinct(fixed.get(learned.node.id)!), 0);
+    if (left < FEWEST_VALUES) return learnedApart(model, parameters, key, calculation);
+  }
+  const logs = filters.map(({ logEvidence: [log] }) => log);
+  return { ...answerOf(model, parameters, filters, trajectories, logOfMean(logs)), final: particles >= most };
+}
+
+/**
+ * Learns what is fixed for the run from filters of its own, each at one value of it: particles that carry such values
+ * along lose all but a few of them over a long table.
+ */
+async function learnedApart(
+  model: StepModel,
+  parameters: Parameters,
+  key: RandomKey,
+  calculation: Calculation,
+): Promise<ParticleAnswer> {
+  const { run } = calculation;
+  const likelihoodOf = likelihoodsOf(model, 'sequential', key, calculation);
+  const posterior = await learnFixed({ ...parameters, listed: undefined }, likelihoodOf, key, FILTERS);
+  run.report({ phase: 'smoothing' });
+  run.expect(2 * model.steps);
+  const points = blocksOf(posterior.points, FILTERS);
+  const filter = filterParticles(model, points, FILTERS * POINT_PARTICLES, key, run, { blocks: FILTERS });
+  const all = drawTrajectories(model, filter, PATHS_OF_FILTER, key, run);
+  // Neighbours may be copies of one point, so that they belong to different replicates.
+  const trajectories = Array.from({ length: 4 }, (_, replicate) =>
+    someOf(all, (i) => Math.floor(i / PATHS_OF_FILTER) % 4 === replicate),
+  );
+  return { ...answerOf(model, parameters, [filter], trajectories, posterior.logEvidence), final: true };
+}
+
+function someOf(
+  { count, values, fixed, distinct }: Trajectories,
+  isWanted: (i: number) => boolean,
+): Trajectories {
+  const kept = Int32Array.from(Array.from({ length: count }, (_, i) => i).filter(isWanted));
+  return {
+    count: kept.length,
+    values: values.map((nodes) => nodes.map((columns) => picked(columns, kept))),
+    fixed: new Map([...fixed].map(([id, columns]) => [id, picked(columns, kept)])),
+    distinct: Math.round((distinct * kept.length) / count),
+  };
+}
+
+function answerOf(
+  model: StepModel,
+  parameters: Parameters,
+  filters: ParticleRun[],
+  replicates: Trajectories[],
+  logEvidence: number,
+): ParticleAnswer {
+  const { changing, steps } = model;
+  const particles = filters.reduce((sum, { count }) => sum + count, 0);
+  const blocks = filters.reduce((sum, { count, size }) => sum + count / size, 0);
+  const curves = withCurves(model);
+  const sampled = changing.map((node, at) => {
+    const groups = Array.from({ length: steps }, (_, step) =>
+      replicates.map(({ values }) => valuesOf(values[step][at])),
+    );
+    return sampledSeries(node, groups, curves, (step) => ({
+      values: concatenated(filters.map((filter) => valuesOf(filter.steps[step].values[at]))),
+      weights: concatenated(filters.map((filter) => filter.steps[step].weights)).map(
+        (weight) => weight / blocks,
+      ),
+    }));
+  });
+  const nodes = changing.map(({ id }, at) => [id, sampled[at].series]);
+  const fixedPoints: Points = new Map(
+    [...replicates[0].fixed.keys()].map((id) => [
+      id,
+      together(replicates.map(({ fixed }) => fixed.get(id)!)),
+    ]),
+  );
+  const fixed = fixedAnswers(model, parameters, fixedPoints, undefined, false);
+  const total = replicates.reduce((sum, { count }) => sum + count, 0);
+  const warnings = warningsOf(model, replicates);
+  return {
+    members: {
+      ...(warnings.length && { warnings }),
+      logEvidence,
+      ess: filters.reduce((sum, { ess }) => sum + ess, 0),
+      nodes: { ...Object.fromEntries(nodes), ...fixed.nodes },
+      parameters: fixed.parameters,
+      diagnostics: {
+        particles,
+        replicates: replicates.length,
+        errorDf: replicates.length - 1,
+        trajectories: total,
+        distinctTrajectories: replicates.reduce((sum, each) => sum + each.distinct, 0),
+      },
+    },
+    paths: changing.map((_, node) =>
+      Array.from({ length: steps }, (__, step) => interleaved(replicates, step, node)),
+    ),
+    replicates: replicates.length,
+    particles,
+    errors: sampled.map(({ errors }) => errors),
+  };
+}
+
+/** With fewer different particles than this at the first step, what is said of it rests on little. */
+const FEWEST_ANCESTORS = 50;
+
+function warningsOf(
+  { changing, slices: [{ sampling, changing: own }] }: StepModel,
+  replicates: Trajectories[],
+) {
+  const warnings = own.flatMap(({ variable, node }) => {
+    const { id, observed, states } = changing[node];
+    const found = !states && observed.some((value) => !Number.isNaN(value));
+    return found && sampling.law(variable).determined
+      ? [
+          `“${id}” follows from other nodes without noise of its own: its readings count within a small tolerance.`,
+        ]
+      : [];
+  });
+  const left = replicates.reduce((sum, { distinct: each }) => sum + each, 0);
+  if (left < FEWEST_ANCESTORS)
+    warnings.push(
+      `The figures of the first steps rest on ${left} different particles: ask for more particles.`,
+    );
+  return warnings;
+}
+
+/** One draw of each in turn, so that the first few are a fair sample. */
+function interleaved(all: Trajectories[], step: number, node: number): Float64Array {
+  const columns = all.map(({ values }) => valuesOf(values[step][node]));
+  const out = new Float64Array(columns.reduce((sum, { length }) => sum + length, 0));
+  for (let i = 0, next = 0; next < out.length; i++) {
+    for (const column of columns) if (i < column.length) out[next++] = column[i];
+  }
+  return out;
+}
+
+function together(columns: ParentColumns[]): ParentColumns {
+  const numbers = concatenated(columns.map((each) => each.numbers));
+  return columns[0].states
+    ? { states: concatenated(columns.map(({ states }) => states!)), numbers }
+    : { numbers };
+}
+
+function distinct(columns: ParentColumns) {
+  return new Set(valuesOf(columns)).size;
+}
+
+function logOfMean(logs: number[]) {
+  const largest = Math.max(...logs);
+  return largest + Math.log(mean(logs.map((log) => Math.exp(log - largest))));
+}

@@ -1,0 +1,274 @@
+import { numbersInside } from '../expressions/stateNumbers';
+import type { ParentColumns } from '../expressions/variableColumns';
+import { type RandomKey, randomStream } from '../numeric/random';
+import { noiseOf } from '../particles/noise';
+import { emptyDraws } from '../particles/plan';
+import { columnsFor, type Draws, readsPlace, valuesOf } from '../particles/sampling';
+import { stepOf } from '../particles/steps';
+import { Refusal } from '../work/refusal';
+import type { Run } from '../work/taskContext';
+import { impossibleRow } from './discreteSteps';
+import type { Points } from './parameters';
+import type { ChangingNode, Slice, StepModel } from './stepModel';
+
+/** Particles step by step, in blocks that know nothing of one another. */
+export interface ParticleRun {
+  count: number;
+  /** Particles of each block. */
+  size: number;
+  /** By block. */
+  logEvidence: Float64Array;
+  /** The smallest effective number of particles at any step, of the worst block. */
+  ess: number;
+  steps: ParticleStep[];
+  /** Nodes fixed for the run, by particle of the last step. */
+  fixed: Points;
+}
+
+export interface ParticleStep {
+  /** By changing node. */
+  values: ParentColumns[];
+  /** By the slice's copies of earlier values. */
+  earlier: ParentColumns[];
+  /** What the findings up to this step say of each particle; the sum over a block is 1. */
+  weights: Float64Array;
+  /** For each particle the one of the step before that it goes on from. */
+  from: Int32Array;
+}
+
+/** Purposes of random numbers, beyond those of the nodes' own draws. */
+const RESAMPLING = 1001;
+const PLACES = 1002;
+
+export interface FilterOptions {
+  /** Each block has its own weights and its own evidence. */
+  blocks?: number;
+  /** Only the evidence is wanted. */
+  evidenceOnly?: boolean;
+  /** The values of nodes that were drawn elsewhere, with all that is known of them. */
+  known?: (node: number, step: number) => Float64Array | undefined;
+}
+
+/**
+ * Carries particles from step to step: each step's values are drawn from the step before, weighed by the step's
+ * findings, and drawn anew among themselves when few of them carry most of the weight. `points`: the nodes fixed for
+ * the run, one value for each particle.
+ */
+export function filterParticles(
+  model: StepModel,
+  points: Points,
+  count: number,
+  key: RandomKey,
+  run: Pick<Run, 'stop' | 'done'>,
+  { blocks = 1, evidenceOnly = false, known }: FilterOptions = {},
+): ParticleRun {
+  const asNumbers = nodesReadAsNumbers(model);
+  const size = count / blocks;
+  const same = Int32Array.from({ length: count }, (_, i) => i);
+  const steps: ParticleStep[] = [];
+  const weights = new Float64Array(count).fill(1 / size);
+  const logEvidence = new Float64Array(blocks);
+  const draws = emptyDraws(count, key, run.stop);
+  let before: ParticleStep | undefined;
+  let fixed = points;
+  let from = same;
+  let ess = size;
+  for (let step = 0; step < model.steps; step++) {
+    run.stop.check();
+    const slice = model.sliceAt(step);
+    draws.key = { ...key, group: step + 1 };
+    draws.columns = [];
+    draws.weight.fill(0);
+    const earlier = before ? earlierColumns(model, before, step, from) : [];
+    slice.earlier.forEach(({ variable }, i) => {
+      draws.columns[variable.index] = earlier[i];
+    });
+    setKnown(draws, slice, fixed, step);
+    const values = new Array<ParentColumns>(model.changing.length);
+    for (const each of slice.changing) {
+      const drawn = known?.(each.node, step);
+      if (drawn)
+        draws.columns[each.variable.index] = {
+          ...(model.changing[each.node].states && { states: drawn }),
+          numbers: drawn,
+        };
+      else drawNode(slice, each, model.changing[each.node], draws, step);
+      values[each.node] = draws.columns[each.variable.index];
+      if (asNumbers.has(each.node)) addNumbers(values[each.node], each.variable.node, draws.key);
+    }
+
+    const start = randomStream({ ...draws.key, purpose: RESAMPLING }).uniform();
+    const next = new Int32Array(same);
+    const now: ParticleStep = { values, earlier, weights, from };
+    if (!evidenceOnly) now.weights = weights.slice();
+    let moved = false;
+    for (let block = 0; block < blocks; block++) {
+      const own = weights.subarray(block * size, (block + 1) * size);
+      const log = weigh(own, draws.weight.subarray(block * size, (block + 1) * size));
+      if (log === -Infinity && blocks === 1) throw new Refusal(impossibleRow(step));
+      logEvidence[block] += log;
+      if (!evidenceOnly) now.weights.set(own, block * size);
+      const effective = effectiveSize(own);
+      ess = Math.min(ess, effective);
+      if (effective >= size / 2) continue;
+      resampled(own, start, size).forEach((particle, i) => {
+        next[block * size + i] = block * size + particle;
+      });
+      own.fill(1 / size);
+      moved = true;
+    }
+    from = moved ? next : same;
+    if (moved && !isSame(fixed))
+      fixed = new Map([...fixed].map(([id, columns]) => [id, picked(columns, from)]));
+    if (!evidenceOnly) steps.push(now);
+    before = now;
+    run.done(1);
+  }
+  return { count, size, logEvidence, ess, steps, fixed };
+
+  /** Blocks at one value each have nothing to carry along. */
+  function isSame(each: Points) {
+    return [...each.values()].every((columns) => isSameInBlocks(valuesOf(columns), size));
+  }
+}
+
+/** Whether all particles of each block have the same value. */
+export function isSameInBlocks(values: Float64Array, size: number): boolean {
+  for (let i = 1; i < values.length; i++) if (i % size && values[i] !== values[i - 1]) return false;
+  return true;
+}
+
+function effectiveSize(weights: Float64Array) {
+  let squares = 0;
+  for (let i = 0; i < weights.length; i++) squares += weights[i] * weights[i];
+  return 1 / squares;
+}
+
+/** Draws one node, or takes what was found and weighs the particles by it. */
+function drawNode(
+  { sampling }: Slice,
+  { variable }: Slice['changing'][number],
+  { observed, shares, states }: ChangingNode,
+  draws: Draws,
+  step: number,
+) {
+  const columns = columnsFor(sampling.group, variable, new Float64Array(draws.count));
+  draws.columns[variable.index] = columns;
+  const value = Number.isNaN(observed[step]) ? undefined : observed[step];
+  const likelihood = shares?.[step].map((share, state, all) =>
+    value === undefined || value === state ? share * all.length : 0,
+  );
+  let spread = 0;
+  if (value !== undefined && !states && sampling.law(variable).determined) {
+    stepOf(sampling, variable).run(draws, []);
+    spread = deviation(valuesOf(columns));
+  }
+  const drawn = stepOf(sampling, variable, {
+    known: likelihood ? { weights: likelihood } : { value },
+    spread,
+  });
+  drawn.run(draws, noiseOf(drawn, draws.count, draws.key));
+}
+
+/** Copies of earlier values for each particle: the newest from the step before, the others from its own copies. */
+function earlierColumns(
+  model: StepModel,
+  before: ParticleStep,
+  step: number,
+  from: Int32Array,
+): ParentColumns[] {
+  return model
+    .sliceAt(step)
+    .earlier.map(({ node, lag }) =>
+      picked(lag === 1 ? before.values[node] : before.earlier[copyAt(model, step - 1, node, lag - 1)], from),
+    );
+}
+
+/** The place of a node's copy among those of a step. */
+export function copyAt(model: StepModel, step: number, node: number, lag: number): number {
+  return model.sliceAt(step).earlier.findIndex((copy) => copy.node === node && copy.lag === lag);
+}
+
+/** Fills in what is given at the step and what is fixed for the run. */
+export function setKnown(
+  { columns, count }: Pick<Draws, 'columns' | 'count'>,
+  slice: Slice,
+  fixed: Points,
+  step: number,
+) {
+  for (const { variable, values, names } of slice.given) {
+    if (names) {
+      columns[variable.index] = fixed.get(names[step])!;
+      continue;
+    }
+    const column = new Float64Array(count).fill(values[step]);
+    columns[variable.index] = variable.node.states
+      ? { states: column, numbers: column }
+      : { numbers: column };
+    addNumbers(columns[variable.index], variable.node);
+  }
+  for (const { index, node } of slice.fixed) columns[index] = fixed.get(node.id)!;
+}
+
+/** Nodes whose states are ranges, of which some formula reads a number. */
+function nodesReadAsNumbers({ slices }: StepModel): Set<number> {
+  return new Set(
+    slices.flatMap(({ sampling: { group }, changing, earlier }) =>
+      [...changing, ...earlier].filter(({ variable }) => readsPlace(group, variable)).map(({ node }) => node),
+    ),
+  );
+}
+
+/** Gives a column of states that stand for ranges the numbers that formulas read; without a key their middles. */
+function addNumbers(columns: ParentColumns, node: Parameters<typeof numbersInside>[3], key?: RandomKey) {
+  const { states, numbers } = columns;
+  if (!states || !node.states?.lower || numbers !== states) return;
+  const places = new Float64Array(states.length).fill(0.5);
+  if (key) randomStream({ ...key, purpose: PLACES }).fillUniform(places);
+  columns.numbers = places;
+  numbersInside(places, states, places, node, states.length);
+}
+
+export function picked(columns: ParentColumns, from: Int32Array): ParentColumns {
+  const pick = (column: Float64Array) => {
+    const out = new Float64Array(from.length);
+    for (let i = 0; i < out.length; i++) out[i] = column[from[i]];
+    return out;
+  };
+  const numbers = pick(columns.numbers);
+  if (!columns.states) return { numbers };
+  return { states: columns.states === columns.numbers ? numbers : pick(columns.states), numbers };
+}
+
+/** Multiplies the weights by the new likelihoods and divides by their sum, whose logarithm it gives. */
+function weigh(weights: Float64Array, logs: Float64Array): number {
+  let largest = -Infinity;
+  for (const log of logs) if (log > largest) largest = log;
+  let sum = 0;
+  for (let i = 0; largest > -Infinity && i < weights.length; i++) {
+    // A particle without a value cannot go on.
+    sum += weights[i] *= Number.isNaN(logs[i]) ? 0 : Math.exp(logs[i] - largest);
+  }
+  if (!(sum > 0)) {
+    weights.fill(1 / weights.length);
+    return -Infinity;
+  }
+  for (let i = 0; i < weights.length; i++) weights[i] /= sum;
+  return Math.log(sum) + largest;
+}
+
+/** Particles in proportion to their weights, evenly spaced. */
+export function resampled(weights: Float64Array, start: number, count = weights.length): Int32Array {
+  const from = new Int32Array(count);
+  let reached = weights[0];
+  for (let i = 0, source = 0; i < count; i++) {
+    while (reached < (i + start) / count && source < weights.length - 1) reached += weights[++source];
+    from[i] = source;
+  }
+  return from;
+}
+
+function deviation(values: Float64Array): number {
+  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
+  return Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / values.length);
+}

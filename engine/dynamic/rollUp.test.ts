@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest';
+import type { Case, Model } from '../../common/document/documentTypes';
+import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
+import { rolledUp } from './rollUp';
+import { writtenOut } from './unroll';
+
+const node = (id: string, expression: string) => ({
+  id,
+  name: id,
+  configuration: {
+    type: 'ContinuousInterval',
+    simulated: true,
+    table: { type: 'Expression', expressions: [expression] },
+  },
+});
+
+test('folds a written-out network back into the step that it came from', () => {
+  const states = ['no', 'yes'];
+  const probabilities = [
+    [0.9, 0.4],
+    [0.1, 0.6],
+  ];
+  const plan: DbnStepPlan = {
+    nodes: [
+      { id: 'a', role: 'static', expression: 'Normal(1, 2)' },
+      { id: 'u', role: 'input' },
+      { id: 'x', role: 'dynamic', expression: 'Normal(a*Previous(x) + u, 1)', initial: 'Normal(a, 3)' },
+      {
+        id: 's',
+        role: 'dynamic',
+        states,
+        nodeType: 'Labelled',
+        parents: ['Previous(s)'],
+        probabilities,
+        initial: [[0.5], [0.5]],
+      },
+    ],
+    table: {
+      columns: ['u', 'x'],
+      rows: [
+        [1, 2.5],
+        [3, null],
+        [2, 4],
+      ],
+    },
+    horizon: 0,
+  };
+  const { subgraph, observations } = writtenOut(plan);
+  const model = { networks: [{ id: 'w', name: 'W', ...subgraph }], links: [] } as unknown as Model;
+  const { network, dataTable, steps, notReady, notes } = rolledUp(model, ['w'], {
+    observations,
+  } as unknown as Case);
+  expect([steps, notReady, notes]).toEqual([3, [], []]);
+  const made = Object.fromEntries(network.nodes.map((each) => [each.id, each]));
+  expect(Object.entries(made).map(([id, { timeRole }]) => [id, timeRole])).toEqual([
+    ['a', 'static'],
+    ['u', 'input'],
+    ['x', 'dynamic'],
+    ['s', 'dynamic'],
+  ]);
+  expect(made.x.configuration.table).toMatchObject({
+    expressions: ['Normal(a*Previous(x) + u, 1)'],
+    initialExpressions: ['Normal(a, 3)'],
+  });
+  expect(made.s.configuration.table).toMatchObject({ probabilities, initialProbabilities: [[0.5], [0.5]] });
+  expect(network.links).toContainEqual({ parent: 's', child: 's', lag: 1 });
+  expect(dataTable).toMatchObject({
+    columns: ['step', 'u', 'x'],
+    rows: [
+      ['1', '1', '2.5'],
+      ['2', '3', ''],
+      ['3', '2', '4'],
+    ],
+  });
+});
+
+test('reads a chain of networks through the nodes that hand values on, and keeps what feeds single steps', () => {
+  const step = (number: number) => ({
+    id: `year${number}`,
+    name: `Year ${number}`,
+    nodes: [
+      node('stock', number === 1 ? 'Normal(100, 25)' : 'Normal(before + order, 4)'),
+      node('order', 'Normal(0, 1)'),
+      ...(number === 1 ? [] : [node('before', 'Normal(0, 1)')]),
+    ],
+    links: ['before', 'order'].map((parent) => ({ parent, child: 'stock' })),
+  });
+  const link = (sourceNetwork: string, sourceNode: string, targetNetwork: string, targetNode: string) => ({
+    sourceNetwork,
+    sourceNode,
+    targetNetwork,
+    targetNode,
+  });
+  const model = {
+    networks: [
+      step(2),
+      step(1),
+      step(3),
+      { id: 'plan', name: 'Plan', nodes: [node('p', 'Normal(0, 1)')], links: [] },
+    ],
+    links: [
+      link('year1', 'stock', 'year2', 'before'),
+      link('year2', 'stock', 'year3', 'before'),
+      ...[1, 2, 3].map((year) => link('plan', 'p', `year${year}`, 'order')),
+    ],
+  } as unknown as Model;
+  const { network, links, notReady } = rolledUp(model, ['year2', 'year1', 'year3'], undefined);
+  expect(notReady).toEqual([]);
+  expect(network.nodes.map(({ id }) => id)).toEqual(['stock', 'order']);
+  expect(network.nodes[0].configuration.table).toMatchObject({
+    expressions: ['Normal(Previous(stock) + order, 4)'],
+    initialExpressions: ['Normal(100, 25)'],
+  });
+  expect(network.nodes[1]).toMatchObject({ timeRole: 'input', perStepLink: true });
+  expect(links.map(({ targetNetwork, targetNode, step: at }) => [targetNetwork, targetNode, at])).toEqual(
+    [1, 2, 3].map((at) => [network.id, 'order', at]),
+  );
+});

@@ -1,0 +1,82 @@
+import type { DbnNodeSeries } from '../../common/document/resultTypes';
+import { standardError } from '../results/errors';
+import { drawnFigures } from './figures';
+import { numberSeries, stateSeries, stateShares } from './series';
+import type { ChangingNode } from './stepModel';
+
+export interface SampledSeries {
+  series: DbnNodeSeries;
+  /** By step: the standard error against the size of the figure; NaN where nothing was sampled. */
+  errors: Float64Array;
+}
+
+interface Weighted {
+  values: Float64Array;
+  weights: Float64Array;
+}
+
+/** A node's figures at each step from draws in groups alike, whose differences tell the errors. */
+export function sampledSeries(
+  node: ChangingNode,
+  groups: Float64Array[][],
+  curves: boolean,
+  filteredAt?: (step: number) => Weighted,
+): SampledSeries {
+  const errors = new Float64Array(groups.length).fill(Number.NaN);
+  const isOpen = (step: number) => Number.isNaN(node.observed[step]);
+  if (node.states) {
+    const count = node.states.labels.length;
+    const shares = groups.map((each) => each.map((column) => stateShares(column, count)));
+    const probabilities = shares.map((each) =>
+      each[0].map((_, state) => mean(each.map((own) => own[state]))),
+    );
+    const probabilitiesSe = shares.map((each) =>
+      Array.from(each[0], (_, state) => standardError(each.map((own) => own[state]))),
+    );
+    probabilitiesSe.forEach((all, step) => {
+      const relative = all.map((error, state) => {
+        const p = probabilities[step][state];
+        return p > 0 ? error / Math.max(p, Math.sqrt(p * (1 - p))) : 0;
+      });
+      if (isOpen(step)) errors[step] = Math.max(...relative);
+    });
+    const filtered =
+      filteredAt &&
+      groups.map((_, step) => {
+        const { values, weights } = filteredAt(step);
+        return stateShares(values, count, weights);
+      });
+    const series = stateSeries(node, probabilities, filtered);
+    return { series: { ...series, probabilitiesSe, exact: false, sampled: true }, errors };
+  }
+  const smoothed = groups.map((each) => drawnFigures(concatenated(each), undefined, curves));
+  const filtered =
+    filteredAt &&
+    groups.map((_, step) => {
+      const { values, weights } = filteredAt(step);
+      return drawnFigures(values, weights);
+    });
+  const meanSe = groups.map((each) => standardError(each.map(mean)));
+  meanSe.forEach((error, step) => {
+    const size = Math.max(Math.abs(smoothed[step].mean), smoothed[step].sd);
+    if (isOpen(step) && size > 1e-9) errors[step] = error / size;
+  });
+  const series = numberSeries(node, smoothed, filtered);
+  return { series: { ...series, meanSe, exact: false, sampled: true }, errors };
+}
+
+export function concatenated(columns: Float64Array[]): Float64Array {
+  const out = new Float64Array(columns.reduce((sum, { length }) => sum + length, 0));
+  let next = 0;
+  for (const column of columns) {
+    out.set(column, next);
+    next += column.length;
+  }
+  return out;
+}
+
+export function mean(values: ArrayLike<number>): number {
+  let sum = 0;
+  for (let i = 0; i < values.length; i++) sum += values[i];
+  return sum / values.length;
+}

@@ -1,0 +1,207 @@
+import type { Model, Network, NetworkLink, Node } from '../../common/document/documentTypes';
+import type { DbnForecast, DbnNodeSeries, DbnParameter, DbnResult } from '../../common/document/resultTypes';
+import type { ParticlePrior } from '../../common/routes/calculationTypes';
+import { texts } from '../document/foreignRecords';
+import { nodeWith } from './ordinaryNodes';
+import type { DrawnLaw } from './passedLaws';
+
+export interface StandIns {
+  /** The model with ordinary networks in the places of the dynamic ones. */
+  model: Model;
+  /** How each link out of a dynamic network was served. */
+  notes: string[];
+  particlePriors: ParticlePrior[];
+  networkIds?: string[];
+  /** Dynamic networks without a result, and the networks that wait for it. */
+  awaiting: { dbns: string[]; blocked: string[] };
+}
+
+/** Clients keep the results of networks with such an id to themselves. */
+const HELPER = '__dbnEnd';
+
+/**
+ * Replaces every dynamic network by what others read of its last run: for each step that is read an ordinary network,
+ * whose nodes have the laws of that step. Links then come from there as they came from the dynamic network.
+ */
+export function standInsOf(model: Model, networkIds?: string[]): StandIns {
+  const dynamic = new Map(
+    model.networks.filter(({ kind }) => kind === 'dynamic').map((each) => [each.id, each]),
+  );
+  const notes: string[] = [];
+  const dbns = new Set<string>();
+  const blocked = new Set<string>();
+  const helpers = new Map<string, Helper>();
+  const links = (model.links ?? []).flatMap((link): NetworkLink[] => {
+    const source = dynamic.get(link.sourceNetwork);
+    if (dynamic.has(link.targetNetwork)) return [];
+    if (!source) return [link];
+    const result = source.dbnResult?.result;
+    const target = model.networks.find(({ id }) => id === link.targetNetwork);
+    if (!target) return [];
+    if (!result) {
+      dbns.add(source.id);
+      blocked.add(target.id);
+      return [];
+    }
+    const { step: at, ...plain } = link;
+    const step = typeof at === 'number' && at >= 1 ? at : undefined;
+    const id = `${source.id}${step === undefined ? '' : `__${step}`}${HELPER}`;
+    const helper = helpers.get(id) ?? { id, source, result, step, nodes: new Map() };
+    const served =
+      helper.nodes.get(link.sourceNode) ?? servedNode(helper, link.sourceNode, isAlone(model, dynamic, link));
+    const place = `“${target.name || target.id}” reads “${nameOf(source, link.sourceNode)}” of “${source.name || source.id}”`;
+    const when = step === undefined ? 'at the end of its run' : `at step ${step}`;
+    if (!served) {
+      notes.push(`${place} ${when}, but its last run holds no figures of it: the node keeps its own table.`);
+      return [];
+    }
+    helper.nodes.set(link.sourceNode, served);
+    helpers.set(id, helper);
+    notes.push(`${place} ${when}: ${served.how}.`);
+    return [{ ...plain, sourceNetwork: id }];
+  });
+
+  const made = [...helpers.values()];
+  const asked = new Set(networkIds);
+  const widened = made.filter(({ id }) =>
+    links.some(({ sourceNetwork, targetNetwork }) => sourceNetwork === id && asked.has(targetNetwork)),
+  );
+  return {
+    model: {
+      ...model,
+      networks: [
+        ...model.networks.filter(({ id }) => !dynamic.has(id)),
+        ...made.map(({ id, source, nodes }) => ({
+          id,
+          name: source.name,
+          nodes: [...nodes.values()].map(({ node }) => node),
+          links: [],
+        })),
+      ],
+      links,
+    },
+    notes,
+    particlePriors: made.flatMap(priorOf),
+    ...(networkIds && {
+      networkIds: [...networkIds.filter((id) => !dynamic.has(id)), ...widened.map(({ id }) => id)],
+    }),
+    awaiting: { dbns: [...dbns], blocked: [...blocked] },
+  };
+}
+
+interface Helper {
+  id: string;
+  source: Network;
+  result: DbnResult;
+  /** From 1; absent = the last. */
+  step?: number;
+  nodes: Map<string, Served>;
+}
+
+interface Served {
+  node: Node;
+  /** Joint with those of all other nodes of the run. */
+  draws?: number[];
+  how: string;
+}
+
+/** No ordinary network reads another value of the run, so that nothing has to stay joint with it. */
+function isAlone({ links = [] }: Model, dynamic: ReadonlyMap<string, Network>, link: NetworkLink) {
+  return links.every(
+    ({ sourceNetwork, targetNetwork, sourceNode, step }) =>
+      sourceNetwork !== link.sourceNetwork ||
+      dynamic.has(targetNetwork) ||
+      (sourceNode === link.sourceNode && step === link.step),
+  );
+}
+
+function nameOf({ nodes }: Network, id: string) {
+  return nodes.find((node) => node.id === id)?.name || id;
+}
+
+function servedNode({ source, result, step }: Helper, id: string, alone: boolean): Served | undefined {
+  const own = source.nodes.find((node) => node.id === id);
+  if (!own) return undefined;
+  const { type, states } = own.configuration;
+  const named = (table: Node['configuration']['table']): Node => ({
+    ...nodeWith({ states: states?.length ? states : undefined, nodeType: type }, id, table!),
+    name: own.name,
+  });
+  const series = result.nodes?.[id];
+  const at = (step ?? result.steps ?? (series?.mean ?? series?.probabilities ?? []).length) - 1;
+  if (series?.probabilities) {
+    const shares = series.probabilities[at];
+    if (!shares) return undefined;
+    // A node's states may have been put in another order since.
+    const byLabel = new Map(series.states?.map((label, state) => [label, shares[state]]));
+    const probabilities = texts(states).map((label) => [byLabel.get(label) ?? 0]);
+    if (!probabilities.some(([share]) => share > 0)) return undefined;
+    return { node: named({ type: 'Manual', probabilities }), how: 'by the probability of each state' };
+  }
+  const figures = series ? figuresAt(series, at) : (result.parameters?.[id] ?? result.forecasts?.[id]);
+  const law = figures && lawOfFigures(figures, result);
+  if (!law) return undefined;
+  const node = named({ type: 'Expression', expressions: [law] });
+  node.configuration = { ...node.configuration, states: [], simulated: true };
+  if (law.startsWith('Arithmetic')) return { node, how: 'as the one value that it has there' };
+  // A law that is known as it is needs no draws, which would bring their error along.
+  const draws = series && !(alone && law.startsWith('Normal')) ? drawsOf(result, id, step) : undefined;
+  if (!draws) return { node, how: law.startsWith('Normal') ? 'by its normal law' : 'by its percentiles' };
+  return { node, draws, how: `from ${draws.length} draws of the run` };
+}
+
+function figuresAt({ mean, sd, bands, exact }: DbnNodeSeries, at: number): DbnParameter | undefined {
+  const value = mean?.[at];
+  if (value === null || value === undefined) return undefined;
+  return {
+    mean: value,
+    sd: sd?.[at] ?? 0,
+    bands: bands?.[at] ?? undefined,
+    exact: Array.isArray(exact) ? exact[at] : exact,
+  };
+}
+
+/** The law that figures tell of: normal after an exact run, else even between its percentiles. */
+function lawOfFigures(
+  { mean, sd = 0, bands, exact }: DbnParameter | DbnForecast,
+  { route }: DbnResult,
+): string | undefined {
+  if (typeof mean !== 'number' || !Number.isFinite(mean)) return undefined;
+  if (!(sd > 1e-12 * Math.max(1, Math.abs(mean)))) return `Arithmetic(${mean})`;
+  if ((exact && route === 'kalman') || bands?.length !== 5 || !(bands[4] > bands[0]))
+    return `Normal(${mean}, ${sd ** 2})`;
+  const [low, first, middle, third, high] = bands;
+  const edges = [low - (first - low) / 2, low, first, middle, third, high, high + (high - third) / 2];
+  return `Histogram(${[...edges, 0.05, 0.2, 0.25, 0.25, 0.2, 0.05].join(', ')})`;
+}
+
+/** A node's draws at a step, in an order that all draws of the run share. */
+function drawsOf(result: DbnResult, id: string, step: number | undefined): number[] | undefined {
+  const laws = [
+    ...((result.stepLaws ?? []) as (Partial<DrawnLaw> & { step: number })[]).filter(
+      (law) => law.step === step,
+    ),
+    ...(step === undefined && result.endLaws ? [result.endLaws as Partial<DrawnLaw>] : []),
+  ];
+  for (const { particles } of laws) {
+    const place = particles?.nodes.indexOf(id) ?? -1;
+    if (place < 0 || particles!.weights?.some((weight) => weight !== particles!.weights[0])) continue;
+    return numbersOf(particles!.values.map((row) => row[place]));
+  }
+  const rows = result.paths?.values?.[id];
+  return rows && numbersOf(rows.map((row) => row[(step ?? row.length) - 1]));
+}
+
+function numbersOf(values: unknown[]): number[] | undefined {
+  const numbers = values.map(Number);
+  return numbers.length && numbers.every(Number.isFinite) ? numbers : undefined;
+}
+
+/** The draws of a helper's nodes, a row for each joint draw. */
+function priorOf({ id, nodes }: Helper): ParticlePrior[] {
+  const drawn = [...nodes].flatMap(([node, { draws }]) => (draws ? [{ node, draws }] : []));
+  if (!drawn.length) return [];
+  const count = Math.min(...drawn.map(({ draws }) => draws.length));
+  const values = Array.from({ length: count }, (_, draw) => drawn.map(({ draws }) => draws[draw]));
+  return [{ network: id, nodes: drawn.map(({ node }) => node), values }];
+}

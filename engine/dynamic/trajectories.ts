@@ -1,0 +1,134 @@
+import type { ParentColumns } from '../expressions/variableColumns';
+import { type RandomKey, randomStream } from '../numeric/random';
+import { valuesOf } from '../particles/sampling';
+import type { Run } from '../work/taskContext';
+import type { Points } from './parameters';
+import { copyAt, isSameInBlocks, type ParticleRun, picked, resampled, setKnown } from './particleSteps';
+import type { StepModel } from './stepModel';
+
+/** Whole runs that agree with all findings. */
+export interface Trajectories {
+  count: number;
+  /** By step, then changing node. */
+  values: ParentColumns[][];
+  fixed: Points;
+  /** Different particles of the first step among them. */
+  distinct: number;
+}
+
+const TRAJECTORIES = 1003;
+/** How often a trajectory may move to another particle at each step. */
+const MOVES = 8;
+
+/**
+ * Draws runs backwards, `each` from every block. Each starts with a particle of the last step and goes back to the one that it came from, then
+ * moves to others of that step as far as these could have led to the same future. Where the future follows from one
+ * particle alone, as when nodes are fixed for the run, it keeps to its own past.
+ */
+export function drawTrajectories(
+  model: StepModel,
+  filter: ParticleRun,
+  each: number,
+  key: RandomKey,
+  run: Pick<Run, 'stop' | 'done'>,
+): Trajectories {
+  const last = model.steps - 1;
+  const source = randomStream({ ...key, purpose: TRAJECTORIES });
+  const { size } = filter;
+  const blocks = filter.count / size;
+  const count = each * blocks;
+  const movable = [...filter.fixed.values()].every((columns) => isSameInBlocks(valuesOf(columns), size));
+  const furthest = Math.max(0, ...model.changing.map(({ lag }) => lag));
+  let chosen: Int32Array = new Int32Array(count);
+  for (let block = 0; block < blocks; block++) {
+    const weights = filter.steps[last].weights.subarray(block * size, (block + 1) * size);
+    resampled(weights, source.uniform(), each).forEach((particle, i) => {
+      chosen[block * each + i] = block * size + particle;
+    });
+  }
+  const fixed = new Map([...filter.fixed].map(([id, columns]) => [id, picked(columns, chosen)]));
+  const values: ParentColumns[][] = new Array(model.steps);
+  const take = (step: number) => {
+    values[step] = filter.steps[step].values.map((columns) => picked(columns, chosen));
+  };
+  take(last);
+  for (let step = last - 1; step >= 0; step--) {
+    run.stop.check();
+    const { weights } = filter.steps[step];
+    const { from } = filter.steps[step + 1];
+    chosen = chosen.map((particle) => from[particle]);
+    if (movable && furthest) {
+      const reached = weights.slice();
+      for (let i = 1; i < reached.length; i++) if (i % size) reached[i] += reached[i - 1];
+      const likely = (particles: Int32Array) =>
+        futureLikelihood(model, filter, values, fixed, step, furthest, particles);
+      const own = likely(chosen);
+      for (let move = 0; move < MOVES; move++) {
+        const others = chosen.map((_, i) =>
+          drawnPlace(reached, size, Math.floor(i / each), source.uniform()),
+        );
+        const their = likely(others);
+        for (let i = 0; i < count; i++) {
+          const better = their[i] - own[i];
+          if (!(better >= 0 || Math.log(source.uniform()) < better)) continue;
+          chosen[i] = others[i];
+          own[i] = their[i];
+        }
+      }
+    }
+    take(step);
+    run.done(1);
+  }
+  return { count, values, fixed, distinct: new Set(chosen).size };
+}
+
+/** How likely the steps after this one are for each trajectory if it had gone through that particle. */
+function futureLikelihood(
+  model: StepModel,
+  filter: ParticleRun,
+  future: ParentColumns[][],
+  fixed: Points,
+  step: number,
+  furthest: number,
+  particles: Int32Array,
+): Float64Array {
+  const count = particles.length;
+  const sum = new Float64Array(count);
+  for (let later = step + 1; later <= Math.min(step + furthest, model.steps - 1); later++) {
+    const slice = model.sliceAt(later);
+    const columns: ParentColumns[] = [];
+    setKnown({ columns, count }, slice, fixed, later);
+    const past = new Set<number>();
+    for (const { variable, node, lag } of slice.earlier) {
+      const at = later - lag;
+      if (at > step) columns[variable.index] = future[at][node];
+      else {
+        const { values, earlier } = filter.steps[step];
+        columns[variable.index] = picked(
+          at === step ? values[node] : earlier[copyAt(model, step, node, step - at)],
+          particles,
+        );
+        past.add(variable.index);
+      }
+    }
+    for (const { variable, node } of slice.changing) columns[variable.index] = future[later][node];
+    for (const { variable } of slice.changing) {
+      if (!variable.parents.some((parent) => past.has(parent))) continue;
+      const parents = variable.parents.map((parent) => columns[parent]);
+      slice.sampling.law(variable).addLogLikelihood(sum, valuesOf(columns[variable.index]), parents, count);
+    }
+  }
+  return sum;
+}
+
+/** A particle of a block, by how likely each is. */
+function drawnPlace(reached: Float64Array, size: number, block: number, share: number): number {
+  let low = block * size;
+  let high = low + size - 1;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (reached[middle] > share) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}

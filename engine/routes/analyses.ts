@@ -1,0 +1,65 @@
+import { activeTrails } from '../../common/document/activeTrails';
+import { arcStrengths } from '../analyses/arcStrength';
+import { type BivariateSettings, bivariateReport } from '../analyses/bivariate';
+import { type AnalysisRequest, calculatedCase, settingsOf } from '../analyses/calculatedCase';
+import { type DependencySettings, dependencyReport } from '../analyses/dependency';
+import { discretisedSensitivity } from '../analyses/discretisedSensitivity';
+import { type SurfaceSettings, surfaceReport } from '../analyses/responseSurface';
+import { type RiskSettings, riskReport } from '../analyses/risk';
+import { particleSensitivity, type SensitivitySettings } from '../analyses/sensitivity';
+import { texts } from '../document/foreignRecords';
+import { Refusal } from '../work/refusal';
+import type { RouteContext } from './routeContext';
+
+interface GraphQuery {
+  network: string;
+  node: string;
+  query: string;
+  /** Nodes with a finding that fixes them, and nodes with any finding. */
+  hard: string[];
+  evidence: string[];
+}
+
+/** The nodes that something known of a node would tell about. */
+export async function graphQuery(request: AnalysisRequest<GraphQuery>, { documents }: RouteContext) {
+  const { network: id, node, query = 'dConnected', ...found } = settingsOf(request);
+  const [hard, evidence] = [texts(found.hard), texts(found.evidence)];
+  const { model } = await documents.of(request);
+  const network = model.networks.find((each) => each.id === id);
+  if (!network?.nodes.some((each) => each.id === node))
+    throw new Refusal(`The model has no node “${node}” in that network.`);
+  if (query !== 'dConnected') throw new Refusal(`The engine knows no graph query “${query}”.`);
+  const { nodes } = activeTrails(network, node!, new Set(hard), new Set([...evidence, ...hard]));
+  return { results: { nodes } };
+}
+
+/** How strong the links of a calculated case are. */
+export async function arcStrength(request: AnalysisRequest<object>, context: RouteContext) {
+  return { results: { arcs: await arcStrengths(await calculatedCase(request, context), context) } };
+}
+
+/** What moves a node most: read from the last calculation, or calculated anew by dynamic discretisation. */
+export async function sensitivity(request: AnalysisRequest<SensitivitySettings>, context: RouteContext) {
+  const analyse = settingsOf(request).engine === 'tpx' ? particleSensitivity : discretisedSensitivity;
+  return { results: await analyse(request, context) };
+}
+
+/** How strongly each pair of nodes depends on one another. */
+export async function dependency(request: AnalysisRequest<DependencySettings>, context: RouteContext) {
+  return { results: await dependencyReport(request, context) };
+}
+
+/** How two nodes go together. */
+export async function bivariate(request: AnalysisRequest<BivariateSettings>, context: RouteContext) {
+  return { results: await bivariateReport(request, context) };
+}
+
+/** What the upper tail of nodes on the number line holds. */
+export async function risk(request: AnalysisRequest<RiskSettings>, context: RouteContext) {
+  return { results: await riskReport(request, context) };
+}
+
+/** The mean of a target over the joint grid of two other nodes. */
+export async function responseSurface(request: AnalysisRequest<SurfaceSettings>, context: RouteContext) {
+  return { results: await surfaceReport(request, context) };
+}

@@ -1,0 +1,403 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { NodeResult } from '../../common/document/resultTypes';
+import { standardNormalCdf } from '../../common/laws/standardNormal';
+import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+});
+afterAll(() => engine.stop());
+
+const TWO = { states: ['no', 'yes'], nodeType: 'Labelled' as const };
+
+/** Steps that exact routes take, each with what makes it hard. */
+const EXACT_PLANS: Record<string, { route: string; plan: DbnStepPlan }> = {
+  'states that look two steps back, an input and a fixed node': {
+    route: 'forward-backward',
+    plan: {
+      nodes: [
+        { id: 'kind', role: 'static', ...TWO, probabilities: [[0.3], [0.7]] },
+        { id: 'u', role: 'input', ...TWO },
+        {
+          id: 'x',
+          role: 'dynamic',
+          ...TWO,
+          parents: ['Previous(x)', 'Previous(x, 2)'],
+          probabilities: [
+            [0.9, 0.6, 0.5, 0.2],
+            [0.1, 0.4, 0.5, 0.8],
+          ],
+          initial: [[0.6], [0.4]],
+        },
+        {
+          id: 'z',
+          role: 'dynamic',
+          ...TWO,
+          expression: 'Comparative(if(t > 3.5 && Previous(z) == "yes", "no", u))',
+          initial: 'Comparative("yes")',
+        },
+        {
+          id: 'y',
+          role: 'dynamic',
+          ...TWO,
+          parents: ['x', 'kind', 'z'],
+          probabilities: [
+            [0.9, 0.8, 0.7, 0.6, 0.3, 0.1, 0.25, 0.2],
+            [0.1, 0.2, 0.3, 0.4, 0.7, 0.9, 0.75, 0.8],
+          ],
+        },
+      ],
+      table: {
+        columns: ['u', 'y'],
+        rows: [
+          ['yes', 'yes'],
+          ['no', null],
+          ['yes', 'no'],
+          ['no', 'yes'],
+          ['yes', 'yes'],
+        ],
+      },
+      horizon: 2,
+      futureInputs: { u: ['no', 'yes'] },
+    },
+  },
+  'numbers that look two steps back, with times and a sum': {
+    route: 'kalman',
+    plan: {
+      nodes: [
+        { id: 'u', role: 'input' },
+        {
+          id: 'x',
+          role: 'dynamic',
+          expression: 'Normal(0.8*Previous(x) - 0.3*Previous(x, 2) + u, 0.5*dt)',
+          initial: 'Normal(1, 2)',
+        },
+        {
+          id: 'total',
+          role: 'dynamic',
+          expression: 'Arithmetic(x + 0.1*t + Previous(u))',
+          initial: 'Arithmetic(x)',
+        },
+        { id: 'y', role: 'dynamic', expression: 'Normal(2*total, 0.4)' },
+      ],
+      table: {
+        columns: ['u', 'y'],
+        rows: [
+          [1, 2.5],
+          [0.5, null],
+          [0, 1],
+          [2, 5],
+        ],
+        times: [1, 2, 4, 5],
+      },
+      horizon: 1,
+      futureInputs: { u: [0] },
+    },
+  },
+  'inputs that have a law at each step': {
+    route: 'kalman',
+    plan: {
+      nodes: [
+        { id: 'u', role: 'input', perStepLink: true },
+        { id: 'x', role: 'dynamic', expression: 'Normal(u + Previous(u), 1)', initial: 'Normal(u, 1)' },
+      ],
+      table: { columns: ['x'], rows: [[1], [null], [4]] },
+      horizon: 1,
+      inputLaws: { u: [0, 1, 2, 3].map((mean) => ({ family: 'Normal', params: [mean, 0.5] })) },
+    },
+  },
+  'numbers under a fixed node with states': {
+    route: 'kalman mixture',
+    plan: {
+      nodes: [
+        { id: 'kind', role: 'static', ...TWO, probabilities: [[0.5], [0.5]] },
+        {
+          id: 'x',
+          role: 'dynamic',
+          expression: 'Normal(if(kind == "yes", 1, 0.2)*Previous(x), 1)',
+          initial: 'Normal(3, 1)',
+        },
+        { id: 'y', role: 'dynamic', expression: 'Normal(x, 0.5)' },
+      ],
+      table: { columns: ['y'], rows: [[3], [2.6], [1.5], [1]] },
+      horizon: 1,
+    },
+  },
+};
+
+test.each(Object.entries(EXACT_PLANS))(
+  'gives what the same network gives when written out: %s',
+  async (_, { plan, route }) => {
+    const { results: kind } = await engine.ask('dbn/classify', { step: plan });
+    const { results: run } = await engine.ask('dbn/calculate', { step: plan });
+    expect([kind.route, run.route, run.exact]).toEqual([route, route, 'exact']);
+
+    const { results: written } = await engine.ask('dbn/calculate', { step: plan, options: { unroll: true } });
+    const { dataSets } = await calculateWrittenOut(written);
+    const view = {
+      networks: [{ id: 'w', ...written.subgraph }],
+      links: [],
+      observations: written.observations,
+    };
+    const { results: viewed } = await engine.ask('dbn/calculate', { step: plan, view });
+    expect(viewed.view).toMatchObject({ accepted: true, route, exact: 'exact' });
+    expect(run.logEvidence).toBeCloseTo(dataSets[0].diagnostics.w.logEvidence, 6);
+    const resultOf = new Map<string, NodeResult>(
+      dataSets[0].results.map((each: NodeResult) => [each.node, each]),
+    );
+    for (const { id } of plan.nodes.filter(({ role }) => role === 'dynamic')) {
+      for (let step = 0; step < run.steps; step++) {
+        const { resultValues, summaryStatistics } = resultOf.get(`${id}_${step}`)!;
+        expect(summaryStatistics!.exact ?? resultValues.length === 1).toBe(true);
+        const { probabilities, mean, sd } = run.nodes[id];
+        const copy = viewed.view.nodes[`${id}_${step}`];
+        expect(copy.probabilities?.[0] ?? copy.mean).toBeCloseTo(probabilities?.[step][0] ?? mean[step], 9);
+        if (probabilities) {
+          for (const [state, { value }] of resultValues.entries())
+            expect(probabilities[step][state]).toBeCloseTo(value, 9);
+        } else {
+          expect(mean[step]).toBeCloseTo(summaryStatistics!.mean!, 6);
+          expect(sd[step]).toBeCloseTo(summaryStatistics!.standardDeviation ?? 0, 6);
+        }
+      }
+    }
+  },
+);
+
+function calculateWrittenOut({ subgraph, observations }: { subgraph: object; observations: object[] }) {
+  const model = {
+    id: 'w',
+    networks: [{ id: 'w', name: 'w', ...subgraph }],
+    links: [],
+    settings: { engine: 'particle' },
+  };
+  const dataSets = [{ id: 'one', observations, results: [] }];
+  return engine.ask('calculate/stream', { model, dataSets, particle: true });
+}
+
+/** A level that wanders, read with noise; what the readings add is fixed for the run. */
+const LEVEL: DbnStepPlan = {
+  nodes: [
+    { id: 'x', role: 'dynamic', expression: 'Normal(Previous(x), 0.5)', initial: 'Normal(0, 4)' },
+    { id: 'up', role: 'dynamic', ...TWO, expression: 'Comparative(if(x > 1, "yes", "no"))' },
+    { id: 'y', role: 'dynamic', expression: 'Normal(x, 0.3)' },
+  ],
+  table: { columns: ['y'], rows: [[0.2], [0.9], [null], [2.2], [2], [2.6], [3.1], [2.4]] },
+  horizon: 2,
+};
+
+test('samples what only follows from an exact part, and carries particles when asked to, with errors that hold', async () => {
+  const { results: exact } = await engine.ask('dbn/calculate', { step: LEVEL });
+  expect(exact).toMatchObject({
+    class: 'A',
+    route: 'kalman',
+    sampled: ['up'],
+    nodes: { x: { exact: true }, up: { sampled: true } },
+  });
+  expect(exact.exact).toMatch(/^exact; sampled figures to ±[\d.]+% \(90%\)$/);
+  const { results: sampled } = await engine.ask('dbn/calculate', {
+    step: LEVEL,
+    calculationMode: 'sampled',
+    options: { particles: 8000 },
+  });
+  expect(sampled).toMatchObject({
+    class: 'E',
+    route: 'sequential',
+    exact: 'sampled',
+    diagnostics: { replicates: 4 },
+  });
+  expect(Math.abs(sampled.logEvidence - exact.logEvidence)).toBeLessThan(0.1);
+  exact.nodes.x.mean.forEach((mean: number, step: number) => {
+    const { meanSe, mean: drawn, sd, filtered } = sampled.nodes.x;
+    expect(meanSe[step]).toBeLessThan(0.05);
+    expect(Math.abs(drawn[step] - mean)).toBeLessThan(0.07);
+    expect(Math.abs(sd[step] / exact.nodes.x.sd[step] - 1)).toBeLessThan(0.1);
+    expect(Math.abs(filtered.mean[step] - exact.nodes.x.filtered.mean[step])).toBeLessThan(0.07);
+    const above = standardNormalCdf((mean - 1) / exact.nodes.x.sd[step]);
+    expect(Math.abs(exact.nodes.up.probabilities[step][1] - above)).toBeLessThan(0.06);
+    expect(Math.abs(sampled.nodes.up.probabilities[step][1] - above)).toBeLessThan(0.04);
+  });
+});
+
+test('learns what is fixed for the run, in every route', async () => {
+  // The mean of ten readings of variance 1 under a normal prior of variance 4.
+  const readings = [2.1, 3.2, 1.7, 2.8, 2.2, 3.9, 1.1, 2.5, 2.9, 2.6];
+  const variance = 1 / (1 / 4 + 10);
+  const mean = variance * readings.reduce((sum, value) => sum + value, 0);
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'm', role: 'static', expression: 'Normal(0, 4)' },
+      { id: 'y', role: 'dynamic', expression: 'Normal(m, 1)' },
+    ],
+    table: { columns: ['y'], rows: readings.map((value) => [value]) },
+    horizon: 1,
+  };
+  for (const calculationMode of ['auto', 'sampled']) {
+    const { results } = await engine.ask('dbn/calculate', {
+      step,
+      calculationMode,
+      options: { particles: 4000 },
+    });
+    expect(results.class).toBe(calculationMode === 'auto' ? "A'" : 'E');
+    expect(Math.abs(results.parameters.m.mean - mean)).toBeLessThan(0.06);
+    expect(Math.abs(results.parameters.m.sd / Math.sqrt(variance) - 1)).toBeLessThan(0.15);
+    expect(Math.abs(results.nodes.y.sd[10] / Math.sqrt(1 + variance) - 1)).toBeLessThan(0.1);
+  }
+});
+
+test('hands the laws of its last run to ordinary networks', async () => {
+  const { results: run } = await engine.ask('dbn/calculate', {
+    step: LEVEL,
+    options: { particles: 4000, endLaws: ['x', 'up'], paths: ['x'], pathDraws: 500 },
+  });
+  const type = 'ContinuousInterval';
+  const own = (id: string, expression: string) => ({
+    id,
+    name: id,
+    configuration: { type, simulated: true, table: { type: 'Expression', expressions: [expression] } },
+  });
+  const model = {
+    id: 'm',
+    networks: [
+      {
+        id: 'd',
+        name: 'Level',
+        kind: 'dynamic',
+        nodes: [
+          own('x', 'Normal(Previous(x), 0.5)'),
+          { id: 'up', name: 'up', configuration: { type: 'Labelled', states: ['no', 'yes'] } },
+        ],
+        links: [],
+        dbnResult: { result: run, key: '', at: 0 },
+      },
+      {
+        id: 'o',
+        name: 'Reader',
+        nodes: [
+          own('end', 'Normal(0, 1)'),
+          own('third', 'Normal(0, 1)'),
+          own('difference', 'Arithmetic(end - third)'),
+          own('chance', 'Arithmetic(100 * dynamic_up)'),
+        ],
+        links: ['end', 'third'].map((parent) => ({ parent, child: 'difference' })),
+      },
+      { id: 'e', name: 'Waits', kind: 'dynamic', nodes: [own('w', 'Normal(0, 1)')], links: [] },
+    ],
+    links: [
+      { sourceNetwork: 'd', sourceNode: 'x', targetNetwork: 'o', targetNode: 'end' },
+      { sourceNetwork: 'd', sourceNode: 'x', targetNetwork: 'o', targetNode: 'third', step: 3 },
+      {
+        sourceNetwork: 'd',
+        sourceNode: 'up',
+        targetNetwork: 'o',
+        targetNode: 'chance',
+        type: 'State',
+        passState: 'yes',
+      },
+      { sourceNetwork: 'e', sourceNode: 'w', targetNetwork: 'o', targetNode: 'end' },
+    ],
+    settings: { engine: 'particle' },
+  };
+  const { results } = await engine.ask('dbn/standins', { model, networkIds: ['o'] });
+  expect(results.awaiting).toEqual({ dbns: ['e'], blocked: ['o'] });
+  expect(results.notes).toHaveLength(3);
+  const { dataSets } = await engine.ask('calculate/stream', {
+    model: results.model,
+    networkIds: results.networkIds,
+    dataSets: [{ id: 'one', observations: [], results: [] }],
+    particlePrior: results.particlePriors,
+    particle: true,
+  });
+  const figures = (id: string) =>
+    dataSets[0].results.find((each: NodeResult) => each.network === 'o' && each.node === id)
+      .summaryStatistics;
+  const ends = run.endLaws.particles.values.map(([x]: number[]) => x);
+  const thirds = run.paths.values.x.map((path: number[]) => path[2]);
+  const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
+  const differences = ends.map((end: number, i: number) => end - thirds[i]);
+  expect(figures('end').mean).toBeCloseTo(mean(ends), 6);
+  // Both come from the same runs, so that their difference has its own spread.
+  expect(figures('difference').standardDeviation).toBeCloseTo(
+    Math.sqrt(mean(differences.map((value: number) => (value - mean(differences)) ** 2))),
+    2,
+  );
+  expect(figures('chance').mean).toBeCloseTo(100 * run.nodes.up.probabilities[9][1], 6);
+});
+
+test('answers every case, tells how far it is, and stops when asked', async () => {
+  const cases = [0, 5].map((first, i) => ({
+    id: `case ${i}`,
+    step: { ...LEVEL, table: { columns: ['y'], rows: [[first]] } },
+  }));
+  const { cases: answers } = await engine.ask('dbn/calculate', { cases, options: { particles: 400 } });
+  expect(
+    answers.map(({ id, results }: { id: string; results: { nodes: { x: { mean: number[] } } } }) => [
+      id,
+      Math.round(results.nodes.x.mean[0]),
+    ]),
+  ).toEqual([
+    ['case 0', 0],
+    ['case 1', 5],
+  ]);
+
+  const options = { particles: 4_000_000, runId: 'dbn-1' };
+  const long = engine.ask('dbn/calculate', { cases, calculationMode: 'sampled', options });
+  let progress = { running: false, phase: '' };
+  while (!progress.phase) progress = (await engine.ask('dbn/progress', { runId: 'dbn-1:case 0' })).results;
+  expect(progress).toMatchObject({ running: true, phase: 'filtering' });
+  expect(await engine.ask('dbn/cancel', { runId: 'dbn-1:case 1' })).toMatchObject({ status: 'success' });
+  expect(await long).toMatchObject({ status: 'failure', reason: 'cancelled' });
+  expect((await engine.ask('dbn/progress', { runId: 'dbn-1' })).results).toEqual({ running: false });
+});
+
+test('lets networks inform each other through a common source, but for those that read it One-way', async () => {
+  const chain = (id: string, readings: number[], more: object = {}) => ({
+    id,
+    step: {
+      nodes: [
+        { id: 'u', role: 'input', perStepLink: true },
+        { id: 'y', role: 'dynamic', expression: 'Normal(u, 1)' },
+        ...(id === 'curved'
+          ? [{ id: 'high', role: 'dynamic', ...TWO, expression: 'Comparative(if(u > 2, "yes", "no"))' }]
+          : []),
+      ],
+      table: { columns: ['y'], rows: readings.map((reading) => [reading]) },
+      horizon: 1,
+    },
+    inputs: { u: { hub: 'h', nodes: [...readings, 0].map(() => 'level') } },
+    paths: id === 'curved' ? ['y', 'high'] : ['y'],
+    ...more,
+  });
+  const configuration = { type: 'ContinuousInterval', simulated: true };
+  const table = { type: 'Expression', expressions: ['Normal(0, 4)'] };
+  const { results } = await engine.ask('dbn/shared', {
+    hubs: [
+      {
+        id: 'h',
+        name: 'Hub',
+        nodes: [{ id: 'level', name: 'level', configuration: { ...configuration, table } }],
+        links: [],
+      },
+    ],
+    chains: [chain('linear', [2, 3]), chain('curved', [1]), chain('apart', [-2, -2], { oneWay: true })],
+    outer: 4000,
+  });
+  // Normal readings of variance 1 under a prior of variance 4.
+  const posterior = (readings: number[]) =>
+    readings.reduce((sum, value) => sum + value, 0) / (readings.length + 1 / 4);
+  const level = posterior([2, 3, 1]);
+  expect(Math.abs(results.hubs.h.level.mean - level)).toBeLessThan(0.08);
+  const meanAt = (id: string, step: number) => {
+    const paths: number[][] = results.chains[id].paths.y;
+    return paths.reduce((sum, path) => sum + path[step], 0) / paths.length;
+  };
+  expect(Math.abs(meanAt('linear', 2) - level)).toBeLessThan(0.1);
+  expect(Math.abs(meanAt('curved', 1) - level)).toBeLessThan(0.1);
+  expect(Math.abs(meanAt('apart', 2) - posterior([-2, -2]))).toBeLessThan(0.1);
+  const high = results.chains.curved.paths.high.filter(([state]: unknown[]) => state === 1).length / 4000;
+  expect(
+    Math.abs(high - results.hubs.h.level.rows.filter((value: number) => value > 2).length / 4000),
+  ).toBeLessThan(0.02);
+});

@@ -1,0 +1,75 @@
+import { Button, makeStyles } from '@fluentui/react-components';
+import { type PrecisionOffer, precisionRequestWords } from '../../engine/figures/precisionLadder';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseAllExact, runToPrecisionOffer } from '../../shell/controls/calcButtonState';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { lastAccuracyRun } from '../precision/runSummary';
+import type { PrecisionPreset } from '../precision/runToPrecisionForm';
+
+const useStyles = makeStyles({
+  row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
+});
+
+/** Runs the model to a precision, from where the active case stands. */
+export function RunToPrecisionCard() {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const caseId = useModelStore((state) => state.activeDataSetId);
+  const calculating = useModelStore((state) => state.calculating);
+  const offer = runToPrecisionOffer(model, caseId, calculating);
+  return (
+    <div className={styles.row}>
+      <PrecisionRunButtons
+        offer={offer}
+        allExact={caseAllExact(model, caseId)}
+        exactTip="Nothing to run: every figure in this case is exact."
+        tip={`Run the whole model with more particles until a precision rule is met: the whole model (${precisionRequestWords(offer)}) or one figure you name (also on the Calculate menu).`}
+      />
+    </div>
+  );
+}
+
+interface PrecisionRunButtonsProps {
+  offer: PrecisionOffer;
+  allExact: boolean;
+  exactTip: string;
+  tip: string;
+  /** What the dialog opens with. */
+  preset?: PrecisionPreset;
+}
+
+/** The precision asked for, the button that runs to it, and the one for the report of the last such run. */
+export function PrecisionRunButtons({ offer, allExact, exactTip, tip, preset }: PrecisionRunButtonsProps) {
+  const calculating = useModelStore((state) => state.calculating);
+  const hasRun = useModelStore(({ model, lastAccuracyRun: stored }) => !!lastAccuracyRun(model, stored));
+  const { setSharpenOpen, setAccuracyRunOpen } = useModelStore.getState();
+  return (
+    <>
+      <AppTooltip
+        relationship="description"
+        content="Sign-off precision and maximum particles (Model settings)"
+      >
+        <span>
+          <MutedText>{precisionRequestWords(offer)}</MutedText>
+        </span>
+      </AppTooltip>
+      <AppTooltip relationship="description" content={allExact ? exactTip : tip}>
+        <Button
+          size="small"
+          disabledFocusable={calculating || allExact}
+          onClick={() => setSharpenOpen(true, preset && { ...preset })}
+        >
+          Run to precision
+        </Button>
+      </AppTooltip>
+      {hasRun && (
+        <AppTooltip relationship="description" content="Open the precision report of the last run">
+          <Button size="small" onClick={() => setAccuracyRunOpen(true)}>
+            Precision report
+          </Button>
+        </AppTooltip>
+      )}
+    </>
+  );
+}

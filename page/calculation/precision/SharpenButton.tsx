@@ -1,0 +1,15 @@
+import { Button } from '@fluentui/react-components';
+import { useModelStore } from '../../model/store/modelStore';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import type { PrecisionPreset } from './runToPrecisionForm';
+
+/** Opens the dialog that brings a figure to a precision, with that figure chosen. */
+export function SharpenButton({ tip, preset }: { tip: string; preset: PrecisionPreset }) {
+  return (
+    <AppTooltip relationship="description" content={tip}>
+      <Button size="small" onClick={() => useModelStore.getState().setSharpenOpen(true, { ...preset })}>
+        Sharpen…
+      </Button>
+    </AppTooltip>
+  );
+}

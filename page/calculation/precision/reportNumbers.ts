@@ -1,0 +1,12 @@
+import { formatSignificant } from '../../../common/document/stateIntervals';
+
+/** A share in per cent: "3.4%", "25%". */
+export function sharePercent(share: number): string {
+  return `${(100 * share).toFixed(share < 0.1 ? 1 : 0)}%`;
+}
+
+/** A figure with four digits, a very large or small one with its exponent. */
+export function figureValue(value: number): string {
+  const size = Math.abs(value);
+  return size >= 100_000 || (size > 0 && size < 0.001) ? value.toExponential(3) : formatSignificant(value, 4);
+}

@@ -1,0 +1,159 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Model, Node } from '../../../common/document/documentTypes';
+import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { planNow } from '../../engine/planNow';
+import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
+import { calculateCommand } from './calculateCommand';
+
+let engine: RealEngine;
+beforeAll(async () => {
+  engine = await realEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+beforeEach(() => {
+  dismissAllNotes();
+  engine.requests.length = 0;
+  for (const level of ['info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+const store = () => useModelStore.getState();
+const titles = () => shownNotes().map(({ title }) => title);
+
+function numberNode(id: string, expression: string, more: Partial<Node> = {}): Node {
+  const table = { type: 'Expression' as const, expressions: [expression] };
+  return { id, name: id, configuration: { type: 'ContinuousInterval', simulated: true, table }, ...more };
+}
+
+function withFirstStep(node: Node, expression: string): Node {
+  const { configuration } = node;
+  const table = { ...configuration.table!, initialExpressions: [expression] };
+  return { ...node, configuration: { ...configuration, table } };
+}
+
+/** "Season" sets the drift of a level that is measured each month; "Plan" reads the level of month 3. */
+function levelModel(): Model {
+  return {
+    id: 'levels',
+    networks: [
+      { id: 'season', name: 'Season', nodes: [numberNode('drift', 'Normal(1, 0.01)')], links: [] },
+      {
+        id: 'level',
+        name: 'Level',
+        kind: 'dynamic',
+        nodes: [
+          numberNode('drift', 'Normal(0, 1)', { timeRole: 'static' }),
+          withFirstStep(numberNode('x', 'Normal(Previous(x) + drift, 1)'), 'Normal(10, 1)'),
+          numberNode('y', 'Normal(x, 0.5)'),
+        ],
+        links: [
+          { parent: 'x', child: 'x', lag: 1 },
+          { parent: 'drift', child: 'x' },
+          { parent: 'x', child: 'y' },
+        ],
+        dbn: { tableId: 'months', horizon: 1 },
+      },
+      { id: 'plan', name: 'Plan', nodes: [numberNode('level', 'Normal(0, 1)')], links: [] },
+    ],
+    links: [
+      { sourceNetwork: 'season', sourceNode: 'drift', targetNetwork: 'level', targetNode: 'drift' },
+      { sourceNetwork: 'level', sourceNode: 'x', targetNetwork: 'plan', targetNode: 'level', step: 3 },
+    ],
+    dataTables: [{ id: 'months', name: 'Months', columns: ['y'], rows: [['10'], ['11'], ['12.5']] }],
+    dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+    settings: { engine: 'particle', particle: { count: 500 } },
+  } as Model;
+}
+
+test('a network over time is calculated between those that feed it and those that read it', async () => {
+  store().setModel(levelModel(), {});
+  await calculateCommand();
+  expect(store().calcError).toBeNull();
+  const { result } = store().dbnResults.level;
+  expect(result.steps).toBe(4);
+  const [, , third] = result.nodes!.x.mean as number[];
+  expect(third).toBeGreaterThan(11.5);
+  expect(third).toBeLessThan(13);
+  const read = store().nodeResultFor('plan', 'level', 'Case 1');
+  expect(Math.abs(read!.summaryStatistics!.mean! - third)).toBeLessThan(0.2);
+  expect(store().dbnStepIndex.level).toBe(2);
+  expect(titles()).toEqual(['1 dynamic network calculated.']);
+  expect(planNow().stages).toEqual([]);
+
+  store().setDbnSettings('level', { horizon: 3 });
+  expect(planNow().stages[0]).toMatchObject({ kind: 'dbn', id: 'level' });
+  await calculateCommand();
+  expect(store().dbnResults.level.result.steps).toBe(6);
+  expect(planNow().stages).toEqual([]);
+});
+
+/** Two cases in which the season drifts differently. */
+function openWithTwoSeasons() {
+  const model = levelModel();
+  const drifts = [0.8, 1.2].map((value) => [{ network: 'season', node: 'drift', entries: [{ value }] }]);
+  store().setModel(
+    {
+      ...model,
+      dataSets: drifts.map((observations, i) => ({ id: `Case ${i + 1}`, observations, results: [] })),
+    },
+    {},
+  );
+}
+
+test('cases that feed a network differently get an answer each', async () => {
+  openWithTwoSeasons();
+  await calculateCommand();
+  const { dbnCaseResults } = store().model.networks[1];
+  const last = ['Case 1', 'Case 2'].map((id) => dbnCaseResults![id].result.nodes!.x.mean!.at(-1)!);
+  expect(last[1] - last[0]).toBeGreaterThan(0.4);
+  const read = ['Case 1', 'Case 2'].map(
+    (id) => store().nodeResultFor('plan', 'level', id)!.summaryStatistics!.mean!,
+  );
+  expect(read[1]).toBeGreaterThan(read[0]);
+  expect(planNow().stages).toEqual([]);
+
+  store().setObservation('drift', 2, 'Case 2', 'season');
+  expect(planNow().stages.every(({ caseIds }) => caseIds?.join() === 'Case 2')).toBe(true);
+});
+
+test('findings on a reader that do not weigh the run are told', async () => {
+  store().setModel(levelModel(), {});
+  store().setObservation('level', 14, 'Case 1', 'plan');
+  await calculateCommand();
+  expect(titles()).toContain('Level: findings not fed back');
+  expect(store().dbnResults.level).toBeDefined();
+  expect(planNow().stages).toEqual([]);
+});
+
+/** Runs `act` as soon as the engine has been asked for the dynamic network. */
+async function during(act: () => void) {
+  const isAsked = () => engine.requests.some(({ route }) => route === 'dbn/calculate');
+  const running = calculateCommand();
+  await vi.waitFor(() => expect(isAsked()).toBe(true), { interval: 1, timeout: 20_000 });
+  act();
+  await running;
+}
+
+test('a cancelled run keeps the earlier answer and stops what waits for it', async () => {
+  store().setModel(levelModel(), {});
+  await during(() => store().calcCancel!());
+  expect(store().dbnResults).toEqual({});
+  expect(titles()).toEqual(['Level: calculation cancelled', 'Not calculated']);
+  expect(store().lastRunFailure?.reason).toContain('cancelled');
+  expect([store().dbnCalculating, store().calcProgress, store().calcSequence]).toEqual([null, null, false]);
+});
+
+test('what was edited during the run stays outdated, and another model gets no answer', async () => {
+  store().setModel(levelModel(), {});
+  await during(() => store().setDbnSettings('level', { horizon: 2 }));
+  expect(store().dbnResults.level.result.steps).toBe(4);
+  expect(planNow().stages[0]).toMatchObject({ kind: 'dbn', id: 'level' });
+
+  engine.requests.length = 0;
+  dismissAllNotes();
+  store().setModel(levelModel(), {});
+  await during(() => store().setModel({ ...levelModel(), id: 'another' }, {}));
+  expect(store().dbnResults).toEqual({});
+  expect(titles()).toContain('Level was not calculated');
+});

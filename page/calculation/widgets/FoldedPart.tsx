@@ -1,0 +1,38 @@
+import { makeStyles } from '@fluentui/react-components';
+import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
+import { type ReactNode, useState } from 'react';
+
+const useStyles = makeStyles({
+  part: { display: 'flex', flexDirection: 'column', gap: '6px', minWidth: 0 },
+  head: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '4px',
+    alignSelf: 'flex-start',
+    padding: 0,
+    border: 'none',
+    background: 'none',
+    color: 'var(--colorBrandForeground1)',
+    font: 'inherit',
+    textAlign: 'left',
+    cursor: 'pointer',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+  chevron: { flexShrink: 0 },
+});
+
+/** A part of a report that opens on demand. */
+export function FoldedPart({ title, children }: { title: ReactNode; children: ReactNode }) {
+  const styles = useStyles();
+  const [open, setOpen] = useState(false);
+  const Chevron = open ? ChevronDownRegular : ChevronRightRegular;
+  return (
+    <div className={styles.part}>
+      <button type="button" className={styles.head} aria-expanded={open} onClick={() => setOpen(!open)}>
+        <Chevron fontSize={14} className={styles.chevron} />
+        <span>{title}</span>
+      </button>
+      {open && children}
+    </div>
+  );
+}

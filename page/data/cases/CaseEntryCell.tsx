@@ -1,0 +1,133 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { CutRegular } from '@fluentui/react-icons';
+import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
+import type { Case, Network, Node } from '../../../common/document/documentTypes';
+import { observationEntryText } from '../../../common/results/resultTexts';
+import { interventionText } from '../../inspector/observations/DoControls';
+import { ObservationCell } from '../../inspector/observations/ObservationCell';
+import { isSoftObservation } from '../../inspector/observations/rangeLikelihood';
+import { findFindingEntry } from '../../model/cases/observationIndex';
+import { useNearby } from './useNearby';
+
+const useStyles = makeStyles({
+  face: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '4px',
+    height: '100%',
+    boxSizing: 'border-box',
+    padding: '0 9px',
+    overflow: 'hidden',
+    whiteSpace: 'nowrap',
+    cursor: 'text',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
+  },
+  text: { overflow: 'hidden', textOverflow: 'ellipsis' },
+  none: { color: 'var(--colorNeutralForegroundDisabled)' },
+  closed: { color: 'var(--colorNeutralForeground3)', fontStyle: 'italic', cursor: 'default' },
+  done: { color: 'var(--colorPaletteMarigoldForeground2)' },
+  soft: { color: 'var(--colorNeutralForeground2)', fontStyle: 'italic' },
+  editor: {
+    position: 'relative',
+    display: 'flex',
+    flexDirection: 'column',
+    justifyContent: 'center',
+    minHeight: '100%',
+    boxSizing: 'border-box',
+    padding: '0 2px',
+    background: 'inherit',
+  },
+  refused: { outline: '2px solid var(--colorStatusDangerBorder1)', outlineOffset: '-2px' },
+});
+
+interface CaseEntryCellProps {
+  network: Network;
+  node: Node;
+  each: Case;
+  /** Why the node takes no observations. */
+  closed?: string;
+  /** What the engine said against the observation. */
+  refusal?: string;
+}
+
+/**
+ * A node's observation in a case. Hundreds of cells are in view, so each is a plain text until the pointer or
+ * the focus comes to it; then the editor takes its place.
+ */
+export const CaseEntryCell = memo(function CaseEntryCell(props: CaseEntryCellProps) {
+  const { network, node, each, refusal } = props;
+  const styles = useStyles();
+  const { near, focused, handlers } = useNearby();
+  const editor = useRef<HTMLDivElement>(null);
+  /** The focus came to the text, and now belongs to the editor. */
+  const enters = useRef(false);
+  useLayoutEffect(() => {
+    if (focused && enters.current) controlIn(editor.current)?.focus();
+    enters.current = false;
+  }, [focused]);
+
+  return (
+    <div
+      ref={editor}
+      className={mergeClasses(near ? styles.editor : undefined, refusal && styles.refused)}
+      style={{ height: near ? undefined : '100%' }}
+      {...(refusal && { role: 'group', title: refusal, 'aria-label': refusal })}
+      {...handlers}
+    >
+      {near ? (
+        <ObservationCell node={node} caseId={each.id} networkId={network.id} />
+      ) : (
+        <Face {...props} onFocus={() => (enters.current = true)} />
+      )}
+    </div>
+  );
+});
+
+function controlIn(element: Element | null | undefined): HTMLElement | null | undefined {
+  const find = (selector: string) => element?.querySelector<HTMLElement>(selector);
+  return find('input, [role="combobox"]') ?? find('button, [tabindex="0"]');
+}
+
+/** Opens the editor of a cell by keyboard; a typed character goes into its field. */
+export function editCell(cell: Element | null | undefined, event: KeyboardEvent) {
+  controlIn(cell)?.focus();
+  // The text gave its place to the editor as soon as it had the focus.
+  requestAnimationFrame(() => {
+    const control = controlIn(cell);
+    if (!control) return;
+    control.focus();
+    if (!(control instanceof HTMLInputElement)) return control.click();
+    control.select();
+    if (event.key.length === 1) document.execCommand('insertText', false, event.key);
+  });
+}
+
+function Face({ network, node, each, closed, onFocus }: CaseEntryCellProps & { onFocus(): void }) {
+  const styles = useStyles();
+  const { text, look } = faceOf(network, node, each, closed);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: with the focus it becomes the editor
+    <div
+      tabIndex={closed ? undefined : 0}
+      className={mergeClasses(styles.face, look && styles[look])}
+      onFocus={onFocus}
+    >
+      {look === 'done' && <CutRegular fontSize={14} />}
+      <span className={styles.text}>{text}</span>
+    </div>
+  );
+}
+
+type Look = 'none' | 'closed' | 'done' | 'soft';
+
+function faceOf(network: Network, node: Node, each: Case, closed?: string): { text: string; look?: Look } {
+  if (closed) return { text: closed, look: 'closed' };
+  const intervention = each.interventions?.find(
+    (set) => set.node === node.id && (!set.network || set.network === network.id),
+  );
+  if (intervention) return { text: interventionText(node, intervention), look: 'done' };
+  const entries = findFindingEntry(each.observations, network.id, node.id)?.entries ?? [];
+  if (isSoftObservation(node, entries)) return { text: 'soft observation', look: 'soft' };
+  const text = entries.length ? observationEntryText(entries[0]) : '';
+  return text ? { text } : { text: '—', look: 'none' };
+}

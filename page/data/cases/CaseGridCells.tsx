@@ -1,0 +1,189 @@
+import { makeStyles } from '@fluentui/react-components';
+import { memo, useEffect, useState } from 'react';
+import type { Case, Model, Network, Node, Observation } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { marginalBins } from '../../../common/results/marginalBins';
+import { observationEntryText } from '../../../common/results/resultTexts';
+import { StateBars } from '../../analyses/blocks/StateBars';
+import { meanAndIntervalLines } from '../../calculation/results/resultLines';
+import { samplingContextOf } from '../../engine/figures/figureTexts';
+import { CompactMarginalChart } from '../../inspector/charts/CompactMarginalChart';
+import { nodeChartInput } from '../../inspector/charts/nodeChartInput';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { BRAND_BLUE } from '../../shell/display/displayColours';
+import { NO_FIGURE } from '../../shell/display/displayNumbers';
+import { DelayedTooltip } from '../../shell/notices/Tooltips';
+
+export const CASE_CELL_CHART_WIDTH = 150;
+const CHART_HEIGHT = 70;
+const STATES_HEIGHT = 150;
+const STATE_HEIGHT = 14;
+const LINE_HEIGHT = 14;
+
+const useStyles = makeStyles({
+  observed: {
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    whiteSpace: 'nowrap',
+    color: 'var(--colorStatusSuccessForeground1)',
+  },
+  none: { color: 'var(--colorNeutralForegroundDisabled)' },
+  figures: {
+    width: `${CASE_CELL_CHART_WIDTH}px`,
+    fontSize: '10px',
+    lineHeight: `${LINE_HEIGHT}px`,
+    fontVariantNumeric: 'tabular-nums',
+    color: 'var(--colorNeutralForeground2)',
+  },
+  line: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  states: { width: `${CASE_CELL_CHART_WIDTH}px`, maxHeight: `${STATES_HEIGHT}px`, overflow: 'hidden' },
+  constant: {
+    width: '100%',
+    height: '100%',
+    boxSizing: 'border-box',
+    padding: '0 9px',
+    border: 'none',
+    borderRadius: 0,
+    outline: 'none',
+    background: 'transparent',
+    color: 'inherit',
+    font: 'inherit',
+    fontVariantNumeric: 'tabular-nums',
+    '::placeholder': { color: 'var(--colorNeutralForeground3)', fontStyle: 'italic' },
+    ':focus': {
+      boxShadow: 'inset 0 -2px 0 var(--colorBrandStroke1)',
+      background: 'var(--colorNeutralBackground1)',
+    },
+    ':disabled': { color: 'var(--colorNeutralForegroundDisabled)' },
+  },
+});
+
+interface CaseCellValueProps {
+  model: Model;
+  network: Network;
+  node: Node;
+  result?: NodeResult;
+  observation?: Observation | null;
+  caseId: string;
+}
+
+/** What is known of a node in a case after a calculation. */
+export const CaseCellValue = memo(
+  function CaseCellValue({ model, network, node, result, observation, caseId }: CaseCellValueProps) {
+    const styles = useStyles();
+    const display = useModelStore((state) => state.accuracyDisplay);
+    const [entry, ...others] = observation?.entries ?? [];
+    if (entry)
+      return (
+        <DelayedTooltip content={others.length ? 'Soft observation' : 'Observed'}>
+          <div className={styles.observed}>
+            ◆ {others.length ? 'soft observation' : observationEntryText(entry)}
+          </div>
+        </DelayedTooltip>
+      );
+    if (!result?.resultValues?.length) return <span className={styles.none}>{NO_FIGURE}</span>;
+
+    const input = isContinuousNode(node) ? nodeChartInput(model, network, node, result) : null;
+    const bins = input && marginalBins(result.resultValues, node.configuration.type === 'IntegerInterval');
+    if (!input || !bins)
+      return (
+        <div className={styles.states}>
+          <StateBars
+            values={result.resultValues}
+            color={node.chart?.color ?? BRAND_BLUE}
+            height={0}
+            rowHeight={STATE_HEIGHT}
+            maxHeight={STATES_HEIGHT}
+            maxLabelWidth={96}
+          />
+        </div>
+      );
+    const basis = samplingContextOf(caseById(model, caseId), network.id);
+    const { meanLine, intervalLine } = meanAndIntervalLines(
+      bins,
+      result.summaryStatistics,
+      node.chart?.interval ?? [5, 95],
+      { basis, display },
+    );
+    return (
+      <div className={styles.figures}>
+        <CompactMarginalChart
+          input={input}
+          width={CASE_CELL_CHART_WIDTH}
+          height={CHART_HEIGHT}
+          hover={false}
+        />
+        {node.chart?.showStats !== false && (
+          <>
+            <div className={styles.line} title={meanLine}>
+              {meanLine}
+            </div>
+            <div className={styles.line} title={intervalLine}>
+              {intervalLine}
+            </div>
+          </>
+        )}
+      </div>
+    );
+  },
+  // The model changes with every edit; what a result looks like follows from the rest.
+  (before, now) =>
+    before.node === now.node &&
+    before.network === now.network &&
+    before.result === now.result &&
+    before.observation === now.observation &&
+    before.caseId === now.caseId,
+);
+
+/** The height that a node's result needs at most. */
+export function resultHeight(node: Node): number {
+  if (isContinuousNode(node)) return CHART_HEIGHT + (node.chart?.showStats === false ? 0 : 2 * LINE_HEIGHT);
+  // A bar with its label and the gap to the next one.
+  return Math.min(STATES_HEIGHT, 20 * (node.configuration.states?.length ?? 1));
+}
+
+interface ConstantValueInputProps {
+  node: Node;
+  name: string;
+  /** What holds where the case says nothing. */
+  defaultValue: number | string;
+  each: Case;
+  networkId: string;
+}
+
+/** The value that a case gives a node's constant. */
+export function ConstantValueInput({ node, name, defaultValue, each, networkId }: ConstantValueInputProps) {
+  const styles = useStyles();
+  const calculating = useModelStore((state) => state.calculating);
+  const { constantObservationFor, setConstantObservation, clearConstantObservation } =
+    useModelStore.getState();
+  const stored = constantObservationFor(node.id, name, each.id, networkId);
+  const shown = stored === null ? '' : String(stored);
+  const historyTick = useModelStore((state) => state.historyTick);
+  const [text, setText] = useState(shown);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an undo brings the stored value back
+  useEffect(() => setText(shown), [shown, historyTick]);
+  const commit = () => {
+    const typed = text.trim();
+    const value = Number(typed);
+    if (typed === shown) return;
+    if (!typed) clearConstantObservation(node.id, name, each.id, networkId);
+    else if (Number.isFinite(value)) setConstantObservation(node.id, name, value, each.id, networkId);
+    else setText(shown);
+  };
+  return (
+    <input
+      className={styles.constant}
+      aria-label={`${name} of ${node.name} in ${each.id}`}
+      inputMode="decimal"
+      disabled={calculating}
+      placeholder={String(defaultValue)}
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onBlur={commit}
+      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+    />
+  );
+}

@@ -1,0 +1,172 @@
+import type {
+  Model,
+  Network,
+  Node,
+  Observation,
+  ObservationEntry,
+} from '../../../common/document/documentTypes';
+import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { isRangeText } from '../../calculation/widgets/rangeText';
+import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLikelihood';
+import { findFindingEntry } from '../../model/cases/observationIndex';
+import type { ObservationEdit } from '../../model/networkEdits/findings';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { parseEntryText } from '../../rules/entries/entryText';
+
+/*
+ * The text of one cell of a table of cases: a node's observation, or the value that a case gives one of the
+ * node's constants. Every layout writes and reads cells in this way.
+ */
+
+/** What a row of cells is about. */
+export interface CaseCellTarget {
+  network: Network;
+  node: Node;
+  /** Absent for the node's observation. */
+  constantName?: string;
+}
+
+export type ParsedObservation =
+  | { kind: 'clear' }
+  | { kind: 'soft' | 'hard'; entries: ObservationEntry[] }
+  | { kind: 'invalid'; reason: string };
+
+export type ParsedConstant =
+  { kind: 'clear' } | { kind: 'set'; value: number } | { kind: 'invalid'; reason: string };
+
+const WEIGHTED = String.raw`[^:|]+:(?:\d+(?:\.\d+)?|\.\d+)`;
+
+/** "High:0.7|Low:0.3" */
+export const SOFT_EVIDENCE_PATTERN = new RegExp(String.raw`^${WEIGHTED}(?:\|${WEIGHTED})*$`);
+
+export function formatObservationCell(observation: Pick<Observation, 'entries'> | null | undefined): string {
+  const entries = observation?.entries ?? [];
+  if (!entries.length) return '';
+  const [{ value, weight = 1, censoring }] = entries;
+  if (entries.length === 1) {
+    const { min, max } = censoring ?? {};
+    if (min !== undefined && max !== undefined) return `${min}..${max}`;
+    if (min !== undefined) return `>=${min}`;
+    if (max !== undefined) return `<=${max}`;
+    if (weight === 1) return String(value);
+  }
+  return softEvidenceText(entries);
+}
+
+export function softEvidenceText(entries: readonly ObservationEntry[]): string {
+  return entries.map(({ value, weight = 1 }) => `${value}:${weight}`).join('|');
+}
+
+export function parseObservationCell(text: string, node: Node): ParsedObservation {
+  const typed = text.trim();
+  if (!typed) return { kind: 'clear' };
+  const hard = (entry: ObservationEntry): ParsedObservation => ({
+    kind: 'hard',
+    entries: [{ ...entry, weight: 1 }],
+  });
+  if (SOFT_EVIDENCE_PATTERN.test(typed)) return parseSoftCell(typed, node);
+  if (isIntervalNodeWithStates(node) && isRangeText(typed)) return hard({ value: typed });
+  if (isContinuousNode(node)) {
+    const { value, censoring } = parseEntryText(typed);
+    if (censoring) return hard({ value: '', censoring });
+    const number = Number(value);
+    return Number.isFinite(number) ? hard({ value: number }) : notANumber(typed);
+  }
+  const state = matchStateName(node, typed);
+  return state === null ? noState(typed) : hard({ value: state });
+}
+
+function parseSoftCell(text: string, node: Node): ParsedObservation {
+  const entries: ObservationEntry[] = [];
+  for (const pair of text.split('|')) {
+    const [name, weight] = pair.split(':').map((part) => part.trim());
+    const isRange = isIntervalNodeWithStates(node) && isRangeText(name);
+    const value = isRange ? name : matchStateName(node, name);
+    if (value === null) return noState(name);
+    if (Number(weight) > 0) entries.push({ value, weight: Number(weight) });
+  }
+  return entries.length ? { kind: 'soft', entries } : { kind: 'clear' };
+}
+
+/** The node's state of that name; letter case counts only where it tells states apart. */
+export function matchStateName({ configuration: { states = [] } }: Node, text: string): string | null {
+  if (states.includes(text)) return text;
+  const sought = text.trim().toLowerCase();
+  return states.find((state) => state.toLowerCase() === sought) ?? null;
+}
+
+export function constantCellText(value: number | null | undefined): string {
+  return value === null || value === undefined ? '' : String(value);
+}
+
+export function parseConstantCell(text: string): ParsedConstant {
+  const typed = text.trim();
+  if (!typed) return { kind: 'clear' };
+  const value = Number(typed);
+  return Number.isFinite(value) ? { kind: 'set', value } : notANumber(typed);
+}
+
+export const noState = (name: string) => ({ kind: 'invalid' as const, reason: `no state "${name}"` });
+const notANumber = (text: string) => ({ kind: 'invalid' as const, reason: `not a number: "${text}"` });
+
+export function findObservation(
+  model: Model,
+  caseId: string,
+  networkId: string,
+  nodeId: string,
+): Observation | null {
+  return findFindingEntry(caseById(model, caseId)?.observations, networkId, nodeId) ?? null;
+}
+
+export function findConstantValue(
+  model: Model,
+  caseId: string,
+  networkId: string,
+  nodeId: string,
+  constantName: string,
+): number | null {
+  const found = caseById(model, caseId)?.observations.find(
+    ({ network, node, constantName: name }) =>
+      node === nodeId && name === constantName && (!network || network === networkId),
+  );
+  const value = found?.entries[0]?.value;
+  return value === undefined || value === '' ? null : Number(value);
+}
+
+/** What became of the cells that were read. */
+export interface CaseImportSummary {
+  set: number;
+  cleared: number;
+  skipped: number;
+  /** The first 8 different ones. */
+  reasons: string[];
+}
+
+/** The edit that a cell asks for; a refused cell has none. Either way the summary counts it. */
+export function cellToCaseEdit(
+  { network, node, constantName }: CaseCellTarget,
+  caseId: string,
+  text: string,
+  summary: CaseImportSummary,
+  skip: (reason: string) => void,
+): ObservationEdit | undefined {
+  const place = { dataSetId: caseId, networkId: network.id, nodeId: node.id };
+  const parsed = constantName ? parseConstantCell(text) : parseObservationCell(text, node);
+  if (parsed.kind === 'invalid') {
+    skip(parsed.reason);
+    return undefined;
+  }
+  if (parsed.kind === 'clear') {
+    summary.cleared++;
+    return constantName ? { ...place, constantName, op: 'clear-const' } : { ...place, op: 'clear-evidence' };
+  }
+  // The store would pass over it without a word.
+  if (!constantName && (node.configuration.input || isSummaryNode(network, node))) {
+    skip(`${node.name || node.id} takes no observations`);
+    return undefined;
+  }
+  summary.set++;
+  return parsed.kind === 'set'
+    ? { ...place, constantName, op: 'set-const', value: parsed.value }
+    : { ...place, op: 'set-evidence', entries: parsed.entries };
+}

@@ -1,0 +1,162 @@
+import { describe, expect, test } from 'vitest';
+import type { Model, Node } from '../../../common/document/documentTypes';
+import { linkedModel, storeWith } from '../../model/store/testing/storeFixture';
+import { parseObservationCell } from './caseCells';
+import { cellsToCaseEdits, importCasesText, structuredTableEdits } from './caseImport';
+import {
+  caseTableRows,
+  parseCaseTable,
+  splitRow,
+  writeCasesLayout,
+  writeCaseTable,
+  writeLegacyCasesFile,
+} from './caseTables';
+
+const node = (type: Node['configuration']['type'], states?: string[]): Node => ({
+  id: 'n',
+  name: 'N',
+  configuration: { type, states },
+});
+const level = node('Labelled', ['Low', 'High', '=odd']);
+const amount = node('ContinuousInterval', ['0 - 10', '10 - Infinity']);
+
+describe('one cell', () => {
+  const one = (value: string | number) => ({ kind: 'hard', entries: [{ value, weight: 1 }] });
+  const range = (censoring: object) => ({ kind: 'hard', entries: [{ value: '', censoring, weight: 1 }] });
+  test.each([
+    [level, ' ', { kind: 'clear' }],
+    [level, 'high', one('High')],
+    [level, 'High:0|Low:0', { kind: 'clear' }],
+    [
+      level,
+      'high:.7|Low:0.3',
+      {
+        kind: 'soft',
+        entries: [
+          { value: 'High', weight: 0.7 },
+          { value: 'Low', weight: 0.3 },
+        ],
+      },
+    ],
+    [level, 'Medium:1', { kind: 'invalid', reason: 'no state "Medium"' }],
+    [level, 'High:-1', { kind: 'invalid', reason: 'no state "High:-1"' }],
+    [amount, '1e3', one(1000)],
+    [amount, '5..2', range({ min: 2, max: 5 })],
+    [amount, '>= 3', range({ min: 3 })],
+    [amount, '-10 - ∞', one('-10 - ∞')],
+    [amount, 'abc', { kind: 'invalid', reason: 'not a number: "abc"' }],
+  ])('%#: %s', (each, text, expected) => {
+    expect(parseObservationCell(text as string, each as Node)).toEqual(expected);
+  });
+});
+
+/** Findings of every kind, a constant, and names that spreadsheets and separators would change. */
+function observedModel(): Model {
+  const model = linkedModel();
+  const [weather, road] = model.networks;
+  weather.nodes.push({ ...level, id: 'level', name: '=Level, "of" it' }, { ...amount, id: 'amount' });
+  weather.nodes[0].configuration.variables = [{ name: 'p', value: 0.5 }];
+  road.nodes[0].configuration.input = true;
+  const found = (id: string, entries: object[], constantName?: string) => ({
+    ...{ network: 'weather', node: id, entries: entries as [] },
+    ...(constantName && { constantName }),
+  });
+  model.dataSets[0].observations = [
+    found('rain', [{ value: 'Yes', weight: 1 }]),
+    found('rain', [{ value: 0.25, weight: 1 }], 'p'),
+    found('level', [{ value: '=odd', weight: 1 }]),
+  ];
+  model.dataSets[1].observations = [
+    found('level', [
+      { value: 'Low', weight: 0.5 },
+      { value: 'High', weight: 2 },
+    ]),
+    found('amount', [{ value: '', censoring: { min: -4 }, weight: 1 }]),
+  ];
+  return model;
+}
+
+const observations = (model: Model) => model.dataSets.map((each) => each.observations);
+const byNode = (model: Model) =>
+  observations(model).map((list) => list.toSorted((a, b) => keyOf(a).localeCompare(keyOf(b))));
+const keyOf = ({ node, constantName = '' }: { node: string; constantName?: string }) =>
+  `${node} ${constantName}`;
+
+test.each([
+  ['the copied table', (model: Model) => writeCaseTable(caseTableRows(model)), 'app'],
+  ['the file of cases', writeCasesLayout, 'cases'],
+])('%s brings every finding back into a model without any', (_, write, mode) => {
+  const model = observedModel();
+  const text = write(model);
+  expect(text).not.toMatch(/(^|[\t,"])=/m);
+  const store = storeWith({
+    ...model,
+    dataSets: model.dataSets.map((each) => ({ ...each, observations: [] })),
+  });
+  const read = importCasesText(store.getState().model, text, 'Case 1');
+  expect(read).toMatchObject({ mode, summary: { set: 5, skipped: 0 } });
+  store.getState().applyObservationEdits(read.edits);
+  expect(byNode(store.getState().model)).toEqual(byNode(model));
+});
+
+test('a desktop template fills one case, and clears nothing in it', () => {
+  const model = observedModel();
+  const text = writeLegacyCasesFile(model, 'Case 2');
+  expect(text).toContain(',,,Soft Evidence {Low=0.5|High=2},"=Level, ""of"" it",,level,Weather,,,');
+  const store = storeWith(model);
+  const read = importCasesText(model, text, 'Case 1');
+  expect(read).toMatchObject({ mode: 'java', summary: { set: 2, cleared: 0 } });
+  store.getState().applyObservationEdits(read.edits);
+  expect(observations(store.getState().model)[0].map(keyOf).sort()).toEqual([
+    'amount ',
+    'level ',
+    'rain ',
+    'rain p',
+  ]);
+});
+
+test('what does not fit is told once for each reason, and the rest is read', () => {
+  const model = observedModel();
+  const head = 'network\tNetworkId\tNode\tNodeId\tConstant\tCase 1\tCase 9';
+  const row = (networkId: string, nodeId: string, constant: string, cells: string) =>
+    ['', networkId, '', nodeId, constant, cells].join('\t');
+  const text = [
+    head,
+    row('weather', 'rain', '', 'No\tYes'),
+    row('gone', 'rain', '', 'No'),
+    row('weather', 'gone', '', 'No'),
+    row('weather', 'rain', 'q', '1'),
+    row('road', 'wet', '', 'Yes'),
+  ].join('\r\n');
+  const { edits, summary } = importCasesText(model, text, '');
+  expect(edits).toHaveLength(1);
+  expect(summary).toEqual({
+    ...{ set: 1, cleared: 0, skipped: 5 },
+    reasons: [
+      'unknown case "Case 9"',
+      'unknown network "gone"',
+      'unknown node "gone" in Weather',
+      'unknown constant "q" on Rain',
+      'Wet road takes no observations',
+    ],
+  });
+  const parsed = parseCaseTable(text);
+  const moved = parsed?.kind === 'structured' && cellsToCaseEdits(model, parsed, ['Case 2', 'Case 1']);
+  expect((moved || undefined)?.edits.map(({ dataSetId }) => dataSetId)).toEqual(['Case 2', 'Case 1']);
+});
+
+test('plain values go to rows and cases in order; those past the end are dropped', () => {
+  const [network] = observedModel().networks;
+  const targets = network.nodes.slice(0, 2).map((each) => ({ network, node: each }));
+  const { edits, summary } = structuredTableEdits(targets, ['Case 2'], [['Yes', 'No'], [''], ['No']]);
+  expect(edits.map(({ nodeId, op }) => `${nodeId} ${op}`)).toEqual([
+    'rain set-evidence',
+    'wet clear-evidence',
+  ]);
+  expect(summary).toMatchObject({ set: 1, cleared: 1, skipped: 0 });
+});
+
+test('quotes keep a separator inside a cell', () => {
+  expect(splitRow('a\t"b\tc"\td', '\t')).toEqual(['a', 'b\tc', 'd']);
+  expect(splitRow('a,b "x,y" ""z,', ',')).toEqual(['a', 'b x,y z', '']);
+});

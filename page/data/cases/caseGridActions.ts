@@ -1,0 +1,173 @@
+import type { Network } from '../../../common/document/documentTypes';
+import { pickTextFile } from '../../model/files/pickTextFile';
+import { saveTextFile } from '../../model/files/saveFiles';
+import type { ObservationEdit } from '../../model/networkEdits/findings';
+import { useModelStore } from '../../model/store/modelStore';
+import { copyToClipboard } from '../../shell/display/clipboardText';
+import { counted } from '../../shell/display/displayNumbers';
+import type { CaseImportSummary } from './caseCells';
+import { cellTarget, networkRows, type PlacedRow } from './caseGridRows';
+import { type CaseSelection, spanEnds, spanItems } from './caseGridSelection';
+import { type CaseEdits, cellsToCaseEdits, importCasesText, structuredTableEdits } from './caseImport';
+import {
+  caseTableRow,
+  parseCaseTable,
+  writeCasesLayout,
+  writeCaseTable,
+  writeLegacyCasesFile,
+} from './caseTables';
+
+/*
+ * What the case grid does with many cells at once. Each answers what to say of it; nothing when there is
+ * nothing to say.
+ */
+
+/** The grid as it is now. */
+export interface GridContent {
+  networks: readonly Network[];
+  rows: readonly PlacedRow[];
+  caseIds: readonly string[];
+  selection: CaseSelection;
+}
+
+export type Said = string | undefined;
+
+const READ_ONLY = 'Read-only while calculating';
+const store = useModelStore.getState;
+
+async function copyRows(rows: readonly PlacedRow[], cases: readonly string[], said: string): Promise<Said> {
+  if (!cases.length || !rows.length) return undefined;
+  const { model } = store();
+  const table = rows.map((placed) => {
+    const { network, node, constantName } = cellTarget(placed);
+    return caseTableRow(model, network, node, constantName, cases);
+  });
+  const copied = await copyToClipboard(writeCaseTable({ cases: [...cases], rows: table }));
+  return copied ? said : 'Copy failed — clipboard unavailable';
+}
+
+/** Every row of the networks, also those that are hidden. */
+export function copyCases(networks: readonly Network[], cases: readonly string[]): Promise<Said> {
+  const { model } = store();
+  const rows = networks.flatMap((network) => {
+    const { nodeRows, constRows } = networkRows(model, network);
+    return [...nodeRows, ...constRows].map((row) => ({ network, row }));
+  });
+  return copyRows(rows, cases, `Copied ${rows.length} rows × ${counted(cases.length, 'case')}`);
+}
+
+export function copySelection({ rows, caseIds, selection }: GridContent): Promise<Said> {
+  const [lines, cases] = [spanItems(selection.rows, rows), spanItems(selection.cases, caseIds)];
+  return copyRows(lines, cases, `Copied ${lines.length} × ${cases.length} (with names)`);
+}
+
+/**
+ * Pastes from the clipboard. A table with its names finds its rows by itself, and its cases too, unless
+ * cases are selected; plain values go from the corner of the selection on.
+ */
+export async function pasteCells(read: () => GridContent): Promise<Said> {
+  if (store().calculating) return READ_ONLY;
+  const text = await navigator.clipboard.readText().catch(() => null);
+  if (text === null) return 'Paste failed — clipboard unavailable';
+  return pasteText(text, read());
+}
+
+export function pasteText(text: string, { rows, caseIds, selection }: GridContent): Said {
+  const { model, calculating } = store();
+  if (calculating) return READ_ONLY;
+  const parsed = parseCaseTable(text);
+  if (!parsed) return 'Nothing to paste';
+  const [firstRow] = spanEnds(selection.rows, rows.length);
+  const [firstCase] = spanEnds(selection.cases, caseIds.length);
+  const cases = caseIds.slice(firstCase);
+  return applyEdits(
+    parsed.kind === 'structured'
+      ? cellsToCaseEdits(model, parsed, selection.cases ? cases : undefined)
+      : structuredTableEdits(rows.slice(firstRow).map(cellTarget), cases, parsed.grid),
+  );
+}
+
+function applyEdits({ edits, summary }: CaseEdits): Said {
+  const { set, cleared, skipped } = summary;
+  if (!edits.length) return `Nothing applied${skippedText(summary)}`;
+  store().applyObservationEdits(edits);
+  return `Pasted: ${set} set · ${cleared} cleared${skipped ? ` · ${skipped} skipped` : ''}`;
+}
+
+function skippedText({ skipped, reasons }: CaseImportSummary) {
+  return skipped ? ` · ${skipped} skipped (${reasons.join('; ')})` : '';
+}
+
+export function clearCells({ rows, caseIds, selection }: GridContent): Said {
+  if (store().calculating) return READ_ONLY;
+  const [lines, cases] = [spanItems(selection.rows, rows), spanItems(selection.cases, caseIds)];
+  const edits = lines.map(cellTarget).flatMap(({ network, node, constantName }) =>
+    cases.map((dataSetId): ObservationEdit => {
+      const place = { dataSetId, networkId: network.id, nodeId: node.id };
+      return constantName
+        ? { ...place, constantName, op: 'clear-const' }
+        : { ...place, op: 'clear-evidence' };
+    }),
+  );
+  store().applyObservationEdits(edits);
+  return `Cleared ${lines.length} × ${cases.length} cells`;
+}
+
+export async function exportCases(): Promise<Said> {
+  const { model } = store();
+  return save(
+    writeCasesLayout(model),
+    'cases.csv',
+    `Exported ${counted(model.dataSets.length, 'case')} to CSV`,
+  );
+}
+
+export async function exportCaseTemplate(): Promise<Said> {
+  const { model, activeDataSetId } = store();
+  const text = writeLegacyCasesFile(model, activeDataSetId);
+  return save(text, `${activeDataSetId}.csv`, `Exported case ${activeDataSetId} as the desktop template`);
+}
+
+/** After a cancelled dialog there is nothing to say. */
+async function save(text: string, name: string, said: string): Promise<Said> {
+  try {
+    return (await saveTextFile(text, name)) ? said : undefined;
+  } catch {
+    return 'Export failed';
+  }
+}
+
+export async function importCases(): Promise<Said> {
+  const read = await importCasesFile();
+  if (!read || typeof read === 'string') return read ?? undefined;
+  const { name, into, summary } = read;
+  const reasons = skippedText(summary) || summary.reasons.map((each) => ` · ${each}`).join('');
+  return `Imported ${name}${into}: ${summary.set} set · ${summary.cleared} cleared${reasons}`;
+}
+
+/** The same with a notice, for use outside the grid. */
+export async function importCasesWithNotice() {
+  const read = await importCasesFile();
+  if (!read) return;
+  if (typeof read === 'string') return store().notify('Import cases from CSV', read);
+  const { name, into, summary } = read;
+  const { set, cleared, skipped, reasons } = summary;
+  const why = reasons.length ? `\n(${reasons.join('; ')})` : '';
+  store().notify(`Imported “${name}”`, `${set} set · ${cleared} cleared · ${skipped} skipped${into}${why}`);
+}
+
+/** Lets the user choose a file and puts its cases into the model; null when none was chosen, a text when it can't be. */
+async function importCasesFile() {
+  if (store().calculating) return READ_ONLY;
+  const file = await pickTextFile('.csv,text/csv');
+  if (!file) return null;
+  const { model, activeDataSetId, calculating, applyObservationEdits } = store();
+  if (calculating) return READ_ONLY;
+  const { edits, summary, mode } = importCasesText(model, file.text, activeDataSetId);
+  if (edits.length) applyObservationEdits(edits);
+  return {
+    name: file.name,
+    summary,
+    into: mode === 'java' ? ` (Java file → case "${activeDataSetId}")` : '',
+  };
+}

@@ -1,0 +1,206 @@
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { ObservationEdit } from '../../model/networkEdits/findings';
+import {
+  type CaseCellTarget,
+  type CaseImportSummary,
+  cellToCaseEdit,
+  matchStateName,
+  noState,
+  parseObservationCell,
+} from './caseCells';
+import {
+  type CaseTable,
+  type CaseTableRow,
+  caseColumnKey,
+  caseTableRows,
+  LEGACY_SOFT_EVIDENCE_PREFIX,
+  parseCaseTable,
+} from './caseTables';
+
+/** What a text asks to be changed. Reading it changes nothing yet. */
+export interface CaseEdits {
+  edits: ObservationEdit[];
+  summary: CaseImportSummary;
+}
+
+export interface CaseImportResult extends CaseEdits {
+  /** The layout found: the observations table, the file of cases, or the desktop template. */
+  mode: 'app' | 'cases' | 'java';
+}
+
+const MOST_REASONS = 8;
+
+export function newImportSummary(): CaseImportSummary {
+  return { set: 0, cleared: 0, skipped: 0, reasons: [] };
+}
+
+/** Counts a refused cell and keeps its reason. */
+export function skipWithReason(summary: CaseImportSummary): (reason: string) => void {
+  return (reason) => {
+    summary.skipped++;
+    if (summary.reasons.length < MOST_REASONS && !summary.reasons.includes(reason))
+      summary.reasons.push(reason);
+  };
+}
+
+/** Reads a file of any of the three layouts. A desktop template fills the case of that id. */
+export function importCasesText(model: Model, text: string, caseId: string): CaseImportResult {
+  const parsed = parseCaseTable(text);
+  if (!parsed)
+    return { edits: [], summary: { ...newImportSummary(), reasons: ['file is empty'] }, mode: 'app' };
+  if (parsed.kind === 'structured') return { ...cellsToCaseEdits(model, parsed), mode: 'app' };
+  const table = readCasesLayout(model, parsed.grid);
+  if (table) return { ...cellsToCaseEdits(model, table), mode: 'cases' };
+  return { ...readLegacyCasesLayout(model, parsed.grid, caseId), mode: 'java' };
+}
+
+/** A file with a line for each case; nothing when no column of the file belongs to the model. */
+export function readCasesLayout(model: Model, [head, ...lines]: string[][]): CaseTable | undefined {
+  if (head[0].trim() !== 'Case') return undefined;
+  const known = new Map(
+    caseTableRows({ ...model, dataSets: [] }).rows.map((row) => [caseColumnKey(row), row]),
+  );
+  const keys = head.slice(1).map((key) => key.trim());
+  if (!keys.some((key) => known.has(key))) return undefined;
+  const filled = lines.filter((cells) => cells.some((cell) => cell.trim()));
+  return {
+    cases: filled.map(([caseId]) => caseId.trim()),
+    rows: keys.map((key, i): CaseTableRow => {
+      const { networkId, nodeId, constant } = known.get(key) ?? unknownColumn(key);
+      return {
+        networkId,
+        networkName: '',
+        nodeId,
+        constant,
+        cells: filled.map((cells) => cells[i + 1] ?? ''),
+      };
+    }),
+  };
+}
+
+function unknownColumn(key: string): Pick<CaseTableRow, 'networkId' | 'nodeId' | 'constant'> {
+  const [networkId, ...rest] = key.split('.');
+  return { networkId, nodeId: rest.join('.') };
+}
+
+/** Each column fills the case of its id or, with `caseOfColumn`, the one named there for its place. */
+export function cellsToCaseEdits(
+  model: Model,
+  { cases, rows }: CaseTable,
+  caseOfColumn?: readonly (string | undefined)[],
+): CaseEdits {
+  const summary = newImportSummary();
+  const skip = skipWithReason(summary);
+  const caseIds = new Set(model.dataSets.map(({ id }) => id));
+  const filled = cases.map((id, column) => (caseOfColumn ? caseOfColumn[column] : id));
+  const edits = rows.flatMap((row) => {
+    const target = targetOf(model, row, skip);
+    if (!target) return [];
+    return row.cells.flatMap((text, column) => {
+      const caseId = filled[column];
+      if (caseId !== undefined && caseIds.has(caseId))
+        return cellToCaseEdit(target, caseId, text, summary, skip) ?? [];
+      if (cases[column]) skip(`unknown case "${cases[column]}"`);
+      return [];
+    });
+  });
+  return { edits, summary };
+}
+
+function targetOf(
+  model: Model,
+  { networkId, networkName, nodeId, constant }: CaseTableRow,
+  skip: (reason: string) => void,
+): CaseCellTarget | undefined {
+  const network = findNetworkByIdOrName(model, networkId, networkName);
+  if (!network) return void skip(`unknown network "${networkId || networkName}"`);
+  const node = network.nodes.find(({ id }) => id === nodeId);
+  if (!node) return void skip(unknownNode(nodeId, network));
+  if (constant && !hasConstant(node, constant)) return void skip(unknownConstant(constant, node));
+  return { network, node, constantName: constant || undefined };
+}
+
+export function findNetworkByIdOrName(model: Model, id: string, name?: string): Network | undefined {
+  return (
+    model.networks.find((network) => network.id === id) ??
+    (name ? model.networks.find((network) => network.name === name) : undefined)
+  );
+}
+
+const hasConstant = ({ configuration }: Node, constant: string) =>
+  !!configuration.variables?.some(({ name }) => name === constant);
+const unknownNode = (node: string, { name }: Network) => `unknown node "${node}" in ${name}`;
+const unknownConstant = (constant: string, { name }: Node) => `unknown constant "${constant}" on ${name}`;
+
+/** A plain grid: its lines go to the targets and its cells to the cases, each in order. */
+export function structuredTableEdits(
+  targets: readonly (CaseCellTarget | undefined)[],
+  caseIds: readonly (string | undefined)[],
+  grid: readonly string[][],
+): CaseEdits {
+  const summary = newImportSummary();
+  const skip = skipWithReason(summary);
+  const edits = grid.flatMap((cells, line) => {
+    const target = targets[line];
+    if (!target) return [];
+    return cells.flatMap((text, column) => {
+      const caseId = caseIds[column];
+      return caseId === undefined ? [] : (cellToCaseEdit(target, caseId, text, summary, skip) ?? []);
+    });
+  });
+  return { edits, summary };
+}
+
+/** The desktop template sets values; an empty one clears nothing. */
+export function readLegacyCasesLayout(model: Model, grid: readonly string[][], caseId: string): CaseEdits {
+  const summary = newImportSummary();
+  const skip = skipWithReason(summary);
+  const edits = grid.flatMap((cells): ObservationEdit | never[] => {
+    const [, , , value, , constantName, nodeKey, networkKey] = cells.map((cell) => cell.trim());
+    if (networkKey === undefined || !nodeKey) return [];
+    const network =
+      model.networks.find(({ name }) => name === networkKey) ??
+      model.networks.find(({ id }) => id === networkKey);
+    if (!network) return skipped(`unknown network "${networkKey}"`);
+    const node =
+      network.nodes.find(({ id }) => id === nodeKey) ?? network.nodes.find(({ name }) => name === nodeKey);
+    if (!node) return skipped(unknownNode(nodeKey, network));
+    if (!value) return [];
+    const place = { dataSetId: caseId, networkId: network.id, nodeId: node.id };
+    if (constantName) {
+      if (!hasConstant(node, constantName)) return skipped(unknownConstant(constantName, node));
+      const number = Number(value);
+      if (!Number.isFinite(number)) return skipped(`constant not a number: "${value}"`);
+      summary.set++;
+      return { ...place, op: 'set-const', constantName, value: number };
+    }
+    const parsed = value.startsWith(LEGACY_SOFT_EVIDENCE_PREFIX)
+      ? parseLegacySoftEvidence(value, node)
+      : parseObservationCell(value, node);
+    if (parsed.kind === 'invalid') return skipped(parsed.reason);
+    if (parsed.kind === 'clear') return [];
+    summary.set++;
+    return { ...place, op: 'set-evidence', entries: parsed.entries };
+  });
+  return { edits, summary };
+
+  function skipped(reason: string): never[] {
+    skip(reason);
+    return [];
+  }
+}
+
+function parseLegacySoftEvidence(text: string, node: Node): ReturnType<typeof parseObservationCell> {
+  const pairs = text.slice(LEGACY_SOFT_EVIDENCE_PREFIX.length).replace(/}$/, '').split('|');
+  const entries = [];
+  for (const pair of pairs) {
+    const cut = pair.lastIndexOf('=');
+    if (cut < 0) return { kind: 'clear' };
+    const name = pair.slice(0, cut).trim();
+    const value = matchStateName(node, name);
+    if (value === null) return noState(name);
+    const weight = Number(pair.slice(cut + 1));
+    if (weight > 0) entries.push({ value, weight });
+  }
+  return entries.length ? { kind: 'soft', entries } : { kind: 'clear' };
+}

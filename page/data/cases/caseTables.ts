@@ -1,0 +1,157 @@
+import type { Model, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
+import { constantCellText, findConstantValue, findObservation, formatObservationCell } from './caseCells';
+
+/** The observations of some cases, a row for each node or constant. */
+export interface CaseTable {
+  /** Case ids, one a column. */
+  cases: string[];
+  rows: CaseTableRow[];
+}
+
+export interface CaseTableRow {
+  networkId: string;
+  networkName: string;
+  nodeId: string;
+  /** Only written. */
+  nodeName?: string;
+  constant?: string;
+  cells: string[];
+}
+
+export type ParsedCaseText = ({ kind: 'structured' } & CaseTable) | { kind: 'values'; grid: string[][] };
+
+const HEAD = ['Network', 'NetworkId', 'Node', 'NodeId', 'Constant'];
+
+/** All that is known in every case. */
+export function caseTableRows(model: Model): CaseTable {
+  const cases = model.dataSets.map(({ id }) => id);
+  const rows = model.networks.flatMap((network) =>
+    network.nodes.flatMap((node) => [
+      caseTableRow(model, network, node, undefined, cases),
+      ...(node.configuration.variables ?? []).map(({ name }) =>
+        caseTableRow(model, network, node, name, cases),
+      ),
+    ]),
+  );
+  return { cases, rows };
+}
+
+export function caseTableRow(
+  model: Model,
+  { id, name }: Network,
+  node: Node,
+  constant: string | undefined,
+  cases: readonly string[],
+): CaseTableRow {
+  const cell = (caseId: string) =>
+    constant === undefined
+      ? formatObservationCell(findObservation(model, caseId, id, node.id))
+      : constantCellText(findConstantValue(model, caseId, id, node.id, constant));
+  return {
+    ...{ networkId: id, networkName: name, nodeId: node.id, nodeName: node.name, constant },
+    cells: cases.map(cell),
+  };
+}
+
+/** The table as it is copied: a line for each node. */
+export function writeCaseTable({ cases, rows }: CaseTable, separator = '\t'): string {
+  const lines = rows.map(({ networkName, networkId, nodeName = '', nodeId, constant = '', cells }) => [
+    ...[networkName, networkId, nodeName, nodeId, constant],
+    ...cells,
+  ]);
+  return writeLines([[...HEAD, ...cases], ...lines], separator);
+}
+
+/** Every case of the model as a line of a CSV file. */
+export function writeCasesLayout(model: Model): string {
+  const { cases, rows } = caseTableRows(model);
+  const lines = cases.map((caseId, i) => [caseId, ...rows.map(({ cells }) => cells[i] ?? '')]);
+  return writeLines([['Case', ...rows.map(caseColumnKey)], ...lines], ',');
+}
+
+export function caseColumnKey({ networkId, nodeId, constant }: CaseTableRow): string {
+  return [networkId, nodeId, ...(constant ? [constant] : [])].join('.');
+}
+
+export const LEGACY_SOFT_EVIDENCE_PREFIX = 'Soft Evidence {';
+
+/** One case in the layout of the desktop template: eleven columns, of which these five are used. */
+export function writeLegacyCasesFile(model: Model, caseId: string): string {
+  const lines = model.networks.flatMap((network) =>
+    network.nodes.flatMap((node) => {
+      const line = (value: string, constant = '') => [
+        ...['', '', '', value, node.name, constant, node.id, network.name, '', '', ''],
+      ];
+      const entries = findObservation(model, caseId, network.id, node.id)?.entries ?? [];
+      const constants = (node.configuration.variables ?? []).flatMap(({ name }) => {
+        const value = findConstantValue(model, caseId, network.id, node.id, name);
+        return value === null ? [] : [line(String(value), name)];
+      });
+      return [line(legacyValue(entries)), ...constants];
+    }),
+  );
+  return lines.map((cells) => cells.map((cell) => quoteCell(cell, ',')).join(',')).join('\n');
+}
+
+function legacyValue(entries: ObservationEntry[]) {
+  const isSoft = entries.length > 1 || (entries[0]?.weight ?? 1) !== 1;
+  if (!isSoft) return formatObservationCell({ entries });
+  const weights = entries.map(({ value, weight = 1 }) => `${value}=${weight}`);
+  return `${LEGACY_SOFT_EVIDENCE_PREFIX}${weights.join('|')}}`;
+}
+
+function writeLines(lines: string[][], separator: string) {
+  return lines
+    .map((cells) => cells.map((cell) => quoteCell(guarded(cell), separator)).join(separator))
+    .join('\n');
+}
+
+export function quoteCell(text: string, separator: string): string {
+  const needsQuotes = text.includes(separator) || /["\n]/.test(text);
+  return needsQuotes ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** A spreadsheet would take "=a" for a formula and "-10 - 0" for a sum. Numbers stay numbers. */
+function guarded(text: string) {
+  return /^[=+\-@]/.test(text) && Number.isNaN(Number(text)) ? `'${text}` : text;
+}
+
+const unguarded = (text: string) => text.replace(/^'(?=[=+\-@])/, '');
+
+/** Nothing for an empty text. Without a separator, a tab anywhere makes the text tab-separated. */
+export function parseCaseTable(text: string, separator?: string): ParsedCaseText | undefined {
+  const plain = text.replace(/\r\n?/g, '\n').replace(/\n+$/, '');
+  if (!plain) return undefined;
+  const between = separator ?? (plain.includes('\t') ? '\t' : ',');
+  const grid = plain.split('\n').map((line) => splitRow(line, between).map(unguarded));
+  const [head, ...lines] = grid;
+  const names = head.map((name) => name.trim());
+  const isStructured =
+    names.length > HEAD.length && HEAD.every((name, i) => names[i].toLowerCase() === name.toLowerCase());
+  if (!isStructured) return { kind: 'values', grid };
+  const cases = names.slice(HEAD.length);
+  const rows = lines
+    .filter((cells) => cells.some((cell) => cell !== ''))
+    .map((cells): CaseTableRow => {
+      const [networkName, networkId = '', , nodeId = '', constant = ''] = cells.map((cell) => cell.trim());
+      return { networkName, networkId, nodeId, constant, cells: cells.slice(HEAD.length, names.length) };
+    });
+  return { kind: 'structured', cases, rows };
+}
+
+/** The cells of a line. A quote may open and close anywhere; two quotes inside quotes are one. */
+export function splitRow(line: string, separator: string): string[] {
+  if (!line.includes('"')) return line.split(separator);
+  const cells = [''];
+  let quoted = false;
+  for (let i = 0; i < line.length; i++) {
+    const character = line[i];
+    if (character === '"' && quoted && line[i + 1] === '"') {
+      cells[cells.length - 1] += '"';
+      i++;
+    } else if (character === '"') quoted = !quoted;
+    else if (character === separator && !quoted) cells.push('');
+    else cells[cells.length - 1] += character;
+  }
+  return cells;
+}

@@ -1,0 +1,152 @@
+import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { columnCells, numberOrNull } from '../../model/dataTables/columnTypes';
+
+/** Of charts with a column of labels; the others are 520 wide. */
+export const DATA_CHART_WIDTH = 560;
+export const QUICK_LOOK_WIDTH = 520;
+
+export const DATA_VIEW_LIMITS = {
+  height: 120,
+  /** More points are drawn as counts in cells. */
+  points: 5000,
+  crosstabRows: 12,
+  crosstabColumns: 8,
+  boxes: 12,
+  levels: 20,
+  /** So few numbers are drawn one by one. */
+  dots: 10,
+};
+
+/** Names that say when a row is, and those that only tell rows apart. */
+export const TIME_COLUMN_NAMES = {
+  idLike: /^(id|row|index|obs|year|yr|date|time|t|day|week|month|period|step)$/i,
+  timeLike: /^(year|yr|date|time|t|day|week|month|period|step)$/i,
+};
+
+export type ColumnKind = 'category' | 'number' | 'empty';
+
+const CATEGORY_TYPES: (DataColumnType | undefined)[] = ['labelled', 'ranked', 'boolean'];
+const NUMBER_TYPES: (DataColumnType | undefined)[] = ['continuous', 'integer'];
+
+/** Rows are never changed in place, so what is known of them stays true. */
+function keptForRows<T>(make: (table: DataTable, column: number) => T) {
+  const known = new WeakMap<readonly string[][], Map<string, T>>();
+  return (table: DataTable, column: number): T => {
+    const answers = known.get(table.rows) ?? new Map<string, T>();
+    known.set(table.rows, answers);
+    const key = `${column} ${statedType(table, column)}`;
+    if (!answers.has(key)) answers.set(key, make(table, column));
+    return answers.get(key)!;
+  };
+}
+
+function statedType({ types, columns }: DataTable, column: number): DataColumnType | undefined {
+  const name = columns[column];
+  return types && Object.hasOwn(types, name) ? types[name] : undefined;
+}
+
+/** What a chart can draw of a column. */
+export const columnKind = keptForRows((table, column): ColumnKind => {
+  const type = statedType(table, column);
+  if (CATEGORY_TYPES.includes(type)) return 'category';
+  const cells = columnCells(table.rows, column).filter((cell) => cell.trim());
+  if (!cells.length) return 'empty';
+  return NUMBER_TYPES.includes(type) || cells.every((cell) => numberOrNull(cell) !== null)
+    ? 'number'
+    : 'category';
+});
+
+/** A number for each row; NaN where the cell holds none. */
+export const columnNumbers = keptForRows((table, column): number[] =>
+  columnCells(table.rows, column).map((cell) => numberOrNull(cell) ?? Number.NaN),
+);
+
+export function columnTexts({ rows }: DataTable, column: number): string[] {
+  return columnCells(rows, column).map((cell) => cell.trim());
+}
+
+export interface Categories {
+  labels: string[];
+  /** The place of a value's label; -1 for none. */
+  index(value: string): number;
+}
+
+/** The most frequent values; the rest are "other". */
+export function topCategories(values: readonly string[], most: number): Categories {
+  const counts = new Map<string, number>();
+  for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + 1);
+  const kept = [...counts]
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, most)
+    .map(([value]) => value);
+  const places = new Map(kept.map((value, i) => [value, i]));
+  const rest = counts.size > most ? most : -1;
+  return {
+    labels: rest < 0 ? kept : [...kept, 'other'],
+    index: (value) => (value ? (places.get(value) ?? rest) : -1),
+  };
+}
+
+export function percentText(fraction: number): string {
+  return `${Math.round(fraction * 100)}%`;
+}
+
+/** The columns that a table's first chart draws: -1 where there is none. */
+export function timeValueColumns({ columns, rows, types }: DataTable): { time: number; value: number } {
+  return pickTimeAndValueColumns(columns, rows, types);
+}
+
+export function pickTimeAndValueColumns(
+  columns: readonly string[],
+  rows: readonly string[][],
+  types: Record<string, DataColumnType> = {},
+): { time: number; value: number } {
+  const table = { id: '', name: '', columns, rows, types } as DataTable;
+  const time = columns.findIndex(
+    (name, i) => TIME_COLUMN_NAMES.timeLike.test(name) && isIncreasing(columnNumbers(table, i)),
+  );
+  const candidates = columns.flatMap((name, i) =>
+    i !== time && !TIME_COLUMN_NAMES.idLike.test(name) && isNumeric(table, i) ? [i] : [],
+  );
+  const withFractions = candidates.find((i) => {
+    const type = statedType(table, i);
+    if (type) return type === 'continuous';
+    return columnNumbers(table, i).some((value) => Number.isFinite(value) && !Number.isInteger(value));
+  });
+  return { time, value: withFractions ?? candidates[0] ?? -1 };
+}
+
+function isNumeric(table: DataTable, column: number) {
+  const type = statedType(table, column);
+  return type ? NUMBER_TYPES.includes(type) : columnKind(table, column) === 'number';
+}
+
+function isIncreasing(values: readonly number[]) {
+  return (
+    values.length > 1 &&
+    values.every((value, i) => Number.isFinite(value) && (i === 0 || value > values[i - 1]))
+  );
+}
+
+/** Points that follow one another are a series. */
+export function isSeries(points: readonly Point[]): boolean {
+  return isIncreasing(points.map(([x]) => x));
+}
+
+export type Point = readonly [x: number, y: number];
+
+export interface BoxSummary {
+  label: string;
+  count: number;
+  mean: number;
+  median: number;
+  q1: number;
+  q3: number;
+  /** The ends of the whiskers. */
+  low: number;
+  high: number;
+  min: number;
+  max: number;
+  /** Values past the whiskers. */
+  beyond: number;
+}

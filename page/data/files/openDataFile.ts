@@ -1,0 +1,78 @@
+import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
+import { notify } from '../../model/notices/notifications';
+import { readAppSettings } from '../../model/storage/appSettings';
+import { useModelStore } from '../../model/store/modelStore';
+import { counted } from '../../shell/display/displayNumbers';
+import { LARGE_DATA_VALUES } from '../tables/dataTableDraft';
+import { type NamedTable, pickDataFileTables } from './readDataFiles';
+
+const store = useModelStore.getState;
+const grouped = (count: number) => count.toLocaleString('en-GB');
+const rowsText = ({ rows }: NamedTable) => `${grouped(rows.length)} ${rows.length === 1 ? 'row' : 'rows'}`;
+
+/** Reads a data file into a new model, to choose an analysis of it; answers whether it was opened. */
+export async function openDataFile(): Promise<boolean> {
+  if (!(await readyToReplaceModel())) return false;
+  const picked = await pickDataFileTables().catch((error: Error) => {
+    store().notify('Could not read the data', error.message);
+    return null;
+  });
+  if (!picked || !(await mayBeLarge(picked.name, picked.tables)) || !(await mayReplace(picked.name)))
+    return false;
+  // A calculation may have started since the file was chosen.
+  if (!(await readyToReplaceModel()) || !store().newModel()) return false;
+
+  store().setAppMode('analyse');
+  for (const { name, columns, rows } of picked.tables)
+    store().putDataTable({ id: newDataTableId(), name: uniqueTableName(store().model, name), columns, rows });
+  store().setFileName(null);
+  store().setSaveTarget(null);
+  store().markSaved(store().model);
+  useModelStore.setState({
+    showWelcome: false,
+    workspace: 'data',
+    dataTableMode: 'data',
+    dataSide: 'dataSets',
+  });
+  tellOpened(picked.name, picked.tables);
+  store().openGallery(null, 'newModel');
+  return true;
+}
+
+async function mayBeLarge(fileName: string, tables: NamedTable[]) {
+  const values = tables.reduce((sum, { rows, columns }) => sum + rows.length * columns.length, 0);
+  if (values <= LARGE_DATA_VALUES) return true;
+  const rows = tables.reduce((sum, table) => sum + table.rows.length, 0);
+  const several = tables.length > 1;
+  const advice = several
+    ? 'A particle set saved with fewer particles opens faster.'
+    : 'Linking the file instead keeps the data out of the model (Data sets > Link to file).';
+  return store().askConfirm('A large data file', {
+    message: `“${fileName}” holds ${grouped(rows)} rows${several ? ` in ${tables.length} data sets` : ''} - ${(values / 1e6).toFixed(1)} million values. Opening copies them all into the model, so the model file will be large and the app slower. ${advice}`,
+    confirmLabel: 'Open anyway',
+  });
+}
+
+async function mayReplace(fileName: string) {
+  if (!store().dirty || !readAppSettings().promptOnExit) return true;
+  return store().askConfirm('Unsaved changes', {
+    message: `Start a new analysis of “${fileName}”? Unsaved changes to the current model will be lost.`,
+    confirmLabel: 'Start',
+    danger: true,
+  });
+}
+
+function tellOpened(fileName: string, tables: NamedTable[]) {
+  const [first] = tables;
+  const single = tables.length === 1;
+  notify({
+    ...{ intent: 'success', timeout: 8000 },
+    title: single
+      ? `Opened ${rowsText(first)} of ${counted(first.columns.length, 'column')}`
+      : `Opened ${tables.length} data sets`,
+    body: single
+      ? `“${first.name}” is a data set of this model, under Data.`
+      : `From “${fileName}”: ${tables.map((table) => `${table.name} (${rowsText(table)})`).join(', ')}. Each data set is under Data.`,
+  });
+}

@@ -1,0 +1,105 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { DataTable, Model } from '../../../common/document/documentTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { linkedModel } from '../../model/store/testing/storeFixture';
+import { linkCandidatePaths } from './dataLinks';
+import {
+  readAllLinkedTables,
+  reloadLinkedTable,
+  relocateLinkedFile,
+  saveDataTableToFile,
+} from './linkedTables';
+
+const link = {
+  absPath: '/data/x.csv',
+  path: '../data/x.csv',
+  format: 'csv',
+  fingerprint: { size: 1, modified: 1, hash: 'old' },
+};
+const table: DataTable = { id: 't', name: 'Sales', columns: ['x'], rows: [], link };
+const learned = { id: 'c', kind: 'unknown', network: 'weather', spec: {}, dataTable: { id: 't' } };
+
+const store = useModelStore.getState;
+const tableNow = () => store().model.dataTables![0];
+const stateNow = () => store().dataLinkStates.t;
+
+/** The host's files: what the first known path holds. */
+function open(files: Record<string, { hash: string; text: string }>, changes: Partial<Model> = {}) {
+  const model = linkedModel({ dataTables: [table], ...changes });
+  useModelStore.setState({
+    model,
+    dataLinkStates: {},
+    dirty: false,
+    calculating: false,
+    saveTarget: { kind: 'desktop', path: '/models/m.cmpx' },
+  });
+  const fileAt = (path: string) => ({
+    ok: true,
+    path,
+    name: path.split('/').at(-1),
+    format: 'csv',
+    size: 9,
+    modified: 9,
+    ...files[path],
+  });
+  const desktop = {
+    readDataFile: vi.fn(async (paths: string[]) => {
+      const path = paths.find((each) => files[each]);
+      return path ? fileAt(path) : { ok: false, missing: true, message: 'gone' };
+    }),
+    pickDataFile: async () => fileAt(Object.keys(files)[0]),
+    saveDataFile: vi.fn(async () => fileAt(Object.keys(files)[0])),
+  };
+  vi.stubGlobal('window', { desktop });
+  return desktop;
+}
+afterEach(() => vi.unstubAllGlobals());
+
+test('opening reads every link once, and leaves a model whose files are the same unchanged', async () => {
+  const second = { ...table, id: 'u', link: { ...link, path: undefined, absPath: '/gone.csv' } };
+  const desktop = open({ '/data/x.csv': { hash: 'old', text: 'a\n1' } }, { dataTables: [table, second] });
+  await Promise.all([readAllLinkedTables(), readAllLinkedTables()]);
+  expect(desktop.readDataFile).toHaveBeenCalledTimes(2);
+  expect(tableNow()).toMatchObject({ columns: ['a'], rows: [['1']], link: { path: '../data/x.csv' } });
+  expect(stateNow()).toEqual({ status: 'ok', path: '/data/x.csv' });
+  expect(store().dataLinkStates.u).toMatchObject({ status: 'missing', message: 'File not found: /gone.csv' });
+  expect(store().dirty).toBe(false);
+  expect(store().past).toEqual([]);
+});
+
+test('a changed file names the networks made from the older data, and does so again the next time', async () => {
+  open({ '/data/x.csv': { hash: 'new', text: 'a\n2' } }, { constructs: [learned] as never });
+  for (const _ of [1, 2]) {
+    await reloadLinkedTable('t');
+    expect(stateNow()).toMatchObject({
+      status: 'changed',
+      message: expect.stringContaining('Weather was made from the older data'),
+    });
+  }
+  expect(tableNow().rows).toEqual([['2']]);
+  expect(store().dirty).toBe(true);
+});
+
+test('a file found in another place is read there and keeps its format', async () => {
+  open({ '/new/y.csv': { hash: 'old', text: 'a\n3' } });
+  await relocateLinkedFile('t');
+  expect(tableNow()).toMatchObject({ rows: [['3']], link: { absPath: '/new/y.csv', format: 'csv' } });
+  expect(tableNow().link!.path).toBeUndefined();
+});
+
+test('rows stay in the model when a text file would not give them back', async () => {
+  const own = { ...table, link: undefined, rows: [['1'], ['']] };
+  const desktop = open({ '/data/x.csv': { hash: 'h', text: '' } }, { dataTables: [own] });
+  await expect(saveDataTableToFile('t', 'csv')).rejects.toThrow('Choose Parquet');
+  expect(desktop.saveDataFile).not.toHaveBeenCalled();
+  expect(tableNow()).toBe(own);
+});
+
+test('a relative path is told from the model file, and is of no use without one', () => {
+  expect(linkCandidatePaths(link, '/models/m.cmpx')).toEqual(['/data/x.csv']);
+  expect(linkCandidatePaths({ ...link, path: 'x.csv' }, '/models/m.cmpx')).toEqual([
+    '/models/x.csv',
+    '/data/x.csv',
+  ]);
+  expect(linkCandidatePaths({ ...link, path: 'x.csv' }, undefined)).toEqual(['/data/x.csv']);
+});

@@ -1,0 +1,195 @@
+import type { DataFileInfo } from '../../../common/bridge/bridgeTypes';
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { DelimitedTable } from '../../../common/files/delimitedText';
+import { parseDelimitedText } from '../../../common/files/delimitedText';
+import { constructsReadingTable } from '../../model/dataTables/constructTables';
+import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { deriveConstructSpecs } from '../../model/document/constructSpecs';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { notify } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import type { DataLinkState } from '../../model/store/storeRecords';
+import { readInfo, readLinkedTable, UNREADABLE } from '../files/readDataFiles';
+import { encodeDataTable, sameCells, type WrittenFormat } from '../files/writeDataFiles';
+import { linkCandidatePaths, linkFormat, modelSavePath, newDataLink } from './dataLinks';
+
+/*
+ * Tables whose rows stay in a file. They are read when the model opens; the model keeps a link only.
+ */
+
+const store = useModelStore.getState;
+
+const tableById = (id: string) => store().model.dataTables?.find((table) => table.id === id);
+const setState = (id: string, state: DataLinkState | null) => store().setDataLinkState(id, state);
+
+/** Lets the user choose a file and adds a table linked to it; answers its id, or null when none was added. */
+export async function linkDataFile(): Promise<string | null> {
+  if (!window.desktop?.pickDataFile) throw new Error('Linking a data file needs the desktop app.');
+  if (refusedWhileCalculating()) return null;
+  const modelId = store().model.id;
+  const info = readInfo(await window.desktop.pickDataFile());
+  if (!info) return null;
+  const cells = await readLinkedTable(info);
+  if (store().model.id !== modelId || refusedWhileCalculating()) return null;
+  const name = (info.name || 'Data').replace(/\.[^.]*$/, '') || 'Data';
+  const table: DataTable = {
+    ...{ id: newDataTableId(), name: uniqueTableName(store().model, name), ...cells },
+    link: newDataLink(info, modelSavePath()),
+  };
+  store().putDataTable(table);
+  setState(table.id, { status: 'ok', path: info.path });
+  return table.id;
+}
+
+/** Reads a linked file again. Whatever happens is told by the table's state; its rows stay where reading fails. */
+export async function reloadLinkedTable(tableId: string, candidates?: string[]): Promise<void> {
+  const link = tableById(tableId)?.link;
+  if (!link) return;
+  if (!window.desktop?.readDataFile)
+    return setState(tableId, {
+      status: 'unsupported',
+      message: 'Linked data files are read by the desktop app.',
+    });
+  const modelId = store().model.id;
+  setState(tableId, { status: 'reading' });
+  let path: string | undefined;
+  try {
+    const info = await window.desktop.readDataFile(candidates ?? linkCandidatePaths(link, modelSavePath()));
+    path = info.path;
+    if (!info.ok && info.missing)
+      return setState(tableId, {
+        ...{ status: 'missing', path: link.absPath },
+        message: `File not found: ${link.path || link.absPath}`,
+      });
+    const cells = await readLinkedTable(readInfo(info)!);
+    await calculationEnded();
+    // Another model may have been opened while the file was read.
+    if (store().model.id !== modelId) return;
+    const outdated = applyLinkedFileRead(tableId, cells, info as DataFileInfo);
+    if (!outdated.length) return setState(tableId, { status: 'ok', path });
+    const message = `The file has changed since this model was saved. ${rebuildText(outdated)}`;
+    setState(tableId, { status: 'changed', message, path });
+    notify({
+      ...{ id: `data link ${tableId}`, intent: 'warning', timeout: 0 },
+      title: `Data set “${tableById(tableId)?.name}” changed`,
+      body: message,
+    });
+  } catch (error) {
+    setState(tableId, { status: 'error', message: (error as Error).message || UNREADABLE, path });
+  }
+}
+
+/** "<names> was made from the older data and needs to be rebuilt." */
+export function rebuildText(names: readonly string[]): string {
+  const [was, needs] = names.length > 1 ? ['were', 'need'] : ['was', 'needs'];
+  return `${names.join(', ')} ${was} made from the older data and ${needs} to be rebuilt.`;
+}
+
+/** The learning networks that a table's data are built into. */
+export function networksReading(tableId: string): string[] {
+  const { model } = store();
+  return constructsReadingTable(model, tableId).map(
+    ({ network }) => networkById(model, network!)?.name || network!,
+  );
+}
+
+/**
+ * Puts what a linked file holds into its table. Answers the learning networks that were made from other data.
+ * The link then keeps its fingerprint, so that the next reading tells of them again.
+ */
+export function applyLinkedFileRead(tableId: string, cells: DelimitedTable, info: DataFileInfo): string[] {
+  const table = tableById(tableId);
+  if (!table?.link) return [];
+  const { hash } = table.link.fingerprint;
+  const outdated = hash && hash !== info.hash ? networksReading(tableId) : [];
+  const { fingerprint } = newDataLink(info, undefined);
+  const read: DataTable = {
+    ...{ ...table, columns: cells.columns, rows: cells.rows },
+    link: {
+      ...table.link,
+      absPath: info.path || table.link.absPath,
+      format: linkFormat(info.format || table.link.format),
+      fingerprint: outdated.length ? table.link.fingerprint : fingerprint,
+    },
+  };
+  const isChanged = !!hash && hash !== info.hash;
+  if (isChanged) store().putDataTable(read);
+  const { model } = store();
+  const dataTables = model.dataTables!.map((each) => (each.id === tableId ? read : each));
+  // To read what was there before is no edit: no undo step, no results to clear, nothing new to save.
+  useModelStore.setState({ model: deriveConstructSpecs({ ...model, dataTables }, new Set([tableId])) });
+  return outdated;
+}
+
+/** The model stays as it is while a calculation runs. */
+function calculationEnded(): Promise<void> {
+  return new Promise((resolve) => {
+    if (!store().calculating) return resolve();
+    const stop = useModelStore.subscribe(({ calculating }) => {
+      if (calculating) return;
+      stop();
+      resolve();
+    });
+  });
+}
+
+/** Reads the linked files that were not read since the model was opened, one after the other. */
+export function readAllLinkedTables(): Promise<void> {
+  reading = reading.then(async () => {
+    for (let next = unreadLinkedTables(store())[0]; next; next = unreadLinkedTables(store())[0])
+      await reloadLinkedTable(next.id);
+  });
+  return reading;
+}
+
+let reading = Promise.resolve();
+
+export function unreadLinkedTables({
+  model,
+  dataLinkStates,
+}: Pick<ReturnType<typeof store>, 'model' | 'dataLinkStates'>): DataTable[] {
+  return (model.dataTables ?? []).filter(({ id, link }) => link && !dataLinkStates[id]);
+}
+
+/** Lets the user say where a linked file is now. */
+export async function relocateLinkedFile(tableId: string): Promise<void> {
+  if (refusedWhileCalculating()) return;
+  const info = await window.desktop?.pickDataFile?.();
+  const table = tableById(tableId);
+  if (!info?.ok || !info.path || !table || refusedWhileCalculating()) return;
+  if (table.link) {
+    const { path: _old, ...link } = table.link;
+    const format = linkFormat(info.format || link.format);
+    store().putDataTable({ ...table, link: { ...link, absPath: info.path, format } });
+  }
+  await reloadLinkedTable(tableId, [info.path]);
+}
+
+/** Writes a table to a file of its own and links it; false when no file was written. */
+export async function saveDataTableToFile(tableId: string, format: WrittenFormat): Promise<boolean> {
+  const table = tableById(tableId);
+  if (!table || !window.desktop?.saveDataFile || refusedWhileCalculating()) return false;
+  const payload = await encodeDataTable(table, format);
+  // The rows leave the model with the next save, so the file has to give back the same ones.
+  const readBack = payload.text === undefined ? undefined : parseDelimitedText(payload.text);
+  if (payload.text !== undefined && !(readBack && sameCells(readBack, table)))
+    throw new Error('The file does not read back the same. Choose Parquet.');
+  const info = await window.desktop.saveDataFile(`${table.name}.${format}`, payload);
+  if (!info || refusedWhileCalculating()) return false;
+  // An edit made meanwhile is not in the file.
+  if (tableById(tableId) !== table)
+    throw new Error('The data set changed while the file was written, so it was not linked. Save it again.');
+  store().putDataTable({ ...table, link: { ...newDataLink(info, modelSavePath()), format } });
+  setState(tableId, { status: 'ok', path: info.path });
+  return true;
+}
+
+/** Makes the rows of a linked table the model's own. The file stays as it is. */
+export function embedLinkedTable(tableId: string): void {
+  const table = tableById(tableId);
+  if (!table?.link || refusedWhileCalculating()) return;
+  const { link, ...own } = table;
+  store().putDataTable(own);
+  setState(tableId, null);
+}

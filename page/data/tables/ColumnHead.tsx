@@ -1,0 +1,188 @@
+import {
+  Button,
+  Dropdown,
+  makeStyles,
+  Option,
+  Popover,
+  PopoverSurface,
+  PopoverTrigger,
+} from '@fluentui/react-components';
+import { ArrowDownRegular, ArrowUpRegular } from '@fluentui/react-icons';
+import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import type { ColumnSummary } from '../../model/dataTables/columnSummaries';
+import { columnLevels, DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
+import { counted, formatParameterNumber } from '../../shell/display/displayNumbers';
+import { fadeMotion } from '../../shell/display/fadeMotion';
+import { IconButton } from '../../shell/display/IconButton';
+import { AppTooltip, DelayedTooltip } from '../../shell/notices/Tooltips';
+
+const useStyles = makeStyles({
+  picker: { display: 'flex', alignItems: 'center', gap: '4px', minWidth: 0 },
+  type: { minWidth: 0, flex: 1 },
+  order: { minWidth: 0, maxWidth: '90px', padding: '0 4px', overflow: 'hidden', textOverflow: 'ellipsis' },
+  levels: { padding: '12px', fontSize: '12px', lineHeight: '16px' },
+  title: { marginBottom: '6px', fontWeight: 600 },
+  level: { display: 'flex', alignItems: 'center', gap: '6px' },
+  name: { flex: 1, minWidth: '80px' },
+  muted: { color: 'var(--colorNeutralForeground3)' },
+  spark: {
+    width: '84px',
+    fontSize: '10px',
+    lineHeight: '13px',
+    fontVariantNumeric: 'tabular-nums',
+    color: 'var(--colorNeutralForeground3)',
+  },
+  line: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+});
+
+interface ColumnTypePickerProps {
+  table: DataTable;
+  column: string;
+  type: DataColumnType;
+  readOnly: boolean;
+  onType(type: DataColumnType): void;
+  onMoveLevel(position: number, step: 1 | -1): void;
+}
+
+/** What a column holds and, for ordered levels, in which order. */
+export function ColumnTypePicker({
+  table,
+  column,
+  type,
+  readOnly,
+  onType,
+  onMoveLevel,
+}: ColumnTypePickerProps) {
+  const styles = useStyles();
+  const stated = Object.hasOwn(table.types ?? {}, column);
+  const { label, tip } = DATA_COLUMN_TYPE_OPTIONS.find(({ value }) => value === type)!;
+  return (
+    <div className={styles.picker}>
+      <AppTooltip
+        content={stated ? tip : `${tip} Guessed from the values; choose a type to fix it.`}
+        relationship="description"
+      >
+        <Dropdown
+          size="small"
+          className={styles.type}
+          aria-label={`Type of ${column}`}
+          disabled={readOnly}
+          value={stated ? label : `${label}?`}
+          selectedOptions={[type]}
+          onOptionSelect={(_, { optionValue }) => optionValue && onType(optionValue as DataColumnType)}
+        >
+          {DATA_COLUMN_TYPE_OPTIONS.map((option) => (
+            <Option key={option.value} value={option.value}>
+              {option.label}
+            </Option>
+          ))}
+        </Dropdown>
+      </AppTooltip>
+      {type === 'ranked' && (
+        <LevelOrder levels={columnLevels(table, column)} {...{ column, readOnly, onMoveLevel }} />
+      )}
+    </div>
+  );
+}
+
+interface LevelOrderProps extends Pick<ColumnTypePickerProps, 'column' | 'readOnly' | 'onMoveLevel'> {
+  levels: string[];
+}
+
+function LevelOrder({ levels, column, readOnly, onMoveLevel }: LevelOrderProps) {
+  const styles = useStyles();
+  const title = `Levels of ${column}, lowest first`;
+  return (
+    <Popover trapFocus withArrow surfaceMotion={fadeMotion}>
+      <PopoverTrigger disableButtonEnhancement>
+        <Button size="small" appearance="subtle" className={styles.order}>
+          {levels.length ? `${levels[0]} … ${levels.at(-1)}` : 'order'}
+        </Button>
+      </PopoverTrigger>
+      <PopoverSurface className={styles.levels} aria-label={title}>
+        <div className={styles.title}>{title}</div>
+        {levels.map((level, i) => (
+          <div key={level} className={styles.level}>
+            <span className={styles.muted}>{i + 1}</span>
+            <span className={styles.name}>{level}</span>
+            <IconButton
+              icon={<ArrowUpRegular />}
+              tip={`Move ${level} up`}
+              disabledFocusable={readOnly || i === 0}
+              onClick={() => onMoveLevel(i, -1)}
+            />
+            <IconButton
+              icon={<ArrowDownRegular />}
+              tip={`Move ${level} down`}
+              disabledFocusable={readOnly || i === levels.length - 1}
+              onClick={() => onMoveLevel(i, 1)}
+            />
+          </div>
+        ))}
+        {!levels.length && <div className={styles.muted}>No values yet.</div>}
+      </PopoverSurface>
+    </Popover>
+  );
+}
+
+const WIDTH = 84;
+const HEIGHT = 20;
+const TALLEST = 18;
+const MOST_BARS = 10;
+const NAMED_LEVELS = 8;
+
+/** A column at a glance. */
+export function ColumnSummarySpark({ summary }: { summary: ColumnSummary }) {
+  const styles = useStyles();
+  const { bars, text, tip } = describeSummary(summary);
+  const most = Math.max(1, ...bars);
+  const step = WIDTH / Math.max(1, bars.length);
+  return (
+    <DelayedTooltip content={tip}>
+      <div className={styles.spark}>
+        <svg width={WIDTH} height={HEIGHT} role="img" aria-label={tip} style={{ display: 'block' }}>
+          {bars.map((count, i) => {
+            const height = (count / most) * TALLEST;
+            return (
+              <rect
+                key={i}
+                x={i * step}
+                y={HEIGHT - height}
+                width={Math.max(1, step - 1)}
+                height={height}
+                fill="var(--colorBrandStroke1)"
+              />
+            );
+          })}
+        </svg>
+        <div className={styles.line}>{text || ' '}</div>
+        <div className={styles.line}>
+          {counted(summary.count, 'value')}
+          {summary.missing > 0 && ` · ${summary.missing} missing`}
+        </div>
+      </div>
+    </DelayedTooltip>
+  );
+}
+
+export function describeSummary(summary: ColumnSummary): { bars: number[]; text: string; tip: string } {
+  if (summary.kind === 'empty') return { bars: [], text: '', tip: 'No values.' };
+  const missing = summary.missing ? `, ${summary.missing} missing` : '';
+  const values = `${counted(summary.count, 'value')}${missing}`;
+  if (summary.kind === 'number') {
+    const [min, median, max] = [summary.min, summary.median, summary.max].map(formatParameterNumber);
+    return {
+      bars: summary.bins,
+      text: `${min} · ${median} · ${max}`,
+      tip: `${values}. Smallest ${min}, median ${median}, largest ${max}.`,
+    };
+  }
+  const { levels } = summary;
+  const categories = `${levels.length} ${levels.length === 1 ? 'category' : 'categories'}`;
+  const named = levels.slice(0, NAMED_LEVELS).map(({ label, n }) => `${label} (${n})`);
+  return {
+    bars: levels.slice(0, MOST_BARS).map(({ n }) => n),
+    text: categories,
+    tip: `${values} in ${categories}: ${named.join(', ')}${levels.length > NAMED_LEVELS ? ', ….' : '.'}`,
+  };
+}

@@ -1,0 +1,67 @@
+import { makeStyles } from '@fluentui/react-components';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { timeTableOf } from '../../model/document/timeTable';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { CaseGrid } from '../cases/CaseGrid';
+
+/** So many analyses are named; the others are counted. */
+const NAMED = 3;
+
+const useStyles = makeStyles({
+  note: {
+    flexShrink: 0,
+    padding: '6px 10px',
+    borderBottom: '1px solid var(--colorNeutralStroke2)',
+    color: 'var(--colorNeutralForeground2)',
+  },
+});
+
+export function CasesPane() {
+  return (
+    <>
+      <TimeTableNote />
+      <AnalysesNote />
+      <CaseGrid />
+    </>
+  );
+}
+
+/** The data of a dynamic network are not in its cases. */
+function TimeTableNote() {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const network = networkById(
+    model,
+    useModelStore((state) => state.activeNetworkId),
+  );
+  if (!network || !isDynamicNetwork(network)) return null;
+  return (
+    <div className={styles.note}>
+      <strong>Time table: {timeTableOf(model, network)?.name ?? 'none yet'}</strong> - {network.name}'s data,
+      a row per step, the same in every case
+    </div>
+  );
+}
+
+function AnalysesNote() {
+  const styles = useStyles();
+  const analyses = useModelStore(({ model }) => model.analyses);
+  const readers = analyses?.filter(({ scope }) => scope?.dataSetId) ?? [];
+  if (!readers.length) return null;
+  const more = readers.length - NAMED;
+  return (
+    <div className={styles.note}>
+      {readers.slice(0, NAMED).map(({ id, title, scope }) => (
+        <div key={id}>
+          “{title}” reads case {scope!.dataSetId}
+        </div>
+      ))}
+      {more > 0 && (
+        <div>
+          and {more} more {more > 1 ? 'analyses read' : 'analysis reads'} a named case
+        </div>
+      )}
+    </div>
+  );
+}

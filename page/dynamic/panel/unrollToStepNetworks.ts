@@ -1,0 +1,63 @@
+import type { Node, Observation, ParentLink } from '../../../common/document/documentTypes';
+import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { unrollDbn } from '../../engine/routes/dbnRoutes';
+import { jsonKey } from '../../model/dynamic/stepKeys';
+import { tooBigToUnroll, type WriteOutOptions, writeOutNetworks } from '../../model/dynamic/writeOutNetworks';
+import { stepCount } from '../../model/dynamic/writtenOutResult';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { notify } from '../../model/notices/notifications';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { counted } from '../../shell/display/displayNumbers';
+
+interface WrittenOut {
+  subgraph: { nodes: Node[]; links: ParentLink[] };
+  observations?: Pick<Observation, 'node' | 'entries'>[];
+}
+
+/** Writes a dynamic network out over its steps as ordinary networks, and says how that went. */
+export async function unrollToStepNetworks(
+  networkId: string,
+  step: DbnStepPlan,
+  options: WriteOutOptions,
+): Promise<void> {
+  const { model } = useModelStore.getState();
+  const name = networkById(model, networkId)?.name ?? networkId;
+  const refusal = tooBigToUnroll(step, name);
+  if (refusal) {
+    notify({ intent: 'warning', timeout: 0, ...refusal });
+    return;
+  }
+  try {
+    const { subgraph, observations = [] } = (await unrollDbn(step)) as unknown as WrittenOut;
+    await calculationEnded();
+    const { model: open, addUnrolledNetworks } = useModelStore.getState();
+    const network = networkById(open, networkId);
+    if (open.id !== model.id || !network) throw new Error(MODEL_CHANGED_MEANWHILE);
+    const base = [`${networkId}_unrolled`, `${name} (unrolled)`] as const;
+    const built = writeOutNetworks(open, network, subgraph, observations, ...base, options);
+    const { aliases } = built;
+    if (!addUnrolledNetworks(built, { network: networkId, key: jsonKey(step), aliases }).length)
+      throw new Error(MODEL_CHANGED_MEANWHILE);
+    const nodes = built.networks.reduce((sum, each) => sum + each.nodes.length, 0);
+    const links = options.link === 'MarginalForward' ? 'One-way' : 'Combined';
+    const shape =
+      built.networks.length === 1
+        ? `${nodes} nodes, one column per step`
+        : `${built.networks.length} networks (${nodes} nodes) in a group of their own, ${links} links between them`;
+    notify({
+      intent: 'success',
+      timeout: 8000,
+      title: `${name} unrolled over ${counted(stepCount(step), 'step')}`,
+      body: `${shape}; the time table's values are observations in the case. A view of ${name}: Retract on its bar removes it, and it is not saved with the model.`,
+    });
+  } catch (error) {
+    notify({
+      intent: 'error',
+      timeout: 0,
+      title: `${name} was not unrolled`,
+      body: (error as Error).message,
+    });
+  }
+}

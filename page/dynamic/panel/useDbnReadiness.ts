@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react';
+import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { classifyDbn } from '../../engine/routes/dbnRoutes';
+import { jsonKey } from '../../model/dynamic/stepKeys';
+import type { DbnReadiness } from './dbnStatus';
+
+/** The engine is asked when the step has not changed for so long. */
+const QUIET_MS = 400;
+const UNKNOWN: DbnReadiness = { kind: null, error: null };
+
+/** What the engine says of the step; the last answer stands until there is a new one. */
+export function useDbnReadiness(step: DbnStepPlan | null): DbnReadiness {
+  const [readiness, setReadiness] = useState(UNKNOWN);
+  const key = jsonKey(step);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the step
+  useEffect(() => {
+    if (!step) {
+      setReadiness(UNKNOWN);
+      return;
+    }
+    const controller = new AbortController();
+    const ask = async () => {
+      const answer = await classifyDbn(step, controller.signal).then(
+        (kind): DbnReadiness => ({ kind, error: null }),
+        (error: Error): DbnReadiness => ({ kind: null, error: error.message }),
+      );
+      if (!controller.signal.aborted) setReadiness(answer);
+    };
+    const timer = setTimeout(ask, QUIET_MS);
+    return () => {
+      clearTimeout(timer);
+      controller.abort();
+    };
+  }, [key]);
+  return readiness;
+}

@@ -1,0 +1,40 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
+
+/** What a case says of a series' future, by steps ahead; 0 is its present state. */
+export interface FutureReadings {
+  points: Record<number, number>;
+  ranges: Record<number, [min: number | null, max: number | null]>;
+}
+
+/** The findings of a case on nodes that forecast a series; null when it has none. */
+export function timeSeriesConditioning(
+  model: Model,
+  networkId: string,
+  caseId: string,
+): FutureReadings | null {
+  const network = networkById(model, networkId);
+  const readings: FutureReadings = { points: {}, ranges: {} };
+  for (const finding of caseById(model, caseId)?.observations ?? []) {
+    const { network: place = networkId, node: id, constantName, entries } = finding;
+    if (place !== networkId || constantName || entries.length !== 1) continue;
+    const node = network?.nodes.find((each) => each.id === id);
+    const step = stepsAhead(node?.configuration.table?.expressions?.[0]);
+    if (step === null) continue;
+    const [{ value, censoring }] = entries;
+    const { min = null, max = null } = censoring ?? {};
+    if (min !== null || max !== null) readings.ranges[step] = [min, max];
+    else if (String(value ?? '').trim() && Number.isFinite(Number(value)))
+      readings.points[step] = Number(value);
+  }
+  const isEmpty = ![readings.points, readings.ranges].some((each) => Object.keys(each).length);
+  return isEmpty ? null : readings;
+}
+
+function stepsAhead(expression = ''): number | null {
+  if (/^\s*SeriesState\s*\(/.test(expression)) return 0;
+  const call = parseExpressionCall(expression);
+  const [, steps = ''] = call?.token === 'SeriesForecast' && call.args.length === 2 ? call.args : [];
+  return /^\d+$/.test(steps) ? Number(steps) : null;
+}

@@ -1,0 +1,74 @@
+import type { Model } from '../../../common/document/documentTypes';
+import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import { isStepLink } from '../../model/links/stepLinks';
+import type { JointStep, Regime } from './jointStep';
+
+/** The answer for the joint step, taken apart again: network id → its own answer. */
+export function splitJointAnswer(
+  { sums: _, ...answer }: DbnResult,
+  chains: readonly string[],
+  { nodes: joined, paths }: Pick<JointStep, 'nodes' | 'paths'>,
+): Record<string, DbnResult> {
+  const sorted = [...chains].sort();
+  const [holder] = sorted;
+  const group = { key: `${holder}__group`, chains: sorted, holder };
+  const ownOf = <V>(chain: string, record: Record<string, V> | undefined) =>
+    record &&
+    Object.fromEntries(
+      Object.entries(record).flatMap(([id, value]) => {
+        const at = joined.get(id);
+        return at?.network === chain ? [[at.node, value] as const] : [];
+      }),
+    );
+  return Object.fromEntries(
+    chains.map((chain) => {
+      const { nodes, parameters, forecasts } = answer;
+      const ownPaths = paths.flatMap((id) => {
+        const at = joined.get(id);
+        return at?.network === chain ? [at.node] : [];
+      });
+      const result: DbnResult = {
+        ...answer,
+        nodes: ownOf(chain, nodes),
+        ...(parameters && { parameters: ownOf(chain, parameters) }),
+        ...(forecasts && { forecasts: ownOf(chain, forecasts) }),
+        group,
+        paths:
+          chain === holder
+            ? { ...answer.paths, nodes: paths }
+            : {
+                nodes: ownPaths,
+                unavailable: `calculated jointly with the other networks of its group; their joint law is held by ${holder}`,
+              },
+      };
+      return [chain, result];
+    }),
+  );
+}
+
+/** The regimes' probabilities at each step as results of the common sources' nodes. */
+export function regimeHubResults(model: Model, regimes: readonly Regime[], answer: DbnResult): NodeResult[] {
+  const hubs = new Set(regimes.flatMap(({ at }) => at.map(({ hub }) => hub)));
+  const results = new Map<string, NodeResult>();
+  for (const { id, at } of regimes) {
+    const { states, probabilities } = answer.nodes?.[id] ?? {};
+    at.forEach(({ hub, node }, step) => {
+      const shares = probabilities?.[step];
+      if (!states || !shares) return;
+      const resultValues = states.map((label, i) => ({ label, value: shares[i] ?? 0 }));
+      const readers = (model.links ?? []).filter(
+        (link) =>
+          link.sourceNetwork === hub &&
+          link.sourceNode === node &&
+          !isStepLink(link) &&
+          hubs.has(link.targetNetwork),
+      );
+      const places = [
+        { network: hub, node },
+        ...readers.map(({ targetNetwork, targetNode }) => ({ network: targetNetwork, node: targetNode })),
+      ];
+      for (const place of places) results.set(JSON.stringify(place), { ...place, resultValues });
+    });
+  }
+  return [...results.values()];
+}

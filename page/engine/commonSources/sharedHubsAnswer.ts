@@ -1,0 +1,228 @@
+import type { Model } from '../../../common/document/documentTypes';
+import type { DbnNodeSeries, DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import { kernelDensity } from '../../../common/results/kernelDensity';
+import { linearQuantile } from '../../../common/results/percentileReading';
+import type { DbnStepPlan, StepNode } from '../../../common/routes/dynamicTypes';
+import { percentilesToBins, rangeToBin } from '../../model/dynamic/dbnNodeResults';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { changingNodes } from '../dynamicRun/dynamicRunOptions';
+
+/** What the engine answers for dynamic networks calculated together with their common sources. */
+export interface SharedAnswer {
+  chains?: Record<string, ChainAnswer>;
+  /** Source → node → figures. */
+  hubs?: Record<string, Record<string, HubFigures>>;
+  /** What the joint draws are worth after every network's findings. */
+  ess?: number;
+  outer?: number;
+  method?: string;
+  warnings?: string[];
+  diagnostics?: { precision?: string; [key: string]: unknown };
+  schemes?: unknown;
+  /** Why they cannot be calculated together. */
+  refused?: string;
+}
+
+export interface ChainAnswer {
+  /** Node → draws, each with its value at every step; a state by its place or its label. */
+  paths?: Record<string, (number | string)[][]>;
+  nodes?: Record<string, { marginalSe?: Record<string, number>[]; meanSe?: number[] }>;
+  logEvidence?: number;
+  oneWay?: boolean;
+  ess?: number;
+  lineage?: unknown;
+  refused?: string;
+}
+
+export interface HubFigures {
+  states?: string[];
+  marginal?: number[];
+  mean?: number;
+  sd?: number;
+  /** Sampled values. */
+  rows?: number[];
+}
+
+const BANDS = [0.05, 0.25, 0.5, 0.75, 0.95];
+/** With fewer draws than these are worth, the user is warned. */
+const FEW_DRAWS = 50;
+
+/** One dynamic network's part of the answer, in the form in which answers are stored. */
+export function chainAnswerFromShared(
+  step: DbnStepPlan,
+  chain: ChainAnswer,
+  answer: SharedAnswer,
+): DbnResult {
+  const paths = chain.paths ?? {};
+  const ids = [...changingNodes(step)].filter((id) => paths[id]);
+  const steps = Math.max(0, ...ids.map((id) => paths[id][0]?.length ?? 0));
+  const nodes = step.nodes
+    .filter(({ id }) => ids.includes(id))
+    .map((node) => [node.id, seriesOf(step, node, chain, steps)] as const);
+  const warnings = warningsOf(chain, answer);
+  const { method, schemes, diagnostics } = answer;
+  const { logEvidence, oneWay, ess, lineage } = chain;
+  return {
+    class: 'shared',
+    route: 'shared',
+    method,
+    steps,
+    nodes: Object.fromEntries(nodes),
+    ...(logEvidence !== undefined && { logEvidence }),
+    ...(oneWay && { oneWay, ...(ess !== undefined && { ess }), ...(lineage !== undefined && { lineage }) }),
+    ...(ids.length && {
+      paths: {
+        nodes: ids,
+        form: 'paths',
+        steps,
+        draws: paths[ids[0]].length,
+        values: paths as Record<string, number[][]>,
+      },
+    }),
+    exact: 'sampled',
+    ...(warnings.length && { warnings }),
+    ...(diagnostics && { diagnostics: { precision: diagnostics } }),
+    ...(schemes !== undefined && { schemes }),
+  };
+}
+
+function seriesOf(
+  step: DbnStepPlan,
+  { id, states }: StepNode,
+  { paths, nodes }: ChainAnswer,
+  steps: number,
+): DbnNodeSeries {
+  const draws = paths![id];
+  const perStep = Array.from({ length: steps }, (_, t) => draws.map((values) => values[t]));
+  const { marginalSe, meanSe } = nodes?.[id] ?? {};
+  return states
+    ? statesOverTime(states, perStep, marginalSe)
+    : numbersOverTime(perStep, columnOf(step, id, steps), meanSe);
+}
+
+function statesOverTime(
+  states: string[],
+  perStep: (number | string)[][],
+  errors: Record<string, number>[] | undefined,
+): DbnNodeSeries {
+  const probabilities = perStep.map((values) => {
+    const counts = states.map(() => 0);
+    for (const value of values) {
+      const place = typeof value === 'number' ? value : states.indexOf(value);
+      if (place in counts) counts[place]++;
+    }
+    const total = counts.reduce((sum, count) => sum + count, 0);
+    return total ? counts.map((count) => count / total) : counts;
+  });
+  return {
+    states,
+    probabilities,
+    mostProbable: probabilities.map((shares) => states[shares.indexOf(Math.max(...shares))]),
+    sampled: true,
+    ...(errors && {
+      probabilitiesSe: errors.map((ofStates) => states.map((state) => ofStates[state] ?? null)),
+    }),
+  };
+}
+
+function numbersOverTime(
+  perStep: (number | string)[][],
+  observed: (number | string | null)[],
+  meanSe: number[] | undefined,
+): DbnNodeSeries {
+  const figures = perStep.map((values) => numberFigures(values.filter(isFiniteNumber)));
+  return {
+    mean: figures.map(({ mean }) => mean),
+    sd: figures.map(({ sd }) => sd),
+    bands: figures.map(({ bands }) => bands),
+    density: figures.map(({ density }) => density) as DbnNodeSeries['density'],
+    ...(observed.some((value) => value !== null) && { observed }),
+    ...(meanSe && { meanSe }),
+    sampled: true,
+  };
+}
+
+function numberFigures(values: number[]) {
+  if (!values.length) return { mean: null, sd: null, bands: [], density: null };
+  const sorted = [...values].sort((a, b) => a - b);
+  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
+  const variance = values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / values.length;
+  const curve = kernelDensity(values);
+  return {
+    mean,
+    sd: Math.sqrt(variance),
+    bands: BANDS.map((q) => linearQuantile(sorted, q)),
+    density: curve && [curve.map(([x]) => x), curve.map(([, height]) => height)],
+  };
+}
+
+/** What the time table says of the node. */
+function columnOf({ table }: DbnStepPlan, id: string, steps: number) {
+  const place = table.columns.indexOf(id);
+  return Array.from({ length: steps }, (_, t) => {
+    const cell = place < 0 ? null : table.rows[t]?.[place];
+    return cell === undefined || cell === '' ? null : cell;
+  });
+}
+
+function warningsOf({ oneWay, ess: own = Infinity }: ChainAnswer, answer: SharedAnswer): string[] {
+  const { warnings = [], ess = Infinity, outer } = answer;
+  return [
+    ...warnings,
+    ...(ess < FEW_DRAWS
+      ? [
+          `The ${outer} joint draws of the common sources carry ${ess.toFixed(1)} effective particles after every network's findings: its figures rest on few draws.`,
+        ]
+      : []),
+    ...(oneWay && own < FEW_DRAWS
+      ? [
+          `Its own findings leave ${own.toFixed(1)} effective draws of the common sources' ${outer}: its figures rest on few draws.`,
+        ]
+      : []),
+  ];
+}
+
+/** The common sources' figures as results of their nodes. */
+export function hubResultsFromShared(model: Model, { hubs = {} }: SharedAnswer): NodeResult[] {
+  return Object.entries(hubs).flatMap(([network, figures]) => {
+    const nodes = networkById(model, network)?.nodes ?? [];
+    return nodes.flatMap(({ id }) => {
+      const result = figures[id] && hubResult(figures[id]);
+      return result ? [{ network, node: id, ...result }] : [];
+    });
+  });
+}
+
+function hubResult({
+  states,
+  marginal,
+  mean,
+  sd = 0,
+  rows = [],
+}: HubFigures): Omit<NodeResult, 'node'> | null {
+  if (states && marginal)
+    return { resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })) };
+  if (!isFiniteNumber(mean)) return null;
+  const sorted = rows.filter(isFiniteNumber).sort((a, b) => a - b);
+  const bands = BANDS.map((q) => linearQuantile(sorted, q));
+  const curve = kernelDensity(sorted);
+  const resultValues =
+    (sorted.length ? percentilesToBins(bands) : null) ?? rangeToBin(curve?.map(([x]) => x)) ?? [];
+  return {
+    resultValues,
+    summaryStatistics: {
+      mean,
+      standardDeviation: sd,
+      variance: sd ** 2,
+      ...(sorted.length && {
+        median: bands[2],
+        percentiles: Object.fromEntries(BANDS.map((q, i) => [String(Math.round(100 * q)), bands[i]])),
+      }),
+    },
+    ...(curve && resultValues.length && { smoothCurve: curve }),
+  };
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value);
+}

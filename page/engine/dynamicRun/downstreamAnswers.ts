@@ -1,0 +1,51 @@
+import type { Model } from '../../../common/document/documentTypes';
+import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import { notify } from '../../model/notices/notifications';
+import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { applyResults } from '../client/applyResults';
+import { type DbnHandover, type DownstreamAnswer, downstreamAnswersToResults } from '../dynamic/dbnHandover';
+
+interface Sent {
+  /** The model that the run was made for, and the case. */
+  model: Model;
+  caseId: string;
+  /** The networks whose findings took part. */
+  handover: DbnHandover;
+}
+
+/** Writes what a dynamic network's run found of the ordinary networks that read it into their case. */
+export function applyDownstreamAnswers(
+  name: string,
+  { downstream }: DbnResult,
+  { model, caseId, handover }: Sent,
+): void {
+  const { model: open } = useModelStore.getState();
+  const { results, declined } = downstreamAnswersToResults(open, (downstream ?? {}) as DownstreamAnswer);
+  const say = (body: string) =>
+    notify({
+      id: `dbn-downstream-${name}`,
+      intent: 'info',
+      timeout: 12_000,
+      title: `${name}: findings not fed back`,
+      body,
+    });
+  const networkIds = [handover.dbnId, ...results.keys()];
+  if (results.size && !answerStillFits(model, open, { networkIds, caseIds: [caseId] })) {
+    say(MODEL_CHANGED_MEANWHILE);
+    return;
+  }
+  if (results.size) writeNodeResults(caseId, [...results.values()].flat());
+  if (declined.length)
+    say(
+      `${declined.join('; ')}. Those networks are calculated from ${name}'s law forward, their findings not fed back into it.`,
+    );
+}
+
+/** Puts results of ordinary networks, found by a run of dynamic ones, into a case. */
+export function writeNodeResults(caseId: string, results: NodeResult[]): void {
+  const { model, setModel } = useModelStore.getState();
+  const engine = caseById(model, caseId)?.engine ?? 'particle';
+  setModel(applyResults(model, [{ id: caseId, engine, results }], { merge: true }));
+}

@@ -1,0 +1,214 @@
+import type { Model, Network, NetworkLink, Observation } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { summaryNodeResult } from '../../model/dynamic/dbnNodeResults';
+import { jsonKey } from '../../model/dynamic/stepKeys';
+import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
+import { notify } from '../../model/notices/notifications';
+import { answerStillFits } from '../../model/store/calculationContext';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { calculateDbnView } from '../routes/dbnRoutes';
+import { writeNodeResults } from './downstreamAnswers';
+import { plannedStepNow } from './dynamicStepKeys';
+
+// A dynamic network that was written out step by step is answered by the dynamic network's own route: the same answers,
+// in a fraction of the time that ordinary networks of that size take.
+
+export interface UnrolledViewRequest {
+  networks: Omit<Network, 'unrolledFrom'>[];
+  /** Between the view's networks. */
+  links: NetworkLink[];
+  aliases: Record<string, unknown>;
+  observations: Pick<Observation, 'network' | 'node' | 'entries'>[];
+}
+
+/** The engine's answer for a view. */
+export interface ViewAnswer {
+  accepted?: boolean;
+  nodes?: Record<string, ViewNodeAnswer>;
+  reason?: string;
+  exact?: string;
+  method?: string;
+  route?: string;
+}
+
+/** `sampled` false marks an exact answer. */
+export type ViewNodeAnswer =
+  | { kind: 'discrete'; states: string[]; probabilities: number[]; sampled?: boolean }
+  | {
+      kind: 'continuous';
+      observed?: number | null;
+      mean?: number;
+      sd?: number;
+      bands?: number[];
+      density?: [number[], number[]];
+      sampled?: boolean;
+    };
+
+export interface ViewAnswerReport {
+  answered: { dbn: string; name: string; cases: number; label: string }[];
+  declined: { dbn: string; name: string; reason: string }[];
+  writes: ViewWrite[];
+}
+
+interface ViewWrite {
+  /** The model that was asked about. */
+  model: Model;
+  caseId: string;
+  networkIds: string[];
+  results: NodeResult[];
+}
+
+const ONE_WAY =
+  'its networks are linked One-way (each learns only from the steps up to it), which is not the dynamic network’s answer. Unroll it with Combined links to have it answered in seconds.';
+
+/** Has the views that lack results answered, all with `force`. Rejects only when the signal was aborted. */
+export async function answerUnrolledViews(
+  signal: AbortSignal,
+  { force = false, only }: { force?: boolean; only?: ReadonlySet<string> } = {},
+): Promise<ViewAnswerReport> {
+  const report: ViewAnswerReport = { answered: [], declined: [], writes: [] };
+  const { model } = useModelStore.getState();
+  for (const network of model.networks) {
+    const { id } = network;
+    const isAsked = isDynamicNetwork(network) && !network.unrolledFrom && (!only || only.has(id));
+    if (!isAsked || !unrolledViewsOf(model, id).length) continue;
+    const { step } = plannedStepNow(id);
+    if (step && !step.nodes.some(({ role }) => role === 'link')) await answerViews(network, step);
+  }
+  return report;
+
+  async function answerViews({ id: dbn, name }: Network, step: DbnStepPlan) {
+    let cases = 0;
+    let label = '';
+    for (const { id: caseId } of model.dataSets) {
+      const answer = await answerCase(dbn, caseId, step);
+      if (!answer) continue;
+      if ('reason' in answer) {
+        report.declined.push({ dbn, name, reason: answer.reason });
+        break;
+      }
+      report.writes.push(answer.write);
+      label = answer.label;
+      cases++;
+    }
+    if (cases) report.answered.push({ dbn, name, cases, label });
+  }
+
+  async function answerCase(
+    dbn: string,
+    caseId: string,
+    step: DbnStepPlan,
+  ): Promise<{ write: ViewWrite; label: string } | { reason: string } | null> {
+    const { model: now } = useModelStore.getState();
+    const views = unrolledViewsOf(now, dbn);
+    if (!force && !views.some((view) => networkNeedsCalc(view, caseById(now, caseId)))) return null;
+    const request = unrolledViewRequest(now, dbn, caseId, jsonKey(step));
+    if (!request) return null;
+    if (request.links.some(({ type }) => type === 'MarginalForward')) return { reason: ONE_WAY };
+    try {
+      const { view } = (await calculateDbnView(step, request, signal)) as { view?: ViewAnswer };
+      const results = view && viewResults(request, view);
+      const networkIds = request.networks.map(({ id }) => id);
+      if (results) return { write: { model: now, caseId, networkIds, results }, label: viewRouteLabel(view) };
+      const unanswered = view
+        ? 'not every node of the view was answered'
+        : 'this engine does not answer unrolled views yet';
+      return { reason: view?.reason ?? unanswered };
+    } catch (error) {
+      if (signal.aborted) throw error;
+      return { reason: (error as Error).message };
+    }
+  }
+}
+
+/** What the engine is sent for a case; null when a view was written out from another plan than this key's. */
+export function unrolledViewRequest(
+  model: Model,
+  dynamicNetworkId: string,
+  caseId: string,
+  key: string,
+): UnrolledViewRequest | null {
+  const views = unrolledViewsOf(model, dynamicNetworkId);
+  if (!views.length || views.some(({ unrolledFrom }) => unrolledFrom!.key !== key)) return null;
+  const isView = (id: string | undefined) => views.some((view) => view.id === id);
+  return {
+    networks: views.map(({ unrolledFrom: _, ...network }) => network),
+    links: (model.links ?? []).filter(
+      ({ sourceNetwork, targetNetwork }) => isView(sourceNetwork) && isView(targetNetwork),
+    ),
+    aliases: views[0].unrolledFrom!.aliases ?? {},
+    observations: (caseById(model, caseId)?.observations ?? [])
+      .filter(({ network, constantName }) => isView(network) && !constantName)
+      .map(({ network, node, entries }) => ({ network, node, entries })),
+  };
+}
+
+/** The answer as results of every node of the view; null when one is missing. */
+export function viewResults({ networks }: UnrolledViewRequest, view: ViewAnswer): NodeResult[] | null {
+  const { accepted, nodes: answers } = view;
+  if (!accepted || !answers) return null;
+  const results = networks.flatMap(({ id, nodes }) =>
+    nodes.map((node) => viewNodeResult(id, node.id, answers)),
+  );
+  return results.every((result) => result !== null) ? results : null;
+}
+
+function viewNodeResult(
+  network: string,
+  node: string,
+  answers: Record<string, ViewNodeAnswer>,
+): NodeResult | null {
+  // A value that is handed on to a later network is the value itself.
+  const answer = answers[node] ?? answers[node.replace(/_carry$/, '')];
+  if (!answer) return null;
+  const exact = answer.sampled === false && { exact: true };
+  if (answer.kind === 'discrete') {
+    const { states, probabilities } = answer;
+    const resultValues = states.map((label, i) => ({ label, value: probabilities[i] ?? 0 }));
+    return { network, node, resultValues, ...(exact && { summaryStatistics: exact }) };
+  }
+  const { observed, mean, sd, bands, density } = answer;
+  const figures = typeof observed === 'number' ? { mean: observed, sd: 0 } : { mean, sd, bands, density };
+  const result = summaryNodeResult(node, { ...figures, ...exact });
+  return result && { ...result, network };
+}
+
+function viewRouteLabel({ exact, method, route }: ViewAnswer): string {
+  return `Calculated by its dynamic network’s route: ${exact || method || route || 'its dynamic network’s route'}`;
+}
+
+/** Puts the answers into their cases, but for those whose case or networks have changed since. */
+export function applyUnrolledWrites({ writes }: ViewAnswerReport): void {
+  for (const { model, caseId, networkIds, results } of writes)
+    if (answerStillFits(model, useModelStore.getState().model, { networkIds, caseIds: [caseId] }))
+      writeNodeResults(caseId, results);
+}
+
+/** The views that need no other calculation. */
+export function answeredViewNetworks({ answered }: ViewAnswerReport): Set<string> {
+  const { model } = useModelStore.getState();
+  return new Set(answered.flatMap(({ dbn }) => unrolledViewsOf(model, dbn).map(({ id }) => id)));
+}
+
+export function notifyUnrolledViews({ answered, declined }: ViewAnswerReport): void {
+  for (const { dbn, name, label } of answered)
+    notify({
+      id: `view-${dbn}`,
+      intent: 'success',
+      timeout: 8000,
+      title: `${name} (unrolled) calculated`,
+      body: `${label}. The same answers as the dynamic network, step by step.`,
+    });
+  for (const { dbn, name, reason } of declined)
+    notify({
+      id: `view-${dbn}`,
+      intent: 'info',
+      timeout: 12_000,
+      title: `${name} (unrolled) is calculated as ordinary networks`,
+      body: `Its dynamic network’s route did not take it: ${reason}`,
+    });
+}
