@@ -19,6 +19,7 @@ test('a drawing made by mouse and keyboard is taken back step by step, saved, an
   await page.locator('.react-flow__pane').click({ button: 'right', position: { x: 100, y: 500 } });
   await page.getByText('Add note here').click();
   await card(application, 'Note').dblclick();
+  await page.locator('textarea:focus').waitFor();
   await page.keyboard.type('# Source\nThe gauge at the bridge.');
   await page.keyboard.press('Escape');
   await card(application, 'Source').getByText('The gauge at the bridge.').waitFor();
@@ -26,13 +27,11 @@ test('a drawing made by mouse and keyboard is taken back step by step, saved, an
 
   await press(application, 'Layout');
   await page.getByText('Layout left → right').click();
-  // Both at once: the view may still move.
-  const distance = async () => {
-    const [rain, flood] = await page
-      .locator('.react-flow__node')
-      .evaluateAll((nodes) => nodes.map((node) => node.getBoundingClientRect().x));
-    return flood - rain;
-  };
+  const distance = () =>
+    page.evaluate(() => {
+      const left = (id: string) => document.querySelector(`[data-id="${id}"]`)?.getBoundingClientRect().x;
+      return left('node_2')! - left('node_1')!;
+    });
   await expect.poll(distance).toBeGreaterThan(184);
 
   const undo = page.getByRole('button', { name: 'Undo', exact: true });

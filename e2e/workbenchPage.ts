@@ -70,12 +70,20 @@ export async function addNode({ page }: Application, name: string) {
   await page.keyboard.press('Enter');
 }
 
+/** The view glides to a node just added. */
+async function viewRests({ page }: Application) {
+  const place = () => page.locator('.react-flow__viewport').getAttribute('style');
+  let last: string | null;
+  const rests = async () => last === (last = await place());
+  await expect.poll(rests, { interval: 300 }).toBe(true);
+}
+
 /** Draws a link with Alt held. */
 export async function drawLink(application: Application, parent: string, child: string) {
   const { page } = application;
   await page.keyboard.down('Alt');
   await page.getByText('Drag from a parent node onto a child').waitFor();
-  // Waits until the view has come to rest.
+  await viewRests(application);
   await card(application, parent).hover({ position: { x: 30, y: 12 } });
   await page.mouse.down();
   const { x, y } = (await card(application, child).boundingBox())!;

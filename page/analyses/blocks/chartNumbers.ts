@@ -1,5 +1,3 @@
-import type { Node } from '../../../common/document/documentTypes';
-import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 
 /** Above so many nodes a picker has a search box. */
@@ -7,8 +5,6 @@ export const NODE_SEARCH_THRESHOLD = 15;
 export const PAIRS_PAGE_SIZE = 50;
 /** A longer read of the dependency matrix asks first. */
 export const SLOW_READ_SECONDS = 10;
-/** Between the network's id and the node's in the keys of a whole model. */
-export const KEY_SEP = '\u0001';
 
 type Maybe = number | null | undefined;
 
@@ -73,10 +69,6 @@ export function isConstantPair(cell: PairFigures): boolean {
 
 function isConstantFigure(figure: Maybe, error: Maybe) {
   return !isNumber(figure) || (figure === 0 && !error);
-}
-
-export function isConstantNode(node: Node): boolean {
-  return !isSimulationNode(node) && Array.isArray(node.configuration.states) && stateCount(node) <= 1;
 }
 
 /** An axis that always holds zero, with a little room at its other end. */

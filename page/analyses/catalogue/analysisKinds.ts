@@ -12,6 +12,24 @@ import {
   TornadoIcon,
 } from '../../shell/charts/AnalysisIcons';
 
+export const ANALYSIS_KIND_TITLES: Record<string, string> = {
+  sensitivity: 'Sensitivity analysis',
+  dependency: 'Dependency analysis',
+  bivariate: 'Bivariate analysis',
+  risk: 'Tail and risk analysis',
+  responseSurface: 'Response surface analysis',
+  hypothesis: 'Hypothesis tests',
+  modelComparison: 'Model comparison',
+  dataFit: 'Data and fit plots',
+  timeSeries: 'Time series chart',
+  acrossNetworks: 'Compare across networks',
+  counterfactual: 'Counterfactual analysis',
+  causalEffects: 'Causal effects analysis',
+  policySearch: 'Policy search',
+  report: 'Report',
+  learningNetwork: 'Data analysis',
+};
+
 /** By the kind of the analysis. */
 export const ANALYSIS_KIND_ICONS: Record<string, ComponentType<SVGProps<SVGSVGElement>>> = {
   sensitivity: TornadoIcon,
@@ -30,3 +48,20 @@ export const ANALYSIS_KIND_ICONS: Record<string, ComponentType<SVGProps<SVGSVGEl
   report: DataAnalysisIcon,
   learningNetwork: DataAnalysisIcon,
 };
+
+/** The kinds that a new analysis can be of, in the order of the menu. */
+export const ANALYSIS_MENU_KINDS = [
+  'sensitivity',
+  'dependency',
+  'bivariate',
+  'risk',
+  'responseSurface',
+  'hypothesis',
+  'modelComparison',
+  'dataFit',
+  'timeSeries',
+  'acrossNetworks',
+];
+
+/** Only for a causal network. */
+export const CAUSAL_MENU_KINDS = ['counterfactual', 'causalEffects', 'policySearch'];

@@ -8,7 +8,7 @@ import { userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 
-const useStyles = makeStyles({
+export const useNetworkPickerStyles = makeStyles({
   picker: { display: 'inline-flex', alignItems: 'center', gap: '6px', minWidth: 0 },
   dropdown: { minWidth: '200px', maxWidth: '360px' },
   list: { minWidth: 'min(360px, 92vw)', maxWidth: 'min(480px, 92vw)' },
@@ -27,7 +27,7 @@ interface NetworkPickerProps {
 /** Chooses one network. */
 export function NetworkPicker(props: NetworkPickerProps) {
   const { value, onChange, options, ariaLabel = 'Network', disabled, triggerStyle } = props;
-  const styles = useStyles();
+  const styles = useNetworkPickerStyles();
   const model = useModelStore((state) => state.model);
   return (
     <span className={styles.picker}>

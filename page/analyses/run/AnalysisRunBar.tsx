@@ -4,6 +4,15 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { AppTooltip } from '../../shell/notices/Tooltips';
 import { MutedText } from '../../shell/text/MutedText';
 
+/** On a page whose result is still right while the particles behind it are gone. */
+export const SAVED_RESULTS_NOTE =
+  'showing saved results — recalculate the case to refresh or change the selection (particles aren’t saved with the model)';
+
+export function runButtonLabel({ hasResult, running }: { hasResult: boolean; running: boolean }): string {
+  if (running) return 'Calculating…';
+  return hasResult ? 'Recalculate' : 'Calculate';
+}
+
 const useStyles = makeStyles({
   bar: { display: 'flex', alignItems: 'center', justifyContent: 'flex-end', gap: '8px' },
   /** At the foot of a column. */
@@ -68,7 +77,7 @@ export function AnalysisRunBar({
           disabledFocusable={running || disabled || !!disabledReason}
           onClick={onRun}
         >
-          {running ? 'Calculating…' : hasResult ? 'Recalculate' : 'Calculate'}
+          {runButtonLabel({ hasResult, running })}
         </Button>
       </AppTooltip>
       {running && onCancel && (

@@ -1,11 +1,11 @@
 import { makeStyles, mergeClasses, Select } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import { formatProbability } from '../../engine/figures/figureTexts';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
 import { MutedText } from '../../shell/text/MutedText';
 import { countOf } from '../precision/precisionWords';
 import {
@@ -88,7 +88,10 @@ export function NodeFiguresTable({ facts, floating }: TableProps) {
   const styles = useStyles();
   const display = useModelStore((state) => state.accuracyDisplay);
   const [statistic, setStatistic] = useState<CardStatistic>('mean');
-  const { sampled, exact, remaining, hasPercentileErrors } = nodeTable({ ...facts, statistic, display });
+  const { sampled, exact, remaining, hasPercentileErrors } = useMemo(
+    () => nodeTable({ ...facts, statistic, display }),
+    [facts, statistic, display],
+  );
   const rows = [...sampled, ...exact, ...remaining];
   const notListed = facts.observed.size ? `${countOf(facts.observed.size, 'observed node')} not listed` : '';
   const label = cardStatisticLabel(statistic);
@@ -155,9 +158,9 @@ function NodeFigureRow({ row }: { row: CardRow }) {
         <TruncationTooltip content={valueTip}>
           <span className={mergeClasses(styles.cell, styles.right)}>{value}</span>
         </TruncationTooltip>
-        <AppTooltip relationship="description" content={errorTip}>
+        <DelayedTooltip content={errorTip}>
           <span className={mergeClasses(styles.cell, styles.right, mark && styles[mark])}>{error}</span>
-        </AppTooltip>
+        </DelayedTooltip>
       </div>
       {warning && <div className={styles.warning}>{warning}</div>}
     </>

@@ -1,5 +1,5 @@
 import { Button, makeStyles, Select } from '@fluentui/react-components';
-import { Fragment, useEffect, useRef, useState } from 'react';
+import { Fragment, useEffect, useMemo, useRef, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import {
   effectiveEngine,
@@ -117,7 +117,7 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
   const [picked, setPicked] = useState<string | null>(null);
   const dataSet = (picked && caseById(model, picked)) || caseById(model, activeCaseId);
-  const facts = calcCardFacts(model, network, dataSet);
+  const facts = useMemo(() => calcCardFacts(model, network, dataSet), [model, network, dataSet]);
   const { diagnostics, engine, particles } = facts;
   const allExact = diagnostics.accuracy === 'exact';
   const offer = precisionLadderOffer(model.settings?.particle, particles, diagnostics.relCi, {

@@ -7,7 +7,7 @@ import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { useTableStyles } from '../../shell/display/useTableStyles';
-import { AppTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
 import { MutedText } from '../../shell/text/MutedText';
 import { caseStopText, networkStopText, stopKindWords } from '../run/stopReasonTexts';
 import { FoldedPart } from '../widgets/FoldedPart';
@@ -254,9 +254,9 @@ function Offenders({ offenders, onMark }: OffendersProps) {
                         <b>{Number.isFinite(rel) ? sharePercent(rel) : 'not reached'}</b>
                       </td>
                       <td className={styles.wide}>
-                        <AppTooltip relationship="description" content={whyTip}>
+                        <DelayedTooltip content={whyTip}>
                           <span>{why}</span>
-                        </AppTooltip>
+                        </DelayedTooltip>
                       </td>
                     </tr>
                   );

@@ -178,7 +178,7 @@ function isStillCalculatedFrom(sent: Model, open: Model, caseIds: string[]) {
 }
 
 /** Their samples come later than the results, which need not wait for them. */
-async function smoothCurves(caseIds: string[]) {
+export async function smoothCurves(caseIds: string[]) {
   const { model, setModel, rememberCalcSnapshot } = useModelStore.getState();
   const smooth = await addSmoothCurves(model);
   if (useModelStore.getState().model !== model) return;

@@ -20,6 +20,13 @@ import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
+import {
+  type ArchivedCases,
+  archiveCaseParticles,
+  openModelName,
+  planParticleArchive,
+  tellArchived,
+} from '../particleSets/particleArchive';
 import { calculateScopeWithAncestors } from './ancestorScope';
 import {
   type CalculationScope,
@@ -53,6 +60,8 @@ export async function runCalculation(given: RunRequest = {}, quiet = false): Pro
     return 'nothing';
   }
   const { auto, takeOffered, takeOffers } = request;
+  const archived: ArchivedCases = { ok: [], failed: [] };
+  const archives = !scope.networkIds && particle && !auto && model.settings?.keepParticleSets;
   const taken = { ...(takeOffered && { takeOffered }), ...(takeOffers?.length && { takeOffers }) };
   const end = await runInEngine({
     ...scope,
@@ -62,8 +71,12 @@ export async function runCalculation(given: RunRequest = {}, quiet = false): Pro
     log: '[calculate]',
     label: labelOf(model, scope),
     ddNetworks: ddNetworksAmong(model, particle ? null : scope.networkIds, particle),
-    calculate: (options) => calculateScope(sent, scope, { ...options, ...taken }),
+    async calculate(options) {
+      const onCasesCalculated = archives ? await archiveInto(archived, model) : undefined;
+      return calculateScope(sent, scope, { ...options, ...taken, onCasesCalculated });
+    },
   });
+  if (end.outcome === 'ok' || end.outcome === 'discarded') tellArchived(archived);
   if (end.outcome === 'ok') afterCalculation(request, refined, end);
   return end.outcome;
 }
@@ -174,6 +187,16 @@ async function calculateScope(
   });
   logReused('[calculate]', scope, reused);
   return results;
+}
+
+/** Keeps the particles of each case as soon as it is calculated. */
+async function archiveInto(archived: ArchivedCases, model: Model) {
+  const plan = await planParticleArchive(model, openModelName());
+  return async (caseIds: string[], token: string) => {
+    const { ok, failed } = await archiveCaseParticles(model, caseIds, token, plan);
+    archived.ok.push(...ok);
+    archived.failed.push(...failed);
+  };
 }
 
 export function logReused(log: string, scope: readonly string[], reused: readonly string[]): void {

@@ -5,6 +5,7 @@ import {
   EyeOffRegular,
   GridDotsRegular,
   ImageArrowForwardRegular,
+  LineThicknessRegular,
   OptionsRegular,
   SaveRegular,
 } from '@fluentui/react-icons';
@@ -20,6 +21,7 @@ import { LayoutMenu } from '../controls/LayoutMenu';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import type { CanvasActions } from './canvasActions';
 import { selectedIds, useFlowStore } from './flowElements';
+import { influenceNote, isInfluenceShown, toggleInfluence } from './influenceOverlay';
 import { useEditGates } from './useEditGates';
 
 interface CanvasToolbarProps {
@@ -59,6 +61,7 @@ export function CanvasToolbar({ actions, pictures, requestFit }: CanvasToolbarPr
         onClick={() => cycleNodeView(selectedIds(store))}
       />
       <DisplayMenu />
+      <InfluenceToggle />
       <IconButton
         tip={showGrid ? 'Hide background grid' : 'Show background grid'}
         name="Toggle background grid"
@@ -133,6 +136,31 @@ function DisplayMenu() {
         Expressions
       </ChoiceItem>
     </CanvasMenu>
+  );
+}
+
+function InfluenceToggle() {
+  const particle = useModelStore((state) => state.particle);
+  const note = useModelStore(influenceNote);
+  const isShown = useModelStore(isInfluenceShown);
+  if (!particle) return null;
+  return (
+    <>
+      <PanelLine />
+      <IconButton
+        tip={
+          note ??
+          (isShown
+            ? 'Influence overlay: on — edge thickness = mutual information (parent → child) from the particle swarm. Click to hide.'
+            : 'Influence overlay — thicken each edge by how strongly the parent drives the child (mutual information from the particle swarm)')
+        }
+        name="Influence overlay — edge thickness by mutual information"
+        pressed={isShown}
+        disabledFocusable={!!note}
+        icon={<LineThicknessRegular />}
+        onClick={toggleInfluence}
+      />
+    </>
   );
 }
 

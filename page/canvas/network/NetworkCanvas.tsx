@@ -36,8 +36,10 @@ import { useCanvasActions, useGraphActionRequests } from './canvasActions';
 import { DetailContext, useDrawingDetail } from './drawingDetail';
 import { FarView } from './FarView';
 import type { FlowNode } from './flowElements';
+import { InfluenceLegend } from './InfluenceLegend';
 import { NodeMenu } from './NodeMenu';
 import { PaneMenu } from './PaneMenu';
+import { useArcInfluence } from './useArcInfluence';
 import { useCanvasKeys } from './useCanvasKeys';
 import { useCanvasMenus } from './useCanvasMenus';
 import { useCanvasProjection } from './useCanvasProjection';
@@ -149,7 +151,8 @@ function NetworkGraphEditor({ id }: { id?: string }) {
   const drawn = useCanvasProjection();
   const { pictures, isWhole } = useCanvasPictures();
   const detail = useDrawingDetail(isWhole);
-  const { first, edges } = useFlowElements(drawn, detail === 'far');
+  const influence = useArcInfluence(drawn.edges.length > 0);
+  const { first, edges } = useFlowElements(drawn, detail === 'far', influence.edges);
   const { startViewport, requestFit } = useCanvasViewport(drawn);
   const actions = useCanvasActions(edges, requestFit);
   useGraphActionRequests(actions, pictures);
@@ -207,6 +210,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
         <FarView edges={edges} />
         <NetworkOverview />
+        <InfluenceLegend influence={influence} />
         <Panel position="top-center" className={styles.header}>
           {tool === 'connect' && <ConnectBanner />}
           {drawn.network && <NetworkName network={drawn.network} />}

@@ -32,6 +32,7 @@ import { SubMenu } from '../controls/SubMenu';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { InterventionMenu, ObserveMenu } from './CaseFindingMenus';
 import { hasCommonCause } from './causalActions';
+import { influenceNote, isInfluenceShown, toggleInfluence } from './influenceOverlay';
 import { NodeColourMenu } from './NodeColourMenu';
 import { useEditGates } from './useEditGates';
 
@@ -281,6 +282,14 @@ function TraceMenu({ node }: ChosenNodes) {
           </MenuItem>
         ))}
         <MenuItem onClick={() => highlightDConnected(node.id)}>Show d-connected (given data)</MenuItem>
+        <MenuDivider />
+        <MenuItem
+          secondaryContent={isInfluenceShown(store()) ? '✓' : undefined}
+          disabled={!store().particle || influenceNote(store()) !== null}
+          onClick={toggleInfluence}
+        >
+          Influence overlay (edge strength)
+        </MenuItem>
       </SubMenu>
     </>
   );

@@ -10,7 +10,7 @@ import type { DrawnNetwork } from './useCanvasProjection';
 export function useFlowElements(
   { nodes, edges }: DrawnNetwork,
   isFar: boolean,
-  influence?: Map<string, EdgeInfluence>,
+  influence?: ReadonlyMap<string, EdgeInfluence>,
 ) {
   const store = useFlowStore();
   const first = useRef<{ nodes: FlowNode[]; edges: CanvasEdge[] }>(undefined);

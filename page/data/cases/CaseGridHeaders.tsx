@@ -16,8 +16,6 @@ import {
   NoteRegular,
 } from '@fluentui/react-icons';
 import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode } from 'react';
-import type { DataTable, Network } from '../../../common/document/documentTypes';
-import { networkColor } from '../../analyses/pickers/NetworkPicker';
 import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
 import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
 import { nameWithId } from '../../calculation/widgets/NodeNameWithId';
@@ -27,7 +25,6 @@ import { isPlaceholderName } from '../../model/document/placeholderNames';
 import { nodeGroupOfMember } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { tintColor } from '../../shell/display/displayColours';
-import { counted } from '../../shell/display/displayNumbers';
 import { fadeMotion } from '../../shell/display/fadeMotion';
 import { IconButton } from '../../shell/display/IconButton';
 import { useInk } from '../../shell/display/useInk';
@@ -320,83 +317,5 @@ export function ColumnHeader({
         {row.kind === 'node' ? name || id : row.varName}
       </span>
     </Header>
-  );
-}
-
-const useLineStyles = makeStyles({
-  line: {
-    display: 'flex',
-    alignItems: 'center',
-    gap: '8px',
-    height: '100%',
-    boxSizing: 'border-box',
-    padding: '0 8px',
-    whiteSpace: 'nowrap',
-  },
-  strong: { fontWeight: 600 },
-  muted: { color: 'var(--colorNeutralForeground3)' },
-  link: {
-    padding: '0 4px',
-    border: 'none',
-    borderRadius: '4px',
-    background: 'transparent',
-    color: 'var(--colorBrandForeground1)',
-    font: 'inherit',
-    cursor: 'pointer',
-    ':hover': { textDecoration: 'underline' },
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
-  },
-});
-
-/** The line over the rows of a network. */
-export function NetworkLine({ network }: { network: Network }) {
-  const styles = useLineStyles();
-  const header = useHeaderStyles();
-  const color = useModelStore(({ model }) => networkColor(model, network.id));
-  const { id, name, description, nodes } = network;
-  const notes = isPlaceholderName(description, name) ? '' : description!;
-  return (
-    <div className={styles.line}>
-      <ColorSwatch color={color} />
-      <span className={styles.strong}>{name || id}</span>
-      {name && name !== id && <span className={header.id}>{id}</span>}
-      <span className={styles.muted}>· {counted(nodes.length, 'node')}</span>
-      {notes && (
-        <IconButton
-          icon={<NoteRegular />}
-          name="Network notes"
-          tip={notes}
-          onClick={() => useModelStore.getState().openNotes({ kind: 'network', networkId: id })}
-        />
-      )}
-    </div>
-  );
-}
-
-/** Says where the observations of a learning network are. */
-export function DataSetLine({ network, table }: { network?: Network; table: DataTable }) {
-  const styles = useLineStyles();
-  return (
-    <div className={styles.line}>
-      <span>
-        {network && `${network.name}: `}Observations from data set <strong>{table.name}</strong>,{' '}
-        {counted(table.rows.length, 'row')}, the same in every case
-      </span>
-      <button
-        type="button"
-        className={styles.link}
-        aria-label={`Open data set ${table.name}`}
-        onClick={() =>
-          useModelStore.setState({
-            dataTableMode: 'data',
-            dataSide: 'dataSets',
-            focusDataTableId: table.id,
-            workspace: 'data',
-          })
-        }
-      >
-        Open
-      </button>
-    </div>
   );
 }

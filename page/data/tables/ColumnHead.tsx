@@ -17,9 +17,10 @@ import { IconButton } from '../../shell/display/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../shell/notices/Tooltips';
 
 const useStyles = makeStyles({
-  picker: { display: 'flex', alignItems: 'center', gap: '4px', minWidth: 0 },
-  type: { minWidth: 0, flex: 1 },
-  order: { minWidth: 0, maxWidth: '90px', padding: '0 4px', overflow: 'hidden', textOverflow: 'ellipsis' },
+  picker: { display: 'flex', flexDirection: 'column', minWidth: 0 },
+  type: { minWidth: 0 },
+  order: { justifyContent: 'flex-start', minWidth: 0, padding: '0 4px', fontWeight: 400 },
+  orderText: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   levels: { padding: '12px', fontSize: '12px', lineHeight: '16px' },
   title: { marginBottom: '6px', fontWeight: 600 },
   level: { display: 'flex', alignItems: 'center', gap: '6px' },
@@ -96,7 +97,9 @@ function LevelOrder({ levels, column, readOnly, onMoveLevel }: LevelOrderProps) 
     <Popover trapFocus withArrow surfaceMotion={fadeMotion}>
       <PopoverTrigger disableButtonEnhancement>
         <Button size="small" appearance="subtle" className={styles.order}>
-          {levels.length ? `${levels[0]} … ${levels.at(-1)}` : 'order'}
+          <span className={styles.orderText}>
+            {levels.length ? `${levels[0]} … ${levels.at(-1)}` : 'order'}
+          </span>
         </Button>
       </PopoverTrigger>
       <PopoverSurface className={styles.levels} aria-label={title}>

@@ -27,6 +27,7 @@ import { DataLinkBadge, DataLinkBar } from '../links/DataLinkBar';
 import { canLinkDataFiles } from '../links/dataLinks';
 import { linkDataFile, saveDataTableToFile } from '../links/linkedTables';
 import { DataTableEditor } from './DataTableEditor';
+import { hasUnsavedEdits } from './useTableDraft';
 
 const useStyles = makeStyles({
   panel: { display: 'flex', flex: 1, minHeight: 0 },
@@ -234,8 +235,12 @@ function TableDetail({ table, onRemoved }: { table: DataTable; onRemoved(): void
   const model = useModelStore((state) => state.model);
   const readers = tableReaders(model, table.id);
   const { putDataTable, removeDataTable, askConfirm, notify } = useModelStore.getState();
-  const saveAs = (format: WrittenFormat) =>
-    saveDataTableToFile(table.id, format).catch((error: Error) => notify('Save data to file', error.message));
+  const saveAs = (format: WrittenFormat) => {
+    const failed = (message: string) => notify('Save data to file', message);
+    // The file would not have them, and a linked table is not edited here.
+    if (hasUnsavedEdits(table)) return failed('Save or discard your changes of this data set first.');
+    saveDataTableToFile(table.id, format).catch((error: Error) => failed(error.message));
+  };
   const remove = async () => {
     if (refusedWhileCalculating()) return;
     const isSure =

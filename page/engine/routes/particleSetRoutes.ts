@@ -65,9 +65,9 @@ export function particleSetFileName(
 
 /** One case's signature: calculations with the same one give the same particles. */
 export interface CalculationSignature {
-  id?: string;
+  /** The case. */
+  dataSet?: string;
   signature?: string;
-  [key: string]: unknown;
 }
 
 export async function getCalculationSignatures(

@@ -26,7 +26,8 @@ export async function readyToReplaceModel(store: Store = useModelStore): Promise
 
 /** For an action of the user that needs the model: true when it must not go on, and the user knows why. */
 export function refusedWhileCalculating(store: Store = useModelStore): boolean {
-  if (!isCalculating(store)) return false;
+  // One that started by itself gives way to the first change.
+  if (!isCalculating(store) || store.getState().calcIsAuto) return false;
   tellCalculationRunning(store);
   return true;
 }

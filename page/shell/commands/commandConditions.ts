@@ -5,6 +5,7 @@ import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { TableForm } from '../../../common/document/tableTypes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { hasCommonCause, interventionsIn } from '../../canvas/network/causalActions';
+import { influenceNote, isInfluenceShown } from '../../canvas/network/influenceOverlay';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { isGeneratedOrLearningNetwork } from '../../model/document/ownedNetworkView';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
@@ -95,6 +96,8 @@ export function conditionsOf(state: ModelStore) {
     showNodeTypes: state.showNodeTypes,
     showExactMarkers: state.showExactMarkers,
     showExpressions: state.showExpressions,
+    canShowInfluence: state.particle && influenceNote(state) === null,
+    showsInfluence: isInfluenceShown(state),
     autoCalculate: state.autoCalculate,
     workspace: state.workspace,
     dataTableMode: state.dataTableMode,

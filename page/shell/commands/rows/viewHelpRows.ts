@@ -10,6 +10,7 @@ import {
   GridRegular,
   HatGraduationRegular,
   InfoRegular,
+  LineThicknessRegular,
   MathFormulaRegular,
   PanelLeftRegular,
   PanelRightRegular,
@@ -20,8 +21,10 @@ import {
   WindowRegular,
   WrenchRegular,
 } from '@fluentui/react-icons';
+import { toggleInfluence } from '../../../canvas/network/influenceOverlay';
 import { clampUiScale } from '../../../model/storage/appSettings';
 import { useModelStore } from '../../../model/store/modelStore';
+import { showWorkspace } from '../../requests/workspaceViews';
 import { type Command, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
 import { showLeftTab } from './commonRows';
@@ -123,6 +126,17 @@ function canvasMarkRows(now: CommandConditions) {
       enabled: now.idle,
       checked: now.showExpressions,
       run: () => store().toggleExpressions(),
+    },
+    {
+      id: 'view.arcStrength',
+      label: now.showsInfluence ? 'Hide influence overlay' : 'Show influence overlay (edge thickness by MI)',
+      icon: LineThicknessRegular,
+      enabled: now.canShowInfluence,
+      checked: now.showsInfluence,
+      run() {
+        showWorkspace('network');
+        toggleInfluence();
+      },
     },
   ];
 }

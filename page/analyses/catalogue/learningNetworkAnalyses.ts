@@ -1,0 +1,51 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Model, Network } from '../../../common/document/documentTypes';
+import { firstCase, learningNetworks } from '../../learning/constructs/learningNetworks';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { analysisEngineLabel, analysisScopeText } from '../list/analysisTexts';
+import { WHOLE_MODEL } from '../particles/particleScope';
+import { ANALYSIS_KIND_TITLES } from './analysisKinds';
+
+const PREFIX = 'net:';
+
+/** Learning networks stand among the analyses. This record is never stored in the model. */
+export function learningNetworkAsAnalysis(model: Model, networkId: string): Analysis | undefined {
+  const network = networkById(model, networkId);
+  if (!network || !constructOfNetwork(model, networkId)) return undefined;
+  return {
+    id: PREFIX + networkId,
+    kind: 'learningNetwork',
+    title: network.name,
+    scope: { networkId, dataSetId: firstCase(model)?.id },
+    settings: {},
+    engine: 'tpx',
+    computedAt: '',
+    provenance: { fp: {}, obs: {} },
+  };
+}
+
+/** The network behind such a record. */
+export function analysisNetworkId(analysisId: string): string | undefined {
+  return analysisId.startsWith(PREFIX) ? analysisId.slice(PREFIX.length) : undefined;
+}
+
+export function analysesWithLearningNetworks(model: Model): Analysis[] {
+  const learned = learningNetworks(model).flatMap(
+    ({ network }) => learningNetworkAsAnalysis(model, network.id) ?? [],
+  );
+  return [...(model.analyses ?? []), ...learned];
+}
+
+const OF_SEVERAL_NETWORKS = ['modelComparison', 'acrossNetworks'];
+
+/** "Risk · whole model · TRAVEX" */
+export function analysisTitleLine(analysis: Analysis, networks: readonly Network[]): string {
+  const { kind, scope } = analysis;
+  const ofNetwork = networks.find(({ id }) => id === scope.networkId)?.name || scope.networkId;
+  const ofModel = OF_SEVERAL_NETWORKS.includes(kind)
+    ? analysisScopeText(analysis, networks).text
+    : 'whole model';
+  const covered = scope.networkId === WHOLE_MODEL ? ofModel : ofNetwork;
+  return [ANALYSIS_KIND_TITLES[kind], covered, analysisEngineLabel(analysis)].filter(Boolean).join(' · ');
+}

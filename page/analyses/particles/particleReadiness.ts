@@ -1,0 +1,66 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { isMissingNetworkParticles } from '../../calculation/results/resultLines';
+import { tokenForModel } from '../../engine/client/modelToken';
+import { apiRoot } from '../../model/bridge/engineAddress';
+import { type CaseCalcStatus, caseCalcStatus } from '../../model/cases/caseCalcStatus';
+import { caseById } from '../../model/store/storeModelHelpers';
+
+/**
+ * Why the engine could not read a case's particles. "scoped": the last calculation left out a network;
+ * "full": it holds none of the case.
+ */
+export type ParticleTrouble = 'scoped' | 'full';
+
+const NO_PARTICLES =
+  /not been calculated|no longer loaded|particle engine was not used|(recalculate|calculate) (this case |it |the case )?with (the particle|tpx|travex)/i;
+
+/** Nothing when a calculation would not help. */
+export function particleTrouble(message: string | null | undefined): ParticleTrouble | undefined {
+  if (isMissingNetworkParticles(message)) return 'scoped';
+  return NO_PARTICLES.test(message ?? '') ? 'full' : undefined;
+}
+
+export interface ParticleReadiness {
+  caseStatus: CaseCalcStatus;
+  caseReady: boolean;
+  /** Discretisation leaves no particles. */
+  calcedDD: boolean;
+  /** The engine holds the particles of the last calculation. */
+  swarmReady: boolean;
+  notInLastCalc: boolean;
+  /** The case has to be calculated before its particles can be read. */
+  mustCalc: boolean;
+}
+
+export function particleReadiness(
+  model: Model,
+  caseId: string,
+  failures: Record<string, string>,
+  trouble?: ParticleTrouble,
+): ParticleReadiness {
+  const each = caseById(model, caseId);
+  const caseStatus = caseCalcStatus(model, each, failures);
+  const caseReady = caseStatus === 'calculated';
+  const calcedDD = caseReady && each?.engine !== 'particle';
+  const swarmReady = caseReady && !calcedDD && trouble !== 'full' && tokenForModel(apiRoot(), model) !== null;
+  const notInLastCalc = trouble === 'scoped';
+  return {
+    caseStatus,
+    caseReady,
+    calcedDD,
+    swarmReady,
+    notInLastCalc,
+    mustCalc: !swarmReady || notInLastCalc,
+  };
+}
+
+/** Why a calculation comes first. `needs` ends the sentence for a case on discretisation: "the plot needs". */
+export function calculationReason(
+  { caseStatus, caseReady, calcedDD }: ParticleReadiness,
+  needs: string,
+): string {
+  if (calcedDD)
+    return `this case was calculated with DD, which produces no particles — ${needs} a TRAVEX (particle) calculation, which Calculate runs for this case`;
+  if (caseReady) return 'particles aren’t loaded (they aren’t saved with the model)';
+  return caseStatus === 'failed' ? 'this case’s last calculation failed' : 'this case isn’t calculated';
+}

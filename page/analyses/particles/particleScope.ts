@@ -1,0 +1,140 @@
+import { planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { isCombineAll } from '../../../common/document/engineChoice';
+import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { caseById } from '../../model/store/storeModelHelpers';
+
+/** The choice of all networks that are calculated as one. */
+export const WHOLE_MODEL = '*';
+
+/** Between the network's id and the node's in the keys of a whole model. */
+export const KEY_SEP = '\u0001';
+
+/** A node, and the network in which it is read. */
+export interface ScopeEntry {
+  n: Node;
+  netId: string;
+}
+
+/** The networks and nodes that a page may read for its choice of network. */
+export interface ParticleScope {
+  wholeModel: boolean;
+  /** Every network is part of one calculation. */
+  combineAll: boolean;
+  /** The networks that a page on the whole model reads. */
+  joinedNetIds: Set<string>;
+  canWholeModel: boolean;
+  netById: Map<string, Network>;
+  /** The networks calculated together with one. */
+  groupNetIds(netId: string): string[];
+  /** The first network with the node; the page's own choice when there is none. */
+  netOfNode(nodeId: string): string;
+  /** A node's key in a selection: its id, on the whole model with its network. */
+  keyOf(netId: string, nodeId: string): string;
+  entryKey(entry: ScopeEntry): string;
+  entriesFor(netIds: readonly string[]): ScopeEntry[];
+  /** The nodes that a case fixes: by observations and, unless left out, by what follows from them. */
+  observedKeys(caseId: string, observationsOnly?: boolean): Set<string>;
+  KEY_SEP: string;
+}
+
+/** `particle`: the model calculates with the particle engine. `networkId`: a network, or `WHOLE_MODEL`. */
+export function resolveParticleScope(model: Model, particle: boolean, networkId: string): ParticleScope {
+  const wholeModel = networkId === WHOLE_MODEL;
+  const combineAll = isCombineAll(model);
+  const allIds = model.networks.map(({ id }) => id);
+  const { groups } = planCrossNetworkCalculation(model, particle);
+  const joinedNetIds = new Set(
+    combineAll ? allIds : groups.filter(({ joined }) => joined).flatMap(({ networkIds }) => networkIds),
+  );
+  const netById = new Map(model.networks.map((network) => [network.id, network]));
+  const networksWith = (nodeId: string) =>
+    model.networks.filter(({ nodes }) => nodes.some(({ id }) => id === nodeId)).map(({ id }) => id);
+  const netOfNode = (nodeId: string) => networksWith(nodeId)[0] ?? networkId;
+  const keyOf = (netId: string, nodeId: string) => (wholeModel ? netId + KEY_SEP + nodeId : nodeId);
+  const keysOf = ({ network, node }: { network?: string; node: string }) => {
+    if (network) return [keyOf(network, node)];
+    const found = networksWith(node);
+    return (found.length ? found : [netOfNode(node)]).map((id) => keyOf(id, node));
+  };
+  return {
+    wholeModel,
+    combineAll,
+    joinedNetIds,
+    canWholeModel: particle && joinedNetIds.size > 1,
+    netById,
+    groupNetIds(netId) {
+      if (combineAll) return allIds;
+      return (
+        groups.find(({ networkIds }) => networkIds.includes(netId))?.networkIds ?? (netId ? [netId] : [])
+      );
+    },
+    netOfNode,
+    keyOf,
+    entryKey: ({ netId, n }) => keyOf(netId, n.id),
+    entriesFor: (netIds) =>
+      netIds.flatMap((netId) => (netById.get(netId)?.nodes ?? []).map((n) => ({ n, netId }))),
+    observedKeys(caseId, observationsOnly = false) {
+      const { observations = [], results = [] } = caseById(model, caseId) ?? {};
+      return new Set([
+        ...observations.filter(({ constantName }) => !constantName).flatMap(keysOf),
+        ...(observationsOnly ? [] : results.filter(isFixedResult).flatMap(keysOf)),
+      ]);
+    },
+    KEY_SEP,
+  };
+}
+
+/** Practically all probability lies in one state. */
+function isFixedResult({ resultValues = [] }: NodeResult) {
+  if (resultValues.length <= 1) return true;
+  const values = resultValues.map(({ value }) => (Number.isFinite(value) ? value : 0));
+  const sum = values.reduce((total, value) => total + value, 0);
+  return Math.max(...values) / (sum || 1) >= 0.999;
+}
+
+/** Nothing can depend on a node with a single state. */
+export function isConstantNode(node: Node): boolean {
+  return !isSimulationNode(node) && Array.isArray(node.configuration.states) && stateCount(node) <= 1;
+}
+
+/** The nodes of the networks that may still vary in a case; what an input brings is not known before. */
+export function readableEntries(
+  scope: ParticleScope,
+  netIds: readonly string[],
+  caseId: string,
+): ScopeEntry[] {
+  const observed = scope.observedKeys(caseId, true);
+  return scope
+    .entriesFor(netIds)
+    .filter(
+      (entry) =>
+        !observed.has(scope.entryKey(entry)) && (entry.n.configuration.input || !isConstantNode(entry.n)),
+    );
+}
+
+export function nodeIdOfKey(key: string): string {
+  const at = key.indexOf(KEY_SEP);
+  return at < 0 ? key : key.slice(at + KEY_SEP.length);
+}
+
+/**
+ * The chosen entries. A key that was made in the other form of scope stands for the one node with its id.
+ * They come in the order of `eligible`, those found by id last.
+ */
+export function chosenEntries(
+  eligible: readonly ScopeEntry[],
+  selected: ReadonlySet<string>,
+  entryKey: (entry: ScopeEntry) => string,
+): ScopeEntry[] {
+  const chosen = new Set(eligible.filter((entry) => selected.has(entryKey(entry))));
+  if (chosen.size === selected.size) return [...chosen];
+  const keys = new Set(eligible.map(entryKey));
+  for (const key of selected) {
+    if (keys.has(key)) continue;
+    const sameId = eligible.filter(({ n }) => n.id === nodeIdOfKey(key));
+    if (sameId.length === 1) chosen.add(sameId[0]);
+  }
+  return [...chosen];
+}

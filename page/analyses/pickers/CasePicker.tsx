@@ -1,0 +1,47 @@
+import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
+import { ownCases } from '../../model/networks/ownedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+
+const useStyles = makeStyles({
+  picker: { display: 'inline-flex', alignItems: 'center', gap: '6px', minWidth: 0 },
+  dropdown: { minWidth: '120px', maxWidth: '240px' },
+  option: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
+});
+
+interface CasePickerProps {
+  value: string;
+  onChange(caseId: string): void;
+  ariaLabel?: string;
+  disabled?: boolean;
+}
+
+/** Chooses one of the user's own cases. */
+export function CasePicker({ value, onChange, ariaLabel = 'Case', disabled }: CasePickerProps) {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const cases = ownCases(model);
+  return (
+    <span className={styles.picker}>
+      <CaseSwatch caseId={value} />
+      <Dropdown
+        size="small"
+        className={styles.dropdown}
+        aria-label={ariaLabel}
+        disabled={disabled || cases.length < 2}
+        value={value}
+        selectedOptions={[value]}
+        onOptionSelect={(_, { optionValue }) => optionValue && onChange(optionValue)}
+      >
+        {cases.map(({ id }) => (
+          <Option key={id} value={id} text={id}>
+            <span className={styles.option}>
+              <CaseSwatch caseId={id} />
+              {id}
+            </span>
+          </Option>
+        ))}
+      </Dropdown>
+    </span>
+  );
+}

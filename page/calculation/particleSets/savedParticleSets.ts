@@ -1,0 +1,207 @@
+import { createElement } from 'react';
+import type { ParticleSetFile } from '../../../common/bridge/bridgeTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
+import { applyResults } from '../../engine/client/applyResults';
+import { hasWarmModel } from '../../engine/client/modelToken';
+import {
+  type CalculationSignature,
+  deleteCloudParticleSet,
+  getCalculationSignatures,
+  type LoadParticleSet,
+  loadParticleSet,
+  lookupCloudParticleSets,
+} from '../../engine/routes/particleSetRoutes';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { notify } from '../../model/notices/notifications';
+import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
+import { useModelStore } from '../../model/store/modelStore';
+import { counted } from '../../shell/display/displayNumbers';
+import { smoothCurves } from '../run/engineRun';
+import { BusyLine } from './BusyLine';
+import { type ParticleSetManifest, readParticleManifest } from './particleSetManifest';
+import type { ParticleSetEntry, ParticleSetMatch } from './particleSetTypes';
+
+const desktop = () => globalThis.window?.desktop;
+
+/** The saved sets from which cases of the model can be loaded, the newest first. Never fails. */
+export async function matchingParticleSets(model: Model): Promise<ParticleSetMatch[]> {
+  const signed = (await getCalculationSignatures(model)).filter(({ signature }) => signature);
+  if (!signed.length) return [];
+  const files = await savedFiles();
+  const local = signed.flatMap(({ dataSet, signature }) =>
+    files
+      .filter(({ name }) => isNamedBy(name, signature!))
+      .map((file) => localMatch(file, dataSet, signature)),
+  );
+  const cloud = await Promise.all(signed.map(cloudMatches));
+  return newestFirst([...local, ...cloud.flat()], (match) => match);
+}
+
+/** Every saved set on this computer, the newest first. */
+export async function listAllParticleSets(): Promise<ParticleSetEntry[]> {
+  const entries: ParticleSetEntry[] = [];
+  for (const file of await savedFiles()) {
+    const manifest = await loadParticleSetManifest(file.path);
+    const { case: saved, signature } = manifest?.model ?? {};
+    entries.push({ match: localMatch(file, saved?.dataSet, signature), manifest });
+  }
+  return newestFirst(entries, ({ match }) => match);
+}
+
+export async function loadParticleSetManifest(path: string): Promise<ParticleSetManifest | null> {
+  return readParticleManifest(
+    await desktop()
+      ?.readParticleSetManifest?.(path)
+      .catch(() => null),
+  );
+}
+
+/** The file's bytes as Base64 text. */
+export async function readParticleSetBase64(path: string): Promise<string | null> {
+  return (
+    (await desktop()
+      ?.readParticleSetFile?.(path)
+      .catch(() => null)) ?? null
+  );
+}
+
+/** True once the set is gone. */
+export async function deleteSavedParticleSet({ source, setId, path }: ParticleSetMatch): Promise<boolean> {
+  if (source === 'cloud') return deleteCloudParticleSet(setId);
+  const answer = path
+    ? await desktop()
+        ?.deleteParticleSet?.(path)
+        .catch(() => null)
+    : null;
+  return !!answer?.ok;
+}
+
+async function savedFiles(): Promise<ParticleSetFile[]> {
+  return (
+    (
+      await desktop()
+        ?.listParticleSets?.()
+        .catch(() => null)
+    )?.sets ?? []
+  );
+}
+
+/** The host puts " (2)" behind the name of a second set of the same calculation. */
+function isNamedBy(name: string, signature: string) {
+  const stem = name.toLowerCase().replace(/\.qups$/, '');
+  const wanted = signature.toLowerCase();
+  return stem === wanted || stem.startsWith(`${wanted} `);
+}
+
+function localMatch(file: ParticleSetFile, dataSet = '', signature = ''): ParticleSetMatch {
+  const { path, name, modified, size } = file;
+  return { dataSet, signature, source: 'local', path, name, modified, size };
+}
+
+async function cloudMatches({
+  dataSet = '',
+  signature = '',
+}: CalculationSignature): Promise<ParticleSetMatch[]> {
+  const sets = await lookupCloudParticleSets(signature).catch(() => []);
+  return sets.flatMap((found) => {
+    const manifest = readParticleManifest(found);
+    if (!manifest) return [];
+    const { id: setId, savedAt, createdAt, size } = manifest;
+    const modified = Date.parse(savedAt ?? createdAt ?? '') || 0;
+    return { dataSet, signature, source: 'cloud' as const, setId, modified, size, manifest };
+  });
+}
+
+function newestFirst<Item>(items: Item[], matchOf: (item: Item) => ParticleSetMatch): Item[] {
+  return items.sort((a, b) => matchOf(b).modified - matchOf(a).modified);
+}
+
+/** Loads the sets into the engine and their results into the open model, and tells the user how it went. */
+export async function loadParticleSets(matches: readonly ParticleSetMatch[]): Promise<void> {
+  if (!matches.length) return;
+  notify({
+    id: 'saved-set-load',
+    intent: 'info',
+    title: 'Loading saved particle set…',
+    body: createElement(BusyLine, { text: 'Reading the saved particles…' }),
+  });
+  const { model } = useModelStore.getState();
+  const { loaded, failed } = await loadIntoEngine(model, matches);
+  const isApplied = !loaded.length || (await putIntoModel(model, loaded));
+  const told = isApplied
+    ? loadedNotice(loaded.length, failed)
+    : { intent: 'warning' as const, title: 'Could not load saved results', body: MODEL_CHANGED_MEANWHILE };
+  notify({ id: 'saved-set-load', ...told });
+}
+
+function loadedNotice(count: number, failed: readonly string[]) {
+  if (!failed.length)
+    return {
+      intent: 'success' as const,
+      timeout: 7000,
+      title: 'Saved results loaded',
+      body: `${counted(count, 'case')} loaded from saved particle sets — no recalculation needed.`,
+    };
+  return {
+    intent: count ? ('warning' as const) : ('error' as const),
+    title: count ? 'Some saved results loaded' : 'Could not load saved results',
+    body: `Loaded ${count}; could not load ${failed.length} (${failed.join(', ')}).`,
+  };
+}
+
+/** The engine gets the model with the first set, and puts the others beside that one. */
+async function loadIntoEngine(model: Model, matches: readonly ParticleSetMatch[]) {
+  const loaded: CaseCalcResult[] = [];
+  const failed: string[] = [];
+  let token: string | undefined;
+  for (const match of matches) {
+    try {
+      const set = await loadParticleSet(model, { ...(await sourceOf(match)), token });
+      const { dataSet, modelToken = token, ...results } = set;
+      token = modelToken;
+      loaded.push({ id: dataSet || match.dataSet, ...results });
+    } catch (error) {
+      console.error('[load saved set]', match.dataSet, error);
+      failed.push(match.dataSet);
+    }
+  }
+  return { loaded, failed };
+}
+
+async function sourceOf({ source, setId, path }: ParticleSetMatch): Promise<LoadParticleSet> {
+  if (source === 'cloud' && setId) return { setId };
+  const fileBase64 = path && (await readParticleSetBase64(path));
+  if (!fileBase64) throw new Error('The particle set could not be read.');
+  return { fileBase64 };
+}
+
+/** False when the model is no longer the one that the results belong to. */
+async function putIntoModel(sent: Model, loaded: CaseCalcResult[]): Promise<boolean> {
+  await calculationEnded();
+  const { model, setModel } = useModelStore.getState();
+  const caseIds = loaded.map(({ id }) => id);
+  if (!answerStillFits(sent, model, { caseIds })) return false;
+  if (!setModel(applyResults(model, loaded, { merge: true }))) return false;
+  void smoothCurves(caseIds);
+  return true;
+}
+
+/** Loads the newest set of each case, or of any case, without a word. Answers how many. */
+export async function loadSavedSetsForCases(model: Model, caseIds: readonly string[]): Promise<number> {
+  const found = await matchingParticleSets(model);
+  const newest = (caseId: string) => found.find(({ dataSet }) => dataSet === caseId) ?? [];
+  const picks = caseIds.length ? [...new Set(caseIds)].flatMap(newest) : found.slice(0, 1);
+  const { loaded } = await loadIntoEngine(model, picks);
+  const results = loaded.map(({ id, results, engine }) => ({ id, results, engine }));
+  return results.length && (await putIntoModel(model, results)) ? results.length : 0;
+}
+
+/** Sees to it that the engine holds particles of the model; `force` loads a saved set also when it does. */
+export async function ensureParticlesLoaded(
+  model: Model,
+  caseIds: readonly string[],
+  { force = false }: { force?: boolean } = {},
+): Promise<boolean> {
+  return (!force && hasWarmModel(undefined, model.id)) || (await loadSavedSetsForCases(model, caseIds)) > 0;
+}

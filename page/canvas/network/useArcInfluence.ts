@@ -1,0 +1,150 @@
+import { useEffect, useMemo, useState } from 'react';
+import type { Model } from '../../../common/document/documentTypes';
+import { newUuid } from '../../../common/document/ids';
+import type { ArcStrength } from '../../../common/document/resultTypes';
+import { ensureParticlesLoaded } from '../../calculation/particleSets/savedParticleSets';
+import {
+  type ArcInfluence,
+  arcInfluenceByLink,
+  arcInfluenceText,
+  countUnjoinedParents,
+} from '../../calculation/results/arcInfluence';
+import { cancelCalculation } from '../../engine/client/calculatePerCase';
+import { hasWarmModel } from '../../engine/client/modelToken';
+import { arcStrengths, sameArcRows } from '../../engine/routes/arcStrengths';
+import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import type { EdgeInfluence } from './canvasDecoration';
+import { isInfluenceShown } from './influenceOverlay';
+import { type CloudGeneration, useCloudGeneration } from './useCloudGeneration';
+
+const store = useModelStore.getState;
+
+interface Reading {
+  influences: ReadonlyMap<string, ArcInfluence>;
+  /** The engine holds no particles from which the influence could be read. */
+  cloudMissing: boolean;
+  error: string;
+}
+
+const NOTHING: Reading = { influences: new Map(), cloudMissing: false, error: '' };
+
+export interface ArcInfluences extends Omit<Reading, 'influences'> {
+  isShown: boolean;
+  /** What the overlay adds to the links, by "<parent>|<child>". */
+  edges: ReadonlyMap<string, EdgeInfluence>;
+  cloud: CloudGeneration;
+  /** So many links have no figure that could be read without sampling. */
+  unjoined: number;
+  readSampled(): void;
+}
+
+/** How strongly each parent of the active network drives its children in the active case. */
+export function useArcInfluence(hasLinks: boolean): ArcInfluences {
+  const isShown = useModelStore(isInfluenceShown);
+  const networkId = useModelStore((state) => state.activeNetworkId);
+  const caseId = useModelStore((state) => state.activeDataSetId);
+  const lastFullCalcMs = useModelStore((state) => state.lastFullCalcMs);
+  const isCalculated = useModelStore(({ model }) => hasResults(model, networkId, caseId));
+  const [reading, setReading] = useState(NOTHING);
+  const [reads, setReads] = useState(0);
+  const readAgain = () => setReads((count) => count + 1);
+  // Asked for one network and case alone.
+  const place = `${networkId}|${caseId}`;
+  const [sampledPlace, setSampledPlace] = useState('');
+  const sample = sampledPlace === place;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is also read again after a calculation, and when asked to
+  useEffect(() => {
+    if (!isShown) {
+      setReading(NOTHING);
+      return;
+    }
+    const stopped = new AbortController();
+    const show = (rows: ArcStrength[], { cloudMissing = false, error = '' } = {}) => {
+      if (!stopped.signal.aborted)
+        setReading({ influences: arcInfluenceByLink(rows, networkId), cloudMissing, error });
+    };
+    void readInfluence({ caseId, sample, isCalculated, signal: stopped.signal, show, readAgain });
+    return () => stopped.abort();
+  }, [isShown, networkId, caseId, lastFullCalcMs, isCalculated, reads, sample]);
+
+  const { influences, cloudMissing, error } = reading;
+  const cloud = useCloudGeneration({
+    isWanted: isShown && cloudMissing && hasLinks,
+    isShown,
+    onEnd: readAgain,
+  });
+  const edges = useMemo(
+    () => new Map([...influences].map(([link, influence]) => [link, edgeInfluence(influence)])),
+    [influences],
+  );
+  return {
+    isShown: isShown && hasLinks,
+    edges,
+    cloudMissing,
+    error,
+    cloud,
+    unjoined: sample ? 0 : countUnjoinedParents(influences),
+    readSampled: () => setSampledPlace(place),
+  };
+}
+
+/** Without results the engine could only tell of a calculation before the last change. */
+function hasResults(model: Model, networkId: string, caseId: string) {
+  const network = networkById(model, networkId);
+  return !!network && !networkNeedsCalc(network, caseById(model, caseId));
+}
+
+interface InfluenceRequest {
+  caseId: string;
+  /** Also sample the links that have no exact joint. */
+  sample: boolean;
+  isCalculated: boolean;
+  signal: AbortSignal;
+  show(rows: ArcStrength[], trouble?: { cloudMissing?: boolean; error?: string }): void;
+  readAgain(): void;
+}
+
+/** Shows what the case keeps, then what the engine says. */
+async function readInfluence({ caseId, sample, isCalculated, signal, show, readAgain }: InfluenceRequest) {
+  const { model } = store();
+  const each = caseById(model, caseId);
+  const kept = isCalculated && Array.isArray(each?.arcStrengths) ? each.arcStrengths : [];
+  const isHeld = () => hasWarmModel(undefined, model.id);
+  if (kept.length) show(kept);
+  if (!isCalculated) {
+    show([], { cloudMissing: true });
+    return;
+  }
+  if (!isHeld()) {
+    const isLoaded = await ensureParticlesLoaded(model, caseId ? [caseId] : []);
+    if (signal.aborted) return;
+    if (isLoaded) readAgain();
+    else show(kept, { cloudMissing: !kept.length });
+    return;
+  }
+  const calcId = newUuid();
+  const cancel = () => void cancelCalculation(calcId);
+  signal.addEventListener('abort', cancel);
+  try {
+    const rows = await arcStrengths(model, { dataSet: caseId, calcId, sample });
+    if (signal.aborted) return;
+    show(rows.length ? rows : kept, { cloudMissing: !isHeld() });
+    // What was read belongs to the results of then.
+    const isCurrent = caseById(store().model, caseId)?.results === each?.results;
+    if (rows.length && isCurrent && !sameArcRows(kept, rows)) store().setCaseArcStrengths(caseId, rows);
+  } catch (error) {
+    show(kept, { error: (error as Error).message });
+  } finally {
+    signal.removeEventListener('abort', cancel);
+  }
+}
+
+function edgeInfluence(influence: ArcInfluence): EdgeInfluence {
+  const arcStrengthTip = arcInfluenceText(influence);
+  if (!('norm' in influence)) return { arcStrengthTip };
+  const { norm: arcStrength, mi: arcStrengthMi } = influence;
+  return { arcStrengthTip, arcStrength, ...(arcStrengthMi !== undefined && { arcStrengthMi }) };
+}
