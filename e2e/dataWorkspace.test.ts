@@ -89,3 +89,20 @@ test('a linked data file is read again when the model opens, and stays out of th
   await page.getByRole('tab', { name: 'Data sets' }).click();
   await expect.poll(() => page.getByLabel('Row 2, height').inputValue()).toBe('4.5');
 });
+
+test('a data file begins a model of its own, and its rows can move to a compact file', async () => {
+  const application = await startApplication();
+  const { page, dialogs, documents } = application;
+  writeFileSync(join(documents, 'tides.csv'), 'hour,height\n0,1.5\n6,4.25\n');
+  await press(application, 'Open data file');
+  await dialogs.click('tides.csv', 2);
+  await page.getByText('Opened 2 rows of 2 columns').waitFor();
+  await press(application, 'Save data to file…');
+  await page.getByRole('menuitem', { name: /Parquet/ }).click();
+  await dialogs.texts('Save');
+  await page.keyboard.press('Enter');
+  await page.getByText(/tides\.parquet \(Parquet\)/).waitFor();
+  await press(application, 'Reload');
+  await page.getByRole('button', { name: 'Reload' }).waitFor();
+  expect(await page.getByLabel('Row 2, height').inputValue()).toBe('4.25');
+});

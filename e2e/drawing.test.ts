@@ -27,12 +27,12 @@ test('a drawing made by mouse and keyboard is taken back step by step, saved, an
 
   await press(application, 'Layout');
   await page.getByText('Layout left → right').click();
-  const distance = () =>
+  const step = () =>
     page.evaluate(() => {
-      const left = (id: string) => document.querySelector(`[data-id="${id}"]`)?.getBoundingClientRect().x;
-      return left('node_2')! - left('node_1')!;
+      const top = (id: string) => document.querySelector(`[data-id="${id}"]`)?.getBoundingClientRect().y;
+      return top('node_2')! - top('node_1')!;
     });
-  await expect.poll(distance).toBeGreaterThan(184);
+  await expect.poll(step).toBeCloseTo(0);
 
   const undo = page.getByRole('button', { name: 'Undo', exact: true });
   while (await undo.isEnabled()) await page.keyboard.press('Control+z');

@@ -1,6 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import { ReactFlowProvider } from '@xyflow/react';
 import { useEffect } from 'react';
+import { AboutModelOverlay, AboutModelPane } from '../library/text/AboutModelPanel';
+import { useAboutModel } from '../library/text/aboutModelStore';
 import { setMessageLogModel } from '../model/notices/messageLog';
 import { dismissAllNotes } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
@@ -43,7 +45,8 @@ export function WorkbenchRoot() {
 /** The frame around every view of the open model. */
 export function WorkbenchShell() {
   const styles = useStyles();
-  const isCovered = useModelStore((state) => state.showWelcome || state.fileBackstageOpen);
+  const isAboutOpen = useAboutModel((state) => state.open);
+  const isCovered = useModelStore((state) => state.showWelcome || state.fileBackstageOpen) || isAboutOpen;
   useShellKeys();
   useCloseGuard();
   useModeRules();
@@ -81,14 +84,25 @@ function CommandBar() {
 function Panes() {
   const mode = useShownMode();
   const workspace = useShownWorkspace();
+  const showsAbout = useAboutModel(({ panel, poppedOut }) => panel && !poppedOut);
   const centre = <GuardedView key={workspace} {...CENTRE[workspace]!} />;
-  if (mode === 'analyse') return centre;
+  const overlay = showsAbout && <AboutModelOverlay />;
+  if (mode === 'analyse')
+    return (
+      <>
+        {centre}
+        {overlay}
+      </>
+    );
+  const isOnCanvas = workspace === 'network' || workspace === 'model';
   const sides: SidePaneContent[] = [{ side: 'left', name: 'Navigation', children: <LeftPane /> }];
-  if (INSPECTOR && (workspace === 'network' || workspace === 'model'))
-    sides.push({ side: 'right', name: 'Properties', children: <RightPane /> });
+  if (showsAbout && isOnCanvas)
+    sides.push({ side: 'about', name: 'About this model', children: <AboutModelPane /> });
+  if (INSPECTOR && isOnCanvas) sides.push({ side: 'right', name: 'Properties', children: <RightPane /> });
   return (
     <PaneRow layoutKey={LAYOUT_KEYS[workspace]} sides={sides}>
       {centre}
+      {!isOnCanvas && overlay}
     </PaneRow>
   );
 }

@@ -15,7 +15,7 @@ const ENGINE_LABELS: Record<string, string> = { tpx: 'TRAVEX', 'tpx+': 'TRAVEX+'
 export function analysisEngineLabel({ kind, engine, settings = {}, data }: Analysis): string {
   if (kind === 'modelComparison' && settings.mode === 'facts') {
     const used = Object.values((data as { engines?: Record<string, string> } | undefined)?.engines ?? {});
-    const labels = new Set(used.map((each) => (each === 'particle' ? 'TRAVEX' : 'DD')));
+    const labels = new Set<string>(used.map((each) => (each === 'particle' ? 'TRAVEX' : 'DD')));
     return ['DD', 'TRAVEX'].filter((label) => labels.has(label)).join(' + ');
   }
   return engine ? (ENGINE_LABELS[engine] ?? engine.toUpperCase()) : '';
@@ -103,7 +103,9 @@ const SUBTITLES: Record<string, Subtitle> = {
     const node = (settings.targetNode as string | undefined) ?? scope.targetNode;
     const network = (settings.targetNetwork as string | undefined) ?? scope.networkId;
     const target = node && nodeName(model, { node, network });
-    const inputs = nodeRefList(settings.sensitivityNodes).map((each) => nodeName(model, { network, ...each }));
+    const inputs = nodeRefList(settings.sensitivityNodes).map((each) =>
+      nodeName(model, { network, ...each }),
+    );
     return [target, shortList(inputs)].filter(Boolean).join(' ← ');
   },
   hypothesis: (_, __, { set, parameters }) =>

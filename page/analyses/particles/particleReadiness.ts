@@ -54,6 +54,25 @@ export function particleReadiness(
   };
 }
 
+/**
+ * The same of several cases together. With `anyEngine` the results of a case on discretisation are read as they
+ * are, so it needs no particles.
+ */
+export function casesReadiness(cases: readonly ParticleReadiness[], anyEngine = false): ParticleReadiness {
+  const caseReady = cases.length > 0 && cases.every((each) => each.caseReady);
+  const read = anyEngine ? cases.filter(({ calcedDD }) => !calcedDD) : cases;
+  const swarmReady = caseReady && read.every((each) => each.swarmReady);
+  const notInLastCalc = cases.some((each) => each.notInLastCalc);
+  return {
+    caseStatus: cases.find((each) => !each.caseReady)?.caseStatus ?? (caseReady ? 'calculated' : 'needs'),
+    caseReady,
+    calcedDD: caseReady && cases.every(({ calcedDD }) => calcedDD),
+    swarmReady,
+    notInLastCalc,
+    mustCalc: !swarmReady || notInLastCalc,
+  };
+}
+
 /** Why a calculation comes first. `needs` ends the sentence for a case on discretisation: "the plot needs". */
 export function calculationReason(
   { caseStatus, caseReady, calcedDD }: ParticleReadiness,

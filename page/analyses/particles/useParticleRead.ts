@@ -1,15 +1,16 @@
 import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
-import { applyResults } from '../../engine/client/applyResults';
-import { calculateStream, throwIfCancelled } from '../../engine/client/calculateStream';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
-import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { stripErrorPrefix } from '../blocks/chartText';
 import { storeAnalysisResult } from '../run/storeAnalysisResult';
 import { type AnalysisRun, useAnalysisCancel } from '../run/useAnalysisCancel';
+import { calculateForAnalysis } from './calculateForAnalysis';
 import {
+  casesReadiness,
   type ParticleReadiness,
   type ParticleTrouble,
   particleReadiness,
@@ -46,7 +47,10 @@ export interface ParticleRead extends ParticleReadiness {
 }
 
 interface ParticleReadOptions {
-  caseId: string;
+  /** The case, or several. */
+  caseId: string | readonly string[];
+  /** Cases on discretisation are read as they are; what has no results is calculated as the model says. */
+  anyEngine?: boolean;
   /** For the run history. */
   source: string;
   /** False while the page reads no particles: nothing is then calculated first. */
@@ -58,17 +62,21 @@ interface ParticleReadOptions {
 /** The one way in which analysis pages read particles: ready, read, calculate first, read again, cancel. */
 export function useParticleRead({
   caseId,
+  anyEngine = false,
   source,
   needsParticles = true,
   explain = stripErrorPrefix,
 }: ParticleReadOptions): ParticleRead {
   const model = useModelStore((state) => state.model);
   const failures = useModelStore((state) => state.caseCalcErrors);
-  const [trouble, setTrouble] = useState<{ caseId: string; kind: ParticleTrouble }>();
+  const [trouble, setTrouble] = useState<{ cases: string; kind: ParticleTrouble }>();
   const [error, setError] = useState<string>();
   const { begin, end, cancel, wasCancelled, ...state } = useAnalysisCancel(clearProgress);
-  const ownTrouble = trouble?.caseId === caseId ? trouble.kind : undefined;
-  const readiness = particleReadiness(model, caseId, failures, ownTrouble);
+  const caseIds = [caseId].flat().filter(Boolean);
+  const cases = caseIds.join('\0');
+  const ownTrouble = trouble?.cases === cases ? trouble.kind : undefined;
+  const each = caseIds.map((id) => particleReadiness(model, id, failures, ownTrouble));
+  const readiness = casesReadiness(each, anyEngine);
   if (!needsParticles) readiness.mustCalc = false;
 
   const run: ParticleRead['run'] = async (read, networkIds) => {
@@ -81,10 +89,12 @@ export function useParticleRead({
         ? calculationNeeded(readiness)
         : await troubleOf(attempt, current.signal);
       if (needed) {
-        await calculateCase(caseId, {
+        const isScoped = needed === 'scoped';
+        await calculateForAnalysis(isScoped ? caseIds.filter((_, i) => !each[i].calcedDD) : caseIds, {
           ...current,
           source,
-          networkIds: needed === 'scoped' ? networkIds : undefined,
+          particle: isScoped || !anyEngine || modelDefaultEngine(model) === 'particle',
+          networkIds: isScoped ? networkIds : undefined,
         });
         setTrouble(undefined);
         await attempt();
@@ -98,7 +108,7 @@ export function useParticleRead({
       }
       const { message } = failure as Error;
       const kind = particleTrouble(message);
-      if (kind) setTrouble({ caseId, kind });
+      if (kind) setTrouble({ cases, kind });
       setError(explain(message));
       end();
       return false;
@@ -112,7 +122,7 @@ export function useParticleRead({
     setError,
     run,
     cancel,
-    markNetworksMissing: () => setTrouble({ caseId, kind: 'scoped' }),
+    markNetworksMissing: () => setTrouble({ cases, kind: 'scoped' }),
   };
 }
 
@@ -147,40 +157,4 @@ function readingRun(run: AnalysisRun): ReadingRun {
       return storeAnalysisResult(analysisId, data, engine, { ...origin, from: model });
     },
   };
-}
-
-interface CaseCalculation extends AnalysisRun {
-  source: string;
-  networkIds?: readonly string[];
-}
-
-/** Calculates a case with the particle engine and puts the results into it. */
-async function calculateCase(caseId: string, { networkIds, source, signal, calcId }: CaseCalculation) {
-  await calculationEnded();
-  throwIfCancelled(signal);
-  const { model, setCalcProgress } = useModelStore.getState();
-  try {
-    const results = await calculateStream(model, {
-      particle: true,
-      forAnalysis: true,
-      source,
-      signal,
-      calcId,
-      ...(caseId && { dataSetIds: [caseId] }),
-      ...(networkIds?.length && { networkIds: [...new Set(networkIds)] }),
-      onProgress: (current, total, message) =>
-        setCalcProgress({ label: 'Calculating (TRAVEX)…', current, total, message }),
-    });
-    await calculationEnded();
-    throwIfCancelled(signal);
-    const { model: open, ...store } = useModelStore.getState();
-    const caseIds = results.map(({ id }) => id);
-    if (!answerStillFits(model, open, { caseIds })) throw new Error(MODEL_CHANGED_MEANWHILE);
-    store.applyCaseCalcOutcome(caseIds, {});
-    if (!store.setModel(applyResults(open, results, { merge: true })))
-      throw new Error(MODEL_CHANGED_MEANWHILE);
-    store.rememberCalcSnapshot(caseIds);
-  } finally {
-    if (!signal.aborted) setCalcProgress(null);
-  }
 }

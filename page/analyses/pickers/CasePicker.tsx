@@ -4,9 +4,8 @@ import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 
 const useStyles = makeStyles({
-  picker: { display: 'inline-flex', alignItems: 'center', gap: '6px', minWidth: 0 },
   dropdown: { minWidth: '120px', maxWidth: '240px' },
-  option: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
+  named: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
 });
 
 interface CasePickerProps {
@@ -22,26 +21,30 @@ export function CasePicker({ value, onChange, ariaLabel = 'Case', disabled }: Ca
   const model = useModelStore((state) => state.model);
   const cases = ownCases(model);
   return (
-    <span className={styles.picker}>
-      <CaseSwatch caseId={value} />
-      <Dropdown
-        size="small"
-        className={styles.dropdown}
-        aria-label={ariaLabel}
-        disabled={disabled || cases.length < 2}
-        value={value}
-        selectedOptions={[value]}
-        onOptionSelect={(_, { optionValue }) => optionValue && onChange(optionValue)}
-      >
-        {cases.map(({ id }) => (
-          <Option key={id} value={id} text={id}>
-            <span className={styles.option}>
-              <CaseSwatch caseId={id} />
-              {id}
-            </span>
-          </Option>
-        ))}
-      </Dropdown>
+    <Dropdown
+      size="small"
+      className={styles.dropdown}
+      aria-label={ariaLabel}
+      disabled={disabled || cases.length < 2}
+      value={value}
+      button={{ children: <NamedCase caseId={value} /> }}
+      selectedOptions={[value]}
+      onOptionSelect={(_, { optionValue }) => optionValue && onChange(optionValue)}
+    >
+      {cases.map(({ id }) => (
+        <Option key={id} value={id} text={id}>
+          <NamedCase caseId={id} />
+        </Option>
+      ))}
+    </Dropdown>
+  );
+}
+
+function NamedCase({ caseId }: { caseId: string }) {
+  return (
+    <span className={useStyles().named}>
+      <CaseSwatch caseId={caseId} />
+      {caseId}
     </span>
   );
 }

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { keepVersionAfterAutosave } from '../../library/versions/versionHistory';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { serializeModel, serializeModelSliced } from '../../model/document/writeModelText';
 import { saveModelToTarget } from '../../model/files/saveModel';
@@ -81,8 +82,10 @@ async function savedToFile(): Promise<boolean> {
     if (!readAppSettings().autosaveFile || !saveTarget || !dirty) return;
     const result = await saveModelToTarget(buildSaveModel(), saveTarget);
     saved = result.ok;
-    if (result.ok) markSaved(model);
-    else if (result.reason === 'permission') tellPermission();
+    if (result.ok) {
+      markSaved(model);
+      void keepVersionAfterAutosave();
+    } else if (result.reason === 'permission') tellPermission();
   }).catch((error) => console.error('[autosave] the file could not be saved', error));
   return saved;
 }

@@ -1,5 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import { CalculatorRegular } from '@fluentui/react-icons';
+import { PulseRegular } from '@fluentui/react-icons';
 import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSettings';
 import { PopOutHeader } from '../../inspector/frame/PopOutHeader';
 import { PropertyRow } from '../../inspector/frame/PropertyRow';
@@ -38,7 +38,7 @@ export function CalculationSettingsCard() {
   return (
     <PopOutHeader
       title="Calculation"
-      icon={<CalculatorRegular />}
+      icon={<PulseRegular />}
       onPopOut={() => (isOpen ? store().setDiagnosticsDialogNetwork(null) : openDiagnostics())}
     >
       <div className={styles.card}>

@@ -17,7 +17,7 @@ const useStyles = makeStyles({
     gap: '8px',
     fontSize: '12px',
     lineHeight: '16px',
-    overflowWrap: 'anywhere',
+    overflowWrap: 'break-word',
   },
   headline: { fontWeight: 600 },
   reason: { color: 'var(--colorStatusWarningForeground1)' },

@@ -292,6 +292,12 @@ export function nodeStepErrorText(
   const isCertain = series?.probabilities?.every((shares) => shares?.some((p) => p >= 1 - 1e-12));
   if (isCertain) return 'certain at every step: no sampling error';
 
+  const observed = series?.observed ?? [];
+  const isExactOtherwise =
+    Array.isArray(series?.exact) &&
+    series.exact.every((exact, step) => exact || (observed[step] ?? null) !== null);
+  if (isExactOtherwise) return undefined;
+
   const figures = stepErrorFigures(result, nodeId, isInterval);
   const fromRegimes = how === 'exact given the sampled regimes';
   const lastWithError = figures.findLastIndex(Boolean);

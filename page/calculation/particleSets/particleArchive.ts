@@ -1,5 +1,6 @@
 import { createElement } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { hasWarmModel } from '../../engine/client/modelToken';
 import {
   getCalculationSignatures,
   type SaveParticleSet,
@@ -210,6 +211,11 @@ export function tellArchived({ ok: { length: saved }, failed }: ArchivedCases): 
 /** The user's own cases that were calculated with particles. */
 export function particleCaseIds(model: Model): string[] {
   return ownCases(model).flatMap(({ id, engine }) => (engine === 'particle' ? [id] : []));
+}
+
+/** Those whose particles the engine still holds. */
+export function casesWithParticles(model: Model): string[] {
+  return hasWarmModel(undefined, model.id) ? particleCaseIds(model) : [];
 }
 
 /** Saves the sets of all cases of the open model that were calculated with particles. */

@@ -8,6 +8,7 @@ import {
   type CalculationSignature,
   deleteCloudParticleSet,
   getCalculationSignatures,
+  getParticleSetLocations,
   type LoadParticleSet,
   loadParticleSet,
   lookupCloudParticleSets,
@@ -26,15 +27,17 @@ const desktop = () => globalThis.window?.desktop;
 
 /** The saved sets from which cases of the model can be loaded, the newest first. Never fails. */
 export async function matchingParticleSets(model: Model): Promise<ParticleSetMatch[]> {
-  const signed = (await getCalculationSignatures(model)).filter(({ signature }) => signature);
-  if (!signed.length) return [];
   const files = await savedFiles();
+  const { cloud: hasCloud } = await getParticleSetLocations();
+  // The engine needs the whole model to sign its cases.
+  if (!files.length && !hasCloud) return [];
+  const signed = (await getCalculationSignatures(model)).filter(({ signature }) => signature);
   const local = signed.flatMap(({ dataSet, signature }) =>
     files
       .filter(({ name }) => isNamedBy(name, signature!))
       .map((file) => localMatch(file, dataSet, signature)),
   );
-  const cloud = await Promise.all(signed.map(cloudMatches));
+  const cloud = hasCloud ? await Promise.all(signed.map(cloudMatches)) : [];
   return newestFirst([...local, ...cloud.flat()], (match) => match);
 }
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { Model, Node } from '../../../common/document/documentTypes';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
 import { planNow } from '../../engine/planNow';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
@@ -123,6 +123,47 @@ test('findings on a reader that do not weigh the run are told', async () => {
   await calculateCommand();
   expect(titles()).toContain('Level: findings not fed back');
   expect(store().dbnResults.level).toBeDefined();
+  expect(planNow().stages).toEqual([]);
+});
+
+test('networks that read a common source are calculated with it, and inform it', async () => {
+  const { networks, dataTables = [], ...model } = levelModel();
+  const years = [1, 2, 3].map((year) => numberNode(`rain_${year}`, 'Normal(1, 1)'));
+  const fed = (id: string): Network => {
+    const [, level] = networks;
+    const nodes = level.nodes.map((node) =>
+      node.id === 'drift' ? { ...node, timeRole: 'input' as const } : node,
+    );
+    return { ...level, id, name: id, nodes, dbn: { tableId: 'months' } };
+  };
+  store().setModel(
+    {
+      ...model,
+      dataTables,
+      networks: [{ id: 'rain', name: 'Rain', nodes: years, links: [] }, fed('north'), fed('south')],
+      links: ['north', 'south'].flatMap((targetNetwork) =>
+        years.map(({ id }, i) => ({
+          sourceNetwork: 'rain',
+          sourceNode: id,
+          targetNetwork,
+          targetNode: 'drift',
+          step: i + 1,
+        })),
+      ),
+    },
+    {},
+  );
+  await calculateCommand();
+  expect(store().calcError).toBeNull();
+  expect(engine.requests.map(({ route }) => route)).toContain('dbn/shared');
+  for (const id of ['north', 'south']) {
+    const { result } = store().dbnResults[id];
+    expect(result.class).toBe('shared');
+    expect(result.nodes!.x.mean![2]).toBeCloseTo(12.2, 0);
+  }
+  // The levels rose by more than the rain alone would tell.
+  const rain = store().nodeResultFor('rain', 'rain_3', 'Case 1')!.summaryStatistics!;
+  expect(rain.standardDeviation).toBeLessThan(0.95);
   expect(planNow().stages).toEqual([]);
 });
 

@@ -10,6 +10,7 @@ import { figureExactness } from '../../model/cases/figureExactness';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { useModelStore } from '../../model/store/modelStore';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
 import { BRAND_BLUE } from '../../shell/display/displayColours';
 import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { CanvasNodeData } from '../network/canvasProjection';
@@ -96,7 +97,7 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
           values={marginals}
           color={chart?.color ?? BRAND_BLUE}
           maxLabelWidth={84}
-          {...particleBounds(nodeId)}
+          {...particleBounds(data.networkId, nodeId)}
         />
       </Faded>
     );
@@ -106,14 +107,14 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
 }
 
 /** What a run of particles says of the states that none of them reached. */
-function particleBounds(nodeId: string) {
-  const { model, activeDataSetId, activeNetworkId } = useModelStore.getState();
+function particleBounds(networkId: string, nodeId: string) {
+  const { model, activeDataSetId } = useModelStore.getState();
   const each = model.dataSets.find(({ id }) => id === activeDataSetId);
   if (each?.engine !== 'particle') return {};
-  const ss = findObservationEntry(each.results, activeNetworkId, nodeId)?.summaryStatistics;
-  const exactness = figureExactness(model, each, activeNetworkId, nodeId, ss);
+  const ss = findObservationEntry(each.results, networkId, nodeId)?.summaryStatistics;
+  const exactness = figureExactness(model, each, networkId, nodeId, ss);
   return {
-    zeroBound: stateBoundOf(ss, unreachedStateBound(model, each, activeNetworkId)),
+    zeroBound: stateBoundOf(ss, unreachedStateBound(model, each, networkId)),
     impossibleStates: ss?.impossibleStates,
     exact: exactness.state !== 'sampled',
   };
@@ -164,7 +165,7 @@ function InputNote({ nodeId }: { nodeId: string }) {
 /** The node of another network that feeds this one. */
 export function useInputSource(nodeId: string, isInput: boolean) {
   const model = useModelStore((state) => (isInput ? state.model : null));
-  const networkId = useModelStore((state) => state.activeNetworkId);
+  const networkId = useCurrentNetworkId();
   return useMemo(
     () =>
       model

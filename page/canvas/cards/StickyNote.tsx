@@ -8,8 +8,12 @@ import {
   type ReactNode,
   type SyntheticEvent,
   useEffect,
+  useRef,
   useState,
 } from 'react';
+import { MarkdownToolbar } from '../../library/text/MarkdownToolbar';
+import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../library/text/markdownEditing';
+import { pictureDropHandlers } from '../../library/text/pictureDrop';
 import { useModelStore } from '../../model/store/modelStore';
 import { IconButton } from '../../shell/display/IconButton';
 import { MarkdownView } from '../../shell/text/MarkdownView';
@@ -223,11 +227,10 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
   const { annotation, linkedName, linkedText } = data;
   const images = useModelStore((state) => state.model.images);
   const modelId = useModelStore((state) => state.model.id ?? '');
-  // Another model may have a note of the same id: what was typed is not for that one.
-  const [editedModel, setEditedModel] = useState<string | null>(null);
-  const editing = editedModel === modelId;
   const isLinked = !!(annotation.linkedNodeId || annotation.linkedNetworkId);
   const text = (isLinked ? linkedText : annotation.text) ?? '';
+  const { typed, ...draft } = useNoteDraft(data, text, modelId);
+  const editing = typed !== undefined;
   const markdown = normaliseNoteMarkdown(text);
   const { title, body } = isLinked ? { title: undefined, body: markdown } : splitNoteTitle(markdown);
   const words = isLinked ? (linkedName ?? annotation.linkedNodeId ?? '') : (title ?? 'Note');
@@ -237,7 +240,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
       onDoubleClick={(event) => {
         if (!editable || editing) return;
         event.stopPropagation();
-        setEditedModel(modelId);
+        draft.start();
       }}
     >
       <NoteBar color={annotation.color} capitals={!/\p{Ll}/u.test(words)}>
@@ -246,15 +249,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
       </NoteBar>
       <div className={styles.body}>
         {editing ? (
-          <NoteEditor
-            text={text}
-            name={isLinked ? 'Linked note' : 'Note'}
-            images={images}
-            onDone={(changed) => {
-              setEditedModel(null);
-              if (changed !== text) saveNoteText(data, changed);
-            }}
-          />
+          <NoteEditor typed={typed} name={isLinked ? 'Linked note' : 'Note'} images={images} {...draft} />
         ) : body.trim() ? (
           <MarkdownView variant="note" text={body} images={images} />
         ) : (
@@ -287,32 +282,71 @@ function saveNoteText(data: NoteData, text: string) {
   else noteActions(data).update({ text });
 }
 
-interface NoteEditorProps {
-  text: string;
-  name: string;
-  images?: Record<string, string>;
-  onDone(text: string): void;
+/** What is being typed into the note; undefined while it is only read. */
+function useNoteDraft(data: NoteData, text: string, modelId: string) {
+  const [draft, setDraft] = useState<{ modelId: string; text: string } | null>(null);
+  useEffect(() => setDraft((before) => before && { ...before, text }), [text]);
+  // Another model may have a note of the same id: what was typed is not for that one.
+  const typed = draft?.modelId === modelId ? draft.text : undefined;
+  const latest = useRef({ typed, text });
+  latest.current = { typed, text };
+  return {
+    typed,
+    start: () => setDraft({ modelId, text }),
+    end() {
+      setDraft(null);
+      if (typed !== undefined && typed !== text) saveNoteText(data, typed);
+    },
+    read: () => latest.current.typed ?? latest.current.text,
+    /** A picture takes a while; when the note is no longer edited by then, it goes into the stored text. */
+    write(changed: string) {
+      if (useModelStore.getState().model.id !== modelId) return;
+      if (latest.current.typed !== undefined) setDraft({ modelId, text: changed });
+      else saveNoteText(data, changed);
+    },
+  };
 }
 
-function NoteEditor({ text, name, images, onDone }: NoteEditorProps) {
+type NoteDraft = ReturnType<typeof useNoteDraft>;
+
+interface NoteEditorProps extends Pick<NoteDraft, 'end' | 'read' | 'write'> {
+  typed: string;
+  name: string;
+  images?: Record<string, string>;
+}
+
+function NoteEditor({ typed, name, images, end, read, write }: NoteEditorProps) {
   const styles = useStyles();
-  const [typed, setTyped] = useState(text);
-  useEffect(() => setTyped(text), [text]);
+  const area = useRef<HTMLTextAreaElement>(null);
   return (
-    <div className="nodrag nopan nowheel">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it notices that its controls are left
+    <div
+      className="nodrag nopan nowheel"
+      onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && end()}
+      onKeyDown={(event) => {
+        stop(event);
+        if (event.key === 'Escape') end();
+      }}
+    >
+      <MarkdownToolbar
+        area={area}
+        text={typed}
+        setText={write}
+        onPicture={(reference, position) =>
+          applyTextEdit(area.current, write, insertBlockAtCursor(read(), position, reference))
+        }
+      />
       <textarea
+        ref={area}
         // biome-ignore lint/a11y/noAutofocus: the user asked to write
         autoFocus
         spellCheck
         aria-label={name}
         className={styles.field}
         value={typed}
-        onChange={(event) => setTyped(event.target.value)}
-        onBlur={() => onDone(typed)}
-        onKeyDown={(event) => {
-          stop(event);
-          if (event.key === 'Escape') event.currentTarget.blur();
-        }}
+        onChange={(event) => write(event.target.value)}
+        onKeyDown={(event) => markdownShortcutKey(event, typed, write)}
+        {...pictureDropHandlers(read, write)}
       />
       {typed.trim() && (
         <div className={styles.preview}>

@@ -1,6 +1,7 @@
 import { type EdgeProps, useInternalNode } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
 import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useIsFar } from '../network/drawingDetail';
@@ -57,9 +58,8 @@ function useRoute(source: string, target: string) {
   const to = useInternalNode(target);
   const style = useModelStore((state) => state.edgeStyle);
   const curve = useModelStore((state) => state.edgeCurve);
-  const links = useModelStore(
-    ({ model, activeNetworkId }) => model.networks.find(({ id }) => id === activeNetworkId)?.links,
-  );
+  const networkId = useCurrentNetworkId();
+  const links = useModelStore(({ model }) => model.networks.find(({ id }) => id === networkId)?.links);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ends and links say when the boxes are to be read
   return useMemo(() => {
     const { edges } = store.edgesStore.getState();

@@ -3,6 +3,7 @@ import {
   AddSquareRegular,
   AlertRegular,
   ArrowExpandAllRegular,
+  ArrowRepeatAllRegular,
   BranchRegular,
   ClipboardPasteRegular,
   CopyAddRegular,
@@ -30,6 +31,7 @@ import {
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { readClipboardPicture } from '../../library/text/modelPictures';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -108,6 +110,11 @@ function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string
           <MenuItem icon={<CopyAddRegular />} onClick={() => duplicateNetworks(flow, all)}>
             Duplicate{many}
           </MenuItem>
+          {looksWrittenOut(drawn.model, all) && (
+            <MenuItem icon={<ArrowRepeatAllRegular />} onClick={() => store().openRollUp(all)}>
+              Roll up{many && `${many} (one per step)`} into a dynamic network…
+            </MenuItem>
+          )}
           <MenuDivider />
           <MenuItem icon={<FolderAddRegular />} onClick={() => store().createGroup(undefined, all)}>
             New group from selection…

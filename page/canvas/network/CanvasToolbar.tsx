@@ -4,7 +4,7 @@ import {
   DataAreaRegular,
   EyeOffRegular,
   GridDotsRegular,
-  ImageArrowForwardRegular,
+  ImageRegular,
   LineThicknessRegular,
   OptionsRegular,
   SaveRegular,
@@ -74,7 +74,7 @@ export function CanvasToolbar({ actions, pictures, requestFit }: CanvasToolbarPr
       <CanvasMenu
         name="Export network as image"
         tip="Export the network as an image"
-        icon={<ImageArrowForwardRegular />}
+        icon={<ImageRegular />}
       >
         <ChoiceItem onClick={() => pictures.save('svg')}>SVG (vector)</ChoiceItem>
         <ChoiceItem onClick={() => pictures.save('png')}>PNG (image)</ChoiceItem>

@@ -49,8 +49,8 @@ import { useConnectTool } from './useConnectTool';
 import { useEditGates } from './useEditGates';
 import { useFlowElements } from './useFlowElements';
 
-const NODE_TYPES = { bnNode: NodeCard, stickyNote: StickyNote };
-const EDGE_TYPES = { floating: FloatingEdge, confounder: ConfounderEdge };
+export const NODE_TYPES = { bnNode: NodeCard, stickyNote: StickyNote };
+export const EDGE_TYPES = { floating: FloatingEdge, confounder: ConfounderEdge };
 const NO_ATTRIBUTION = { hideAttribution: true };
 const CONNECTION_LINE: CSSProperties = { stroke: 'var(--colorBrandStroke1)', strokeWidth: 2 };
 

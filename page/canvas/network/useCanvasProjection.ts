@@ -14,6 +14,7 @@ import {
 } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
 import type { ModelProblem } from '../../rules/problems/problemTypes';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
 import type { CanvasEdge } from './canvasEdges';
 import {
   type CanvasLookups,
@@ -49,21 +50,22 @@ export interface DrawnNetwork {
   edges: CanvasEdge[];
 }
 
-/** The active network as it is to be drawn, worked out again only when something in it may have changed. */
+/** The network that the canvas shows, as it is to be drawn, worked out again only when something in it may have changed. */
 export function useCanvasProjection(): DrawnNetwork {
+  const networkId = useCurrentNetworkId();
   const shown = useModelStore(
     useShallow((state) => ({
       model: state.model,
-      networkId: state.activeNetworkId,
+      networkId,
       activeDataSetId: state.activeDataSetId,
       shownCaseIds: state.shownCaseIds,
       caseCalcErrors: state.caseCalcErrors,
       showTypes: state.showNodeTypes,
       compact: !state.showNodeCharts,
       snapshots: state.resultSnapshots,
-      run: state.dbnResults[state.activeNetworkId] as DbnResultEntry | undefined,
-      step: state.dbnStepIndex[state.activeNetworkId] ?? 0,
-      view: (state.dbnView[state.activeNetworkId] ?? 'smoothed') as DbnView,
+      run: state.dbnResults[networkId] as DbnResultEntry | undefined,
+      step: state.dbnStepIndex[networkId] ?? 0,
+      view: (state.dbnView[networkId] ?? 'smoothed') as DbnView,
     })),
   );
   const { byNode } = useModelProblems();

@@ -49,7 +49,7 @@ export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): 
     }
   };
   const cancel = () => running.current?.abort();
-  useEffect(() => cancel, []);
+  useEffect(() => () => running.current?.abort(), []);
 
   const isTried = useRef(false);
   useEffect(() => {

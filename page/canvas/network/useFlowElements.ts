@@ -1,10 +1,13 @@
 import { useEdgesStore, useShallow } from '@xyflow/react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { useIsOtherNetworkContext } from '../../shell/context/NetworkContext';
 import { decorateEdges, type EdgeInfluence } from './canvasDecoration';
 import type { CanvasEdge } from './canvasEdges';
 import { type FlowNode, flowNodes, followProjection, useFlowStore } from './flowElements';
 import type { DrawnNetwork } from './useCanvasProjection';
+
+const NONE: string[] = [];
 
 /** Hands the drawn network to the canvas library whenever it changed. */
 export function useFlowElements(
@@ -23,8 +26,10 @@ export function useFlowElements(
       store.optionsStore.getState().setNodes(next);
   }, [nodes, store]);
 
-  const highlight = useModelStore((state) => state.highlight);
-  const selectedNodeIds = useModelStore((state) => state.selectedNodeIds);
+  // What is marked and selected belongs to the active network.
+  const isOther = useIsOtherNetworkContext();
+  const highlight = useModelStore((state) => (isOther ? null : state.highlight));
+  const selectedNodeIds = useModelStore((state) => (isOther ? NONE : state.selectedNodeIds));
   const selectedEdgeIds = useEdgesStore(
     useShallow((state) => state.edges.flatMap(({ id, selected }) => (selected ? [id] : []))),
   );

@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CutRegular } from '@fluentui/react-icons';
 import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import type { Case, Network, Node } from '../../../common/document/documentTypes';
 import { observationEntryText } from '../../../common/results/resultTexts';
 import { interventionText } from '../../inspector/observations/DoControls';
@@ -90,16 +91,14 @@ function controlIn(element: Element | null | undefined): HTMLElement | null | un
 
 /** Opens the editor of a cell by keyboard; a typed character goes into its field. */
 export function editCell(cell: Element | null | undefined, event: KeyboardEvent) {
-  controlIn(cell)?.focus();
-  // The text gave its place to the editor as soon as it had the focus.
-  requestAnimationFrame(() => {
-    const control = controlIn(cell);
-    if (!control) return;
-    control.focus();
-    if (!(control instanceof HTMLInputElement)) return control.click();
-    control.select();
-    if (event.key.length === 1) document.execCommand('insertText', false, event.key);
-  });
+  // With the focus, the text gives its place to the editor. The next key may come at once.
+  flushSync(() => controlIn(cell)?.focus());
+  const control = controlIn(cell);
+  if (!control) return;
+  control.focus();
+  if (!(control instanceof HTMLInputElement)) return control.click();
+  control.select();
+  if (event.key.length === 1) document.execCommand('insertText', false, event.key);
 }
 
 function Face({ network, node, each, closed, onFocus }: CaseEntryCellProps & { onFocus(): void }) {

@@ -5,6 +5,7 @@ import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { usageModeOf } from '../../model/store/storeModelHelpers';
 import { isEditableTarget } from '../../shell/display/editableTarget';
+import { isWorkCovered } from '../../shell/surface/useCommandKeys';
 import { CaseGridTable } from './CaseGridTable';
 import { CaseGridToolbar } from './CaseGridToolbar';
 import { clearCells, copySelection, type GridContent, pasteCells, type Said } from './caseGridActions';
@@ -89,6 +90,9 @@ function useStatus() {
   return { status, say };
 }
 
+/** Lists and windows that open over the grid take the keys themselves. */
+const OWN_KEYS = '[role="combobox"], [role="listbox"], [role="menu"], [role="dialog"]';
+
 /** The selection belongs to the keys wherever the focus is, but for fields that take text. */
 function useSelectionKeys(
   read: () => GridContent,
@@ -101,8 +105,7 @@ function useSelectionKeys(
     const onKeyDown = (event: KeyboardEvent) => {
       const { key, ctrlKey, metaKey, altKey, target } = event;
       if (event.defaultPrevented || altKey || !hasSelection(read().selection)) return;
-      if (isEditableTarget(target) || (target as Element).closest?.('[role="combobox"], [role="dialog"]'))
-        return;
+      if (isEditableTarget(target) || (target as Element).closest?.(OWN_KEYS) || isWorkCovered()) return;
       const letter = ctrlKey || metaKey ? key.toLowerCase() : '';
       if (letter === 'c') say(copySelection(read()));
       else if (letter === 'v') say(pasteCells(read));

@@ -28,6 +28,7 @@ import { tintColor } from '../../shell/display/displayColours';
 import { fadeMotion } from '../../shell/display/fadeMotion';
 import { IconButton } from '../../shell/display/IconButton';
 import { useInk } from '../../shell/display/useInk';
+import { MultilineText } from '../../shell/notices/MultilineText';
 import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { PlacedRow, ShownCase } from './caseGridRows';
 import { NodeGroupMenu } from './NodeGroupControls';
@@ -101,7 +102,7 @@ function Header({ role, tip, selected, onSelect, style, tools, fixedTools, child
       onSelect?.(event.shiftKey);
   };
   return (
-    <DelayedTooltip content={tip}>
+    <DelayedTooltip content={<MultilineText text={tip} />}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its role is a header's */}
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: headers can be selected */}
       <div

@@ -7,6 +7,7 @@ import { isPlaceholderName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { counted } from '../../shell/display/displayNumbers';
 import { IconButton } from '../../shell/display/IconButton';
+import { openDataTable } from '../tables/openDataTable';
 import { useGridStyles } from './CaseGridFrame';
 import { useHeaderStyles } from './CaseGridHeaders';
 import type { GridLine } from './caseGridRows';
@@ -127,14 +128,7 @@ export function DataSetLine({ network, table }: { network?: Network; table: Data
         type="button"
         className={styles.link}
         aria-label={`Open data set ${table.name}`}
-        onClick={() =>
-          useModelStore.setState({
-            dataTableMode: 'data',
-            dataSide: 'dataSets',
-            focusDataTableId: table.id,
-            workspace: 'data',
-          })
-        }
+        onClick={() => openDataTable(table.id)}
       >
         Open
       </button>

@@ -22,6 +22,11 @@ import {
 } from '@fluentui/react-icons';
 import type { ReactElement, ReactNode } from 'react';
 import { NetworkPicker } from '../../analyses/pickers/NetworkPicker';
+import {
+  useExportParticlesDialog,
+  useParticleSetsDialog,
+  useSaveParticleSetDialog,
+} from '../../calculation/particleSets/particleDialogStores';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { counted } from '../../shell/display/displayNumbers';
@@ -331,6 +336,12 @@ function PasteButton({ onClick }: { onClick(): void }) {
   );
 }
 
+const PARTICLE_DIALOGS = [
+  { label: 'Export particles…', dialog: useExportParticlesDialog },
+  { label: 'Save particle set…', dialog: useSaveParticleSetDialog },
+  { label: 'Load particles…', dialog: useParticleSetsDialog },
+];
+
 function FileMenu({ say }: Pick<CaseGridToolbarProps, 'say'>) {
   const calculating = useModelStore((state) => state.calculating);
   return (
@@ -340,6 +351,12 @@ function FileMenu({ say }: Pick<CaseGridToolbarProps, 'say'>) {
       <MenuItem disabled={calculating} onClick={() => say(importCases())}>
         Import cases from CSV file
       </MenuItem>
+      <MenuDivider />
+      {PARTICLE_DIALOGS.map(({ label, dialog }) => (
+        <MenuItem key={label} onClick={() => dialog.getState().setOpen(true)}>
+          {label}
+        </MenuItem>
+      ))}
     </ToolMenu>
   );
 }

@@ -153,7 +153,7 @@ export function drawBoxPlots(table: DataTable, numberColumn: number, categoryCol
             </text>
             {box && <Box box={box} x={x} y={y} />}
             {box && (
-              <text x={LABELS + plot + 10} y={y + 4} fill={HINT}>
+              <text x={LABELS + plot + 10} y={y + 4} fill={HINT} fontSize={10}>
                 n {box.count} · mean {figure(box.mean)} · median {figure(box.median)}
               </text>
             )}

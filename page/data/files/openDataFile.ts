@@ -35,7 +35,8 @@ export async function openDataFile(): Promise<boolean> {
     dataTableMode: 'data',
     dataSide: 'dataSets',
   });
-  tellOpened(picked.name, picked.tables);
+  // The notices about the model before go as soon as the page shows the new one.
+  setTimeout(() => tellOpened(picked.name, picked.tables));
   store().openGallery(null, 'newModel');
   return true;
 }

@@ -1,5 +1,7 @@
-import { makeStyles } from '@fluentui/react-components';
+import { Button, makeStyles } from '@fluentui/react-components';
+import { useState } from 'react';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { TimeTableDialog } from '../../dynamic/timeTable/TimeTableDialog';
 import { timeTableOf } from '../../model/document/timeTable';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -15,6 +17,7 @@ const useStyles = makeStyles({
     borderBottom: '1px solid var(--colorNeutralStroke2)',
     color: 'var(--colorNeutralForeground2)',
   },
+  open: { marginLeft: '8px' },
 });
 
 export function CasesPane() {
@@ -30,6 +33,7 @@ export function CasesPane() {
 /** The data of a dynamic network are not in its cases. */
 function TimeTableNote() {
   const styles = useStyles();
+  const [isOpen, setOpen] = useState(false);
   const model = useModelStore((state) => state.model);
   const network = networkById(
     model,
@@ -40,6 +44,10 @@ function TimeTableNote() {
     <div className={styles.note}>
       <strong>Time table: {timeTableOf(model, network)?.name ?? 'none yet'}</strong> - {network.name}'s data,
       a row per step, the same in every case
+      <Button size="small" className={styles.open} onClick={() => setOpen(true)}>
+        Open time table
+      </Button>
+      <TimeTableDialog networkId={network.id} open={isOpen} onClose={() => setOpen(false)} />
     </div>
   );
 }

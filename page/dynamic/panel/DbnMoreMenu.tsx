@@ -56,8 +56,7 @@ export function DbnMoreMenu({ network, plan, views, exact, tooOld }: DbnMoreMenu
       <Menu surfaceMotion={fadeMotion}>
         <MenuTrigger disableButtonEnhancement>
           <IconButton
-            name="More"
-            tip="More: unroll this network into ordinary ones"
+            tip="More: unroll this network"
             icon={isUnrolling ? <Spinner size="extra-tiny" /> : <MoreHorizontalRegular />}
           />
         </MenuTrigger>

@@ -188,10 +188,11 @@ export function applyUnrolledWrites({ writes }: ViewAnswerReport): void {
       writeNodeResults(caseId, results);
 }
 
-/** The views that need no other calculation. */
-export function answeredViewNetworks({ answered }: ViewAnswerReport): Set<string> {
+/** The views that need no other calculation: they were answered in every case that was asked about. */
+export function answeredViewNetworks({ answered, declined }: ViewAnswerReport): Set<string> {
   const { model } = useModelStore.getState();
-  return new Set(answered.flatMap(({ dbn }) => unrolledViewsOf(model, dbn).map(({ id }) => id)));
+  const whole = answered.filter(({ dbn }) => !declined.some((each) => each.dbn === dbn));
+  return new Set(whole.flatMap(({ dbn }) => unrolledViewsOf(model, dbn).map(({ id }) => id)));
 }
 
 export function notifyUnrolledViews({ answered, declined }: ViewAnswerReport): void {

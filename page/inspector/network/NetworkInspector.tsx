@@ -1,4 +1,4 @@
-import { CalculatorRegular, FlowchartRegular, PlugConnectedRegular } from '@fluentui/react-icons';
+import { PulseRegular, FlowchartRegular, PlugConnectedRegular } from '@fluentui/react-icons';
 import type { ComponentType, ReactElement } from 'react';
 import { NetworkCalcCardSwitch } from '../../calculation/cards/NetworkCalculationCard';
 import { generatedEditNotice, isGeneratedNetwork } from '../../model/networks/generatedNetworks';
@@ -25,7 +25,7 @@ export const NETWORK_CARDS: Readonly<Record<string, NetworkCardRow>> = {
   network: { title: 'Network', icon: <FlowchartRegular />, view: NetworkPropertiesCard, edits: true },
   diagnostics: {
     title: 'Calculation',
-    icon: <CalculatorRegular />,
+    icon: <PulseRegular />,
     view: NetworkCalcCardSwitch,
     size: { w: 440, h: 480 },
   },

@@ -1,6 +1,6 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
-import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { networkById } from '../../model/store/storeModelHelpers';

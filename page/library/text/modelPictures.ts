@@ -1,3 +1,6 @@
+import { nextImageId } from '../../model/networkEdits/notesAndPictures';
+import { useModelStore } from '../../model/store/modelStore';
+
 /** A picture kept as text, and how wide it is drawn. */
 export interface ShrunkPicture {
   src: string;
@@ -7,6 +10,12 @@ export interface ShrunkPicture {
 /** The longest side of a picture that is put into a model. */
 export const IMAGE_MAX_SIDE = 1000;
 
+/** The most bytes of a picture among the model's pictures. */
+export const IMAGE_CAP_BYTES = 300_000;
+
+export const IMAGE_CAP_WORDS = `Pictures are stored inside the model file, shrunk to at most ${IMAGE_MAX_SIDE.toLocaleString()} px on the longest side and ${IMAGE_CAP_BYTES / 1000} KB.`;
+
+const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/webp,image/svg+xml';
 const USUAL_WIDTH = 320;
 const CLIPBOARD_SIDE = 4096;
 const CLIPBOARD_SCALE = 2;
@@ -32,15 +41,149 @@ export async function downscalePicture(
   // Vector drawings and animations stay as they are.
   if (factor === 1 && /svg|gif/.test(file.type)) return { src: source, width: shown };
 
-  const canvas = document.createElement('canvas');
-  canvas.width = drawnWidth;
-  canvas.height = drawnHeight;
-  const context = canvas.getContext('2d');
-  if (!context) return { src: source, width: shown };
-  context.drawImage(image, 0, 0, drawnWidth, drawnHeight);
-  const keepsClear = /png|gif|svg/.test(file.type);
-  const src = keepsClear ? canvas.toDataURL('image/png') : canvas.toDataURL('image/jpeg', 0.85);
+  const format = /png|gif|svg/.test(file.type) ? 'image/png' : 'image/jpeg';
+  const src = drawnAs(image, drawnWidth, drawnHeight, format, 0.85) ?? source;
   return { src, width: shown };
+}
+
+/** The picture in another size and format; undefined where nothing can be drawn. */
+function drawnAs(
+  image: HTMLImageElement,
+  width: number,
+  height: number,
+  format: 'image/png' | 'image/jpeg',
+  quality: number,
+): string | undefined {
+  const canvas = document.createElement('canvas');
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext('2d');
+  if (!context) return undefined;
+  if (format === 'image/jpeg') {
+    // It knows no transparency, and what is clear would turn black.
+    context.fillStyle = '#fff';
+    context.fillRect(0, 0, width, height);
+  }
+  context.drawImage(image, 0, 0, width, height);
+  return canvas.toDataURL(format, quality);
+}
+
+/** The decoded size of a base64 data address. */
+export function dataUriBytes(uri: string): number {
+  const payload = uri.slice(uri.indexOf(',') + 1);
+  const padding = /={0,2}$/.exec(payload)![0].length;
+  return Math.floor((payload.length * 3) / 4) - padding;
+}
+
+/** Scale and JPEG quality of each try. */
+const REENCODE_LADDER = [
+  [1, 0.8],
+  [1, 0.65],
+  [0.8, 0.7],
+  [0.65, 0.65],
+  [0.5, 0.6],
+] as const;
+
+type Reencode = (scale: number, quality: number) => string | Promise<string>;
+
+/** The picture, encoded anew where it is too large; null when it stays so. An empty text counts as a failed try. */
+export async function capImageDataUri(
+  uri: string,
+  reencode: Reencode,
+  cap = IMAGE_CAP_BYTES,
+): Promise<string | null> {
+  if (dataUriBytes(uri) <= cap) return uri;
+  for (const [scale, quality] of REENCODE_LADDER) {
+    const smaller = await reencode(scale, quality);
+    if (smaller && dataUriBytes(smaller) <= cap) return smaller;
+  }
+  return null;
+}
+
+export function capPictureForModel(uri: string): Promise<string | null> {
+  return capImageDataUri(uri, async (scale, quality) => {
+    try {
+      const image = await decodedImage(uri);
+      const [width, height] = [image.naturalWidth, image.naturalHeight].map((side) =>
+        Math.max(1, Math.round((side || 1) * scale)),
+      );
+      return drawnAs(image, width, height, 'image/jpeg', quality) ?? '';
+    } catch {
+      return '';
+    }
+  });
+}
+
+/** Lets the user choose a picture; null when none is chosen or it can't be read. */
+export async function pickPictureFile(): Promise<ShrunkPicture | null> {
+  const file = await choosePictureFile();
+  try {
+    return file && (await downscalePicture(file));
+  } catch (error) {
+    console.error('[image annotation] could not process image', error);
+    return null;
+  }
+}
+
+export async function pickPictureSource(): Promise<string | null> {
+  return (await pickPictureFile())?.src ?? null;
+}
+
+function choosePictureFile(): Promise<File | null> {
+  return new Promise((resolve) => {
+    const input = document.createElement('input');
+    input.type = 'file';
+    input.accept = PICTURE_TYPES;
+    input.onchange = () => resolve(input.files?.[0] ?? null);
+    input.oncancel = () => resolve(null);
+    input.click();
+  });
+}
+
+/** Puts the picture among those of the open model and answers its id. */
+export function addModelImage(uri: string): string {
+  const { model, putModelImage } = useModelStore.getState();
+  const id = nextImageId(model);
+  putModelImage(id, uri);
+  return id;
+}
+
+/** Puts a pasted or dropped picture into the open model; null when it can't be. */
+export async function storeNotePicture(file: Blob): Promise<string | null> {
+  try {
+    const uri = await capPictureForModel((await downscalePicture(file)).src);
+    if (uri) return addModelImage(uri);
+    notifyPictureTooLarge();
+  } catch (error) {
+    console.error('[note image] could not read the picture', error);
+  }
+  return null;
+}
+
+export function notifyPictureTooLarge() {
+  useModelStore
+    .getState()
+    .notify('Picture not added', `It is too large even when shrunk. ${IMAGE_CAP_WORDS}`);
+}
+
+/** How a Markdown text shows a picture of the model. */
+export function imageMarkdown(id: string, caption = ''): string {
+  return `![${caption.replace(/[[\]]/g, '')}](image:${id})`;
+}
+
+/** Those of the pictures that the text shows. */
+export function referencedImages(text: string, images: Record<string, string> = {}): Record<string, string> {
+  return referencedEntries(text, 'image', images);
+}
+
+/** The entries that a Markdown text refers to as "](<scheme>:<name>)". */
+export function referencedEntries<Entry>(
+  text: string,
+  scheme: 'image' | 'structure',
+  entries: Record<string, Entry>,
+): Record<string, Entry> {
+  const names = [...text.matchAll(new RegExp(`\\]\\(${scheme}:([\\w-]+)\\)`, 'g'))].map(([, name]) => name);
+  return Object.fromEntries(Object.entries(entries).filter(([name]) => names.includes(name)));
 }
 
 /** The picture on the system's clipboard; null when there is none, or it may not be read. */

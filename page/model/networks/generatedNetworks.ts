@@ -61,7 +61,7 @@ export function generatedEditNotice(model: Model, network: MaybeNetwork): string
 }
 
 /** How one of an analysis's generated networks is listed; `count` is how many it has. */
-export function generatedLabel(analysisTitle: string, network: Network, count: number): string {
+export function generatedLabel(analysisTitle: string, network: Pick<Network, 'name'>, count: number): string {
   return `${count > 1 ? network.name : analysisTitle} (generated)`;
 }
 

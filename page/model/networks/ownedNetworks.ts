@@ -96,7 +96,7 @@ export function caseAppliesToNetwork(model: Model, network: Network, each: Case)
 }
 
 /** Network id → the network's name without what all the names share. */
-export function distinctNetworkLabels(networks: Network[]): Map<string, string> {
+export function distinctNetworkLabels(networks: Pick<Network, 'id' | 'name'>[]): Map<string, string> {
   const names = networks.map(({ name }) => name);
   const [start, end] = names.length > 1 ? [sharedStart(names), sharedEnd(names)] : [0, 0];
   return new Map(

@@ -120,6 +120,9 @@ test('an input takes the range of its source, also in a circle', () => {
   circle.links = [link('b', 'a'), link('a', 'b')];
   expect(modelValueBounds(circle, input)).toEqual({ min: null, max: null });
   expect(structuralEntryBounds(expressed('Uniform(a, 4)'))).toBeNull();
+  const partitioned = expressed('Uniform(0, 3)');
+  partitioned.configuration.table!.expressions!.push('TNormal(5, 1, 2, 9)');
+  expect(structuralEntryBounds(partitioned)).toEqual({ min: 0, max: 9 });
 });
 
 test('each calculation notes the ranges of what it found, not of what was observed', () => {

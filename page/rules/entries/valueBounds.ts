@@ -134,9 +134,14 @@ function stateBounds({ configuration: { states = [], type } }: Node): ValueBound
 export function structuralEntryBounds(node: Node): ValueBounds | null {
   if (!isContinuousNode(node)) return null;
   if (node.configuration.states?.length) return stateBounds(node);
-  const call = parseExpressionCall(node.configuration.table?.expressions?.[0]);
-  const [min, max] = lawBounds(node, call);
-  return min !== null && max !== null && max > min ? { min, max } : null;
+  // A partitioned table has a law for each combination of parent states.
+  const laws = (node.configuration.table?.expressions ?? [])
+    .filter((each) => each?.trim())
+    .map((each) => lawBounds(node, parseExpressionCall(each)));
+  if (!laws.length || laws.some(([lower, upper]) => lower === null || upper === null)) return null;
+  const min = Math.min(...laws.map(([lower]) => lower!));
+  const max = Math.max(...laws.map(([, upper]) => upper!));
+  return max > min ? { min, max } : null;
 }
 
 function lawBounds(node: Node, call: ExpressionCall | undefined): [min: number | null, max: number | null] {

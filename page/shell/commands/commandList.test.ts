@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useAboutModel } from '../../library/text/aboutModelStore';
 import { useModelStore } from '../../model/store/modelStore';
 import { addNetworkToGroup } from './actions/groupActions';
 import { conditionsOf } from './commandConditions';
@@ -52,9 +53,9 @@ test('no command that a running calculation would refuse can be used meanwhile',
   setState({ calculating: true, setWorkspace() {} });
   const refused: string[] = [];
   for (const { id, run: act } of rows().filter(({ enabled }) => enabled !== false)) {
-    const before = getState();
+    const before = [getState(), useAboutModel.getState()];
     await act();
-    if (getState() === before) refused.push(id);
+    if (getState() === before[0] && useAboutModel.getState() === before[1]) refused.push(id);
   }
   setState({ setWorkspace });
   // It is on already.

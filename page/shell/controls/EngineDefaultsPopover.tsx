@@ -1,4 +1,11 @@
-import { Button, makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/react-components';
+import {
+  Button,
+  makeStyles,
+  Popover,
+  PopoverSurface,
+  PopoverTrigger,
+  Switch,
+} from '@fluentui/react-components';
 import { SettingsRegular } from '@fluentui/react-icons';
 import type { ParticleSettings } from '../../../common/document/documentTypes';
 import type { EngineMode } from '../../model/store/engineModes';
@@ -11,6 +18,7 @@ const useStyles = makeStyles({
   surface: { display: 'flex', flexDirection: 'column', gap: '10px', width: '264px', padding: '12px' },
   title: { fontWeight: 600 },
   more: { alignSelf: 'flex-start' },
+  keep: { marginLeft: '-8px' },
   note: { color: 'var(--colorNeutralForeground3)', fontSize: '11px', lineHeight: '15px' },
 });
 
@@ -65,8 +73,10 @@ function DdDefaults() {
 }
 
 function ParticleDefaults() {
+  const styles = useStyles();
   const { count, refineTarget } = useModelStore(({ model }) => model.settings?.particle) ?? {};
-  const { setSessionPrecision } = useModelStore.getState();
+  const keeps = useModelStore(({ model }) => !!model.settings?.keepParticleSets);
+  const { setSessionPrecision, setModelSettings } = useModelStore.getState();
   return (
     <>
       <NumberSettingField
@@ -83,6 +93,18 @@ function ParticleDefaults() {
           if (value !== undefined && value >= 0) setSessionPrecision('refineTarget', value / 100);
         }}
       />
+      <div>
+        <Switch
+          className={styles.keep}
+          label="Keep particle sets (save every run)"
+          checked={keeps}
+          onChange={(_, { checked }) => setModelSettings({ keepParticleSets: checked || undefined })}
+        />
+        <div className={styles.note}>
+          Saves the particles for every case of each full TRAVEX calculation to the library, so you can reload
+          results without recomputing. Swarms can be large — manage them from Data ▸ Load particles.
+        </div>
+      </div>
     </>
   );
 }

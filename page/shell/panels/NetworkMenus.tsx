@@ -2,6 +2,7 @@ import { MenuDivider, MenuItem } from '@fluentui/react-components';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { SubMenu } from '../../canvas/controls/SubMenu';
+import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { groupOfNetwork } from '../../model/networks/groups';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
@@ -13,7 +14,8 @@ export function NetworkMenuItems({ network }: { network: Network }) {
   const model = useModelStore((state) => state.model);
   const calculating = useModelStore((state) => state.calculating);
   const calculate = useCalculateWithAncestors();
-  const { duplicateNetwork, removeFromGroup, moveNetwork, requestDeleteNetworks } = useModelStore.getState();
+  const { duplicateNetwork, removeFromGroup, moveNetwork, requestDeleteNetworks, openRollUp } =
+    useModelStore.getState();
   const group = groupOfNetwork(model.groups, id);
   const listed = userNetworks(model);
   return (
@@ -25,6 +27,11 @@ export function NetworkMenuItems({ network }: { network: Network }) {
       <MenuItem disabled={calculating} onClick={() => duplicateNetwork(id)}>
         Duplicate
       </MenuItem>
+      {looksWrittenOut(model, [id]) && (
+        <MenuItem disabled={calculating} onClick={() => openRollUp([id])}>
+          Roll up into a dynamic network…
+        </MenuItem>
+      )}
       <AddToGroupMenu network={network} disabled={calculating} />
       {group ? (
         <MenuItem disabled={calculating} onClick={() => removeFromGroup(group.id, [id])}>

@@ -23,7 +23,7 @@ const useStyles = makeStyles({
     width: '26px',
     height: '26px',
     padding: 0,
-    '& .fui-Button__icon': { width: '18px', height: '18px', fontSize: '18px' },
+    '& .fui-Button__icon': { width: '16px', height: '16px', fontSize: '16px' },
   },
   text: {
     display: 'flex',

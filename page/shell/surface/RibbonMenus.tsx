@@ -28,7 +28,13 @@ const useStyles = makeStyles({
     '& .fui-MenuItem__icon': { color: 'var(--colorBrandForeground1)' },
   },
   hint: { fontWeight: 400, fontSize: '11px', lineHeight: '15px', color: 'var(--colorNeutralForeground3)' },
-  more: { display: 'flex', flexShrink: 0, marginLeft: 'auto', padding: '0 5px' },
+  more: {
+    display: 'flex',
+    flexShrink: 0,
+    marginLeft: 'auto',
+    padding: '0 8px',
+    borderLeft: '1px solid var(--colorNeutralStroke2)',
+  },
   hidden: { maxHeight: 'calc(100vh - 140px)', overflowY: 'auto' },
 });
 

@@ -1,11 +1,12 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ArrowLeftRegular } from '@fluentui/react-icons';
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { mayReplaceModel, openRecent } from '../commands/actions/fileActions';
 import type { Command } from '../commands/command';
 import { useCommands } from '../commands/useCommands';
 import { useTitlebarInsets } from '../display/titlebarInsets';
+import { useFocusInside } from '../display/useFocusInside';
 import { appLogo } from '../root/appLogo';
 import { RecentModelsList } from '../root/RecentModelsList';
 
@@ -163,18 +164,6 @@ function FileFacts({ fileName, dirty }: { fileName: string; dirty: boolean }) {
       ])}
     </dl>
   );
-}
-
-/** The keyboard starts here, and goes on where it was once the page has closed. */
-function useFocusInside(first: RefObject<HTMLElement | null>) {
-  useLayoutEffect(() => {
-    const before = document.activeElement;
-    first.current?.focus();
-    return () => {
-      // The workbench can take the focus only after it is uncovered.
-      if (before instanceof HTMLElement) setTimeout(() => before.focus());
-    };
-  }, [first]);
 }
 
 function useCloseOnEscape() {

@@ -97,7 +97,8 @@ export function NavigationRow() {
   const styles = useStyles();
   const row = useRef<HTMLElement>(null);
   const spacer = useRef<HTMLSpanElement>(null);
-  const compact = useCompactRow(row, spacer);
+  const compactness = useCompactRow(row, spacer);
+  const labelled = compactness < 2 && 'wide';
   const mode = useShownMode();
   const workspace = useShownWorkspace();
   const shell = useModelStore((state) => state.shell);
@@ -116,6 +117,7 @@ export function NavigationRow() {
           <NavigationButton
             icon={<PanelLeftRegular />}
             label="Navigation"
+            labelled={labelled}
             tip="Navigation sidebar"
             open={open.left}
             onClick={() => setOpen('left')}
@@ -125,12 +127,13 @@ export function NavigationRow() {
           <NavigationButton
             icon={<HomeRegular />}
             label="Home"
+            labelled={labelled}
             tip="Home — new / open / save"
             onClick={() => setFileBackstageOpen(true)}
           />
         )}
         {line}
-        <WorkspaceSwitch compact={compact} />
+        <WorkspaceSwitch compact={compactness > 0} />
         {shell === 'workbench' && mode !== 'use' && (
           <>
             {line}
@@ -150,6 +153,7 @@ export function NavigationRow() {
           <NavigationButton
             icon={<DocumentSearchRegular />}
             label="Find"
+            labelled={labelled}
             tip="Find in model — nodes, networks, groups (Ctrl+F)"
             open={findOpen}
             onClick={toggleFind}
@@ -164,7 +168,7 @@ export function NavigationRow() {
               onClick={() => setPaletteOpen(true)}
             >
               <SearchRegular fontSize={16} />
-              {!compact && <span className={styles.searchLabel}>Search commands…</span>}
+              {compactness < 3 && <span className={styles.searchLabel}>Search commands…</span>}
               <span className={styles.keys}>Ctrl K</span>
             </button>
           </AppTooltip>
@@ -182,6 +186,7 @@ export function NavigationRow() {
             <NavigationButton
               icon={<PanelRightRegular />}
               label="Properties"
+              labelled={labelled}
               tip="Properties sidebar"
               open={open.right}
               onClick={() => setOpen('right')}

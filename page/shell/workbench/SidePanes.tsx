@@ -39,7 +39,7 @@ const useStyles = makeStyles({
     flexWrap: 'wrap',
     alignItems: 'center',
     flexShrink: 0,
-    padding: '0 6px 0 4px',
+    padding: '0 6px',
     '::after': {
       content: '""',
       position: 'absolute',
@@ -54,6 +54,8 @@ const useStyles = makeStyles({
     maxWidth: '100%',
     overflowX: 'auto',
     scrollbarWidth: 'none',
+    '& .fui-Tab': { paddingInline: '5px' },
+    '& .fui-Tab::before, & .fui-Tab::after': { insetInline: '7px' },
     '@container (width < 190px)': CLOSE_TABS,
     ':has(.fui-Tab:nth-of-type(4))': { '@container (width < 300px)': CLOSE_TABS },
   },
@@ -185,8 +187,8 @@ function PaneHead<Id extends string>({ side, tabs, chosen, onChoose, children }:
       </TabList>
       <div className={styles.buttons}>
         {children}
-        <IconButton icon={<MaximizeRegular />} tip="Maximise / restore" onClick={turnWidth} />
-        <IconButton icon={<SubtractRegular />} tip="Minimise" onClick={() => setOpen(side, false)} />
+        <IconButton icon={<MaximizeRegular fontSize={14} />} tip="Maximise / restore" onClick={turnWidth} />
+        <IconButton icon={<SubtractRegular fontSize={14} />} tip="Minimise" onClick={() => setOpen(side, false)} />
       </div>
     </div>
   );

@@ -167,7 +167,7 @@ function NetworkMenu() {
     >
       <MenuTrigger disableButtonEnhancement>
         <AppTooltip content="Choose network" relationship="label">
-          <Button appearance="subtle" size="small" className={styles.caret} icon={<ChevronDownRegular />} />
+          <Button appearance="subtle" size="small" className={styles.caret} icon={<ChevronDownRegular fontSize={12} />} />
         </AppTooltip>
       </MenuTrigger>
       <MenuPopover>

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { keepVersionOnClose } from '../../library/versions/versionHistory';
 import { readAppSettings } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { writeEnded } from '../commands/actions/fileActions';
@@ -17,6 +18,7 @@ export function useCloseGuard(): void {
 async function closeAfterAsking() {
   // Who saves and closes has nothing unsaved.
   await writeEnded();
+  await keepVersionOnClose();
   const question = unsavedChanges('Close without saving?');
   if (await confirmDiscardChanges(question, 'Close without saving')) window.desktop?.confirmClose();
 }

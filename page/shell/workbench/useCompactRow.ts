@@ -3,26 +3,28 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 /** Keeps the row from changing to and fro at one width. */
 const MARGIN = 24;
 
-/** Whether the row has no room for all its labels. The spacer takes the width that is free. */
+/** Labels that gave way: none, those of the workspaces, those of the buttons too, that of the search too. */
+export type Compactness = 0 | 1 | 2 | 3;
+
+/** How many labels have to go so that the row holds everything. The spacer takes the width that is free. */
 export function useCompactRow(
   row: RefObject<HTMLElement | null>,
   spacer: RefObject<HTMLElement | null>,
-): boolean {
-  const [compact, setCompact] = useState(false);
-  /** What the row needed when it last overflowed. */
-  const needed = useRef(0);
+): Compactness {
+  const [compactness, setCompactness] = useState<Compactness>(0);
+  /** By compactness: what the row needed when it last overflowed. */
+  const needed = useRef<number[]>([]);
   // After every change of the row, and of the window.
   useLayoutEffect(() => {
     const measure = () => {
       const { scrollWidth, clientWidth } = row.current!;
-      if (!compact) {
-        if (scrollWidth <= clientWidth + 1) return;
-        needed.current = scrollWidth;
-        setCompact(true);
-      } else {
+      if (scrollWidth > clientWidth + 1) {
+        needed.current[compactness] = scrollWidth;
+        if (compactness < 3) setCompactness((compactness + 1) as Compactness);
+      } else if (compactness > 0) {
         const free = spacer.current!.offsetWidth;
-        const extra = Math.max(0, needed.current - (clientWidth - free));
-        if (free > extra + MARGIN) setCompact(false);
+        const extra = Math.max(0, needed.current[compactness - 1] - (clientWidth - free));
+        if (free > extra + MARGIN) setCompactness((compactness - 1) as Compactness);
       }
     };
     measure();
@@ -30,5 +32,5 @@ export function useCompactRow(
     observer.observe(row.current!);
     return () => observer.disconnect();
   });
-  return compact;
+  return compactness;
 }

@@ -1,7 +1,13 @@
 import type { ComponentType } from 'react';
+import { AnalysesView } from '../../analyses/list/AnalysesView';
+import { AnalysisWindows } from '../../analyses/list/AnalysisWindows';
 import { Autosaver } from '../../calculation/autosave/Autosaver';
 import { CalcSettingsDialog } from '../../calculation/cards/CalcSettingsDialog';
 import { JunctionTreesDialog } from '../../calculation/cards/JunctionTreesDialog';
+import { ExportParticlesDialog } from '../../calculation/particleSets/ExportParticlesDialog';
+import { ParticleSetManifestDialog } from '../../calculation/particleSets/ParticleSetManifestDialog';
+import { ParticleSetsDialog } from '../../calculation/particleSets/ParticleSetsDialog';
+import { SaveParticleSetDialog } from '../../calculation/particleSets/SaveParticleSetDialog';
 import { PrecisionReportDialog } from '../../calculation/precision/PrecisionReportDialog';
 import { RunToPrecisionDialog } from '../../calculation/precision/RunToPrecisionDialog';
 import { RoutingDialog } from '../../calculation/routing/RoutingDialog';
@@ -9,9 +15,14 @@ import { ModelMap } from '../../canvas/map/ModelMap';
 import { NetworkCanvas } from '../../canvas/network/NetworkCanvas';
 import { DataFileLinks } from '../../data/links/useRelinkDataFiles';
 import { DataWorkspace } from '../../data/workspace/DataWorkspace';
+import { RollUpDialog } from '../../dynamic/rollUp/RollUpDialog';
 import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
 import { DataValidationDialog } from '../../inspector/validation/DataValidationDialog';
+import { AboutModelDialog } from '../../library/text/AboutModelDialog';
+import { AboutModelPopOut } from '../../library/text/AboutModelPopOut';
+import { NotesDialog } from '../../library/text/NotesDialog';
+import { VersionHistoryDialog } from '../../library/versions/VersionHistoryDialog';
 import type { Workspace } from '../../model/store/storeRecords';
 import type { StoreState } from '../../model/store/storeState';
 import { CalculateButton } from '../controls/CalculateButton';
@@ -29,6 +40,7 @@ import { AutoCalculator } from '../status/AutoCalculator';
 import { CalcProgressPanel } from '../status/CalcProgressPanel';
 import { CalculationNotices } from '../status/CalculationNotices';
 import { EngineBanner } from '../status/EngineBanner';
+import { ParticleSetOffers } from '../status/ParticleSetOffers';
 import { StatusBar } from '../status/StatusBar';
 import { CommandSurface } from '../surface/CommandSurface';
 import { AboutDialog } from './AboutDialog';
@@ -51,6 +63,7 @@ export const CENTRE: Partial<Record<Workspace, PaneView>> = {
   network: { view: NetworkCanvas },
   model: { view: ModelMap },
   data: { view: DataWorkspace, label: 'Data' },
+  analyses: { view: AnalysesView, label: 'Analyses' },
 } satisfies Record<WorkspaceWithView, PaneView>;
 
 /** The tabs of the left pane, in order. */
@@ -94,7 +107,15 @@ export const FRAME: {
   useModeBar: UseModeBar,
   calculateButton: CalculateButton,
   casesPanel: CasesPanel,
-  banners: [EngineBanner, CalcProgressPanel, AutoCalculator, CalculationNotices, Autosaver, DataFileLinks],
+  banners: [
+    EngineBanner,
+    CalcProgressPanel,
+    AutoCalculator,
+    CalculationNotices,
+    ParticleSetOffers,
+    Autosaver,
+    DataFileLinks,
+  ],
   beside: [],
   statusBar: StatusBar,
 };
@@ -103,16 +124,26 @@ export const FRAME: {
 export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   nodeWindows: FloatingNodeWindows,
   networkWindows: FloatingNetworkWindows,
+  analysisWindows: AnalysisWindows,
   calculationSettings: CalcSettingsDialog,
   routing: RoutingDialog,
   dataValidation: DataValidationDialog,
   precisionReport: PrecisionReportDialog,
   runToPrecision: RunToPrecisionDialog,
   junctionTrees: JunctionTreesDialog,
+  exportParticles: ExportParticlesDialog,
+  saveParticleSet: SaveParticleSetDialog,
+  particleSets: ParticleSetsDialog,
+  particleSetManifest: ParticleSetManifestDialog,
   find: FindPanel,
   settings: SettingsWindow,
+  notes: NotesDialog,
+  versions: VersionHistoryDialog,
+  aboutModel: AboutModelDialog,
+  aboutModelWindow: AboutModelPopOut,
   about: AboutDialog,
   groupNetworks: GroupNetworksDialog,
+  rollUp: RollUpDialog,
   question: AppDialog,
 };
 

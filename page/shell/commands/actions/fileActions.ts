@@ -1,4 +1,5 @@
 import { cmpxNameFor } from '../../../../common/files/modelFormats';
+import { keepAutoVersion } from '../../../library/versions/versionHistory';
 import { appDialogClosed } from '../../../model/files/dialogTurns';
 import { openLibraryModelDialog, openModelDialog, reopenRecentModel } from '../../../model/files/openModel';
 import type { OpenedModel } from '../../../model/files/openRepairs';
@@ -130,7 +131,10 @@ export const writeEnded = () => writing;
 async function saveToTarget(target: SaveTarget, overwrite = false): Promise<SaveResult> {
   const { model, buildSaveModel, markSaved } = store();
   const write = saveModelToTarget(buildSaveModel(), target, overwrite).then((result) => {
-    if (result.ok) markSaved(model);
+    if (result.ok) {
+      markSaved(model);
+      void keepAutoVersion();
+    }
     return result;
   });
   writing = write;
@@ -153,6 +157,7 @@ async function saveAs() {
   if (!saved || store().model.id !== model.id) return;
   adoptFile({ ...saved, model });
   store().markSaved(model);
+  void keepAutoVersion();
 }
 
 /** A model that came from an older binary file is not written over it. */

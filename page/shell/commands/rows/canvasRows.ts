@@ -8,7 +8,7 @@ import {
   ArrowResetRegular,
   BroomRegular,
   GridDotsRegular,
-  ImageArrowForwardRegular,
+  ImageRegular,
   LockClosedRegular,
   LockOpenRegular,
   OrganizationHorizontalRegular,
@@ -148,7 +148,7 @@ function layoutRows(now: CommandConditions) {
     {
       id: 'network.exportSvg',
       label: 'Export the network as an image',
-      icon: ImageArrowForwardRegular,
+      icon: ImageRegular,
       run: ask('export', undefined, 'svg'),
       menu: [
         { label: 'SVG (vector)', onClick: ask('export', undefined, 'svg') },

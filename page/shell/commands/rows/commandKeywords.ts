@@ -141,12 +141,16 @@ const KEYWORDS: Record<string, string> = {
   'data.recolourNodeGroup': 'nodes, color, appearance',
   'data.ungroupNodeGroup': 'nodes, take out, empty',
   'data.deleteNodeGroup': 'nodes, remove',
+  'file.exportParticles': 'swarm, sample, csv, parquet, gzip, training data, generate, prior, posterior',
+  'file.saveParticleSet': 'particles, swarm, archive, cache, qups, provenance, regulatory, posterior, reuse',
+  'file.loadParticleSet': 'swarm, particle set, qups, manage, reuse, reload, delete',
 
   'mode.build': 'edit, design',
   'mode.use': 'run, read only, observe',
   'view.showExplorer': 'left, panel, tree, networks, explorer',
   'view.showStatus': 'calculated, stale, failed, cases, networks, grid',
   'view.showProperties': 'right, panel, inspector, details',
+  'view.arcStrength': 'arc strength, mutual information, edge weight, flow',
   'view.toggleNodeCharts': 'cards, compact, show, hide',
   'view.toggleNodeTypes': 'continuous, labelled, ranked, boolean, badge, marker',
   'view.toggleExactMarkers':

@@ -1,6 +1,8 @@
 import {
   AddRegular,
+  ArchiveRegular,
   ArrowDownloadRegular,
+  ArrowExportRegular,
   ArrowUploadRegular,
   ColorRegular,
   CopyAddRegular,
@@ -10,6 +12,7 @@ import {
   DocumentTableRegular,
   EraserRegular,
   FolderAddRegular,
+  FolderOpenRegular,
   GroupDismissRegular,
   GroupRegular,
   GroupReturnRegular,
@@ -17,9 +20,15 @@ import {
   TableMultipleRegular,
   TableRegular,
 } from '@fluentui/react-icons';
+import {
+  useExportParticlesDialog,
+  useParticleSetsDialog,
+  useSaveParticleSetDialog,
+} from '../../../calculation/particleSets/particleDialogStores';
 import { exportCases, exportCaseTemplate, importCasesWithNotice } from '../../../data/cases/caseGridActions';
 import { openDataFile } from '../../../data/files/openDataFile';
 import { useModelStore } from '../../../model/store/modelStore';
+import { showWorkspace } from '../../requests/workspaceViews';
 import { renameCase, showCases, showDataSets, showResults } from '../actions/caseActions';
 import {
   addNodeToGroup,
@@ -47,6 +56,7 @@ export function dataRows(now: CommandConditions): Command[] {
     ...calculationCommands('Data', 'data', now),
     ...dataDiagnosticCommands(now),
     ...section('Data', 'Groups', nodeGroupRows(now)),
+    ...section('Data', 'Particles', particleRows()),
   ];
 }
 
@@ -197,6 +207,33 @@ function nodeGroupRows({ idle, hasNode, isNodeGrouped, hasOtherNodeGroup }: Comm
       ...ofGroup,
       danger: true,
       run: deleteNodeGroup,
+    },
+  ];
+}
+
+function particleRows() {
+  const opening = (dialog: typeof useExportParticlesDialog) => () => {
+    showWorkspace('data');
+    dialog.getState().setOpen(true);
+  };
+  return [
+    {
+      id: 'file.exportParticles',
+      label: 'Export particles',
+      icon: ArrowExportRegular,
+      run: opening(useExportParticlesDialog),
+    },
+    {
+      id: 'file.saveParticleSet',
+      label: 'Save particle set',
+      icon: ArchiveRegular,
+      run: opening(useSaveParticleSetDialog),
+    },
+    {
+      id: 'file.loadParticleSet',
+      label: 'Load particles',
+      icon: FolderOpenRegular,
+      run: opening(useParticleSetsDialog),
     },
   ];
 }

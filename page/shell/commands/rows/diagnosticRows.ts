@@ -1,4 +1,4 @@
-import { BranchRegular, CalculatorRegular, ShieldCheckmarkRegular } from '@fluentui/react-icons';
+import { CalculatorRegular, MapRegular, PulseRegular, ShieldCheckmarkRegular } from '@fluentui/react-icons';
 import { useModelStore } from '../../../model/store/modelStore';
 import { showWorkspace } from '../../requests/workspaceViews';
 import { type Command, section } from '../command';
@@ -24,7 +24,7 @@ export function networkDiagnosticCommands({ hasNetwork: enabled }: CommandCondit
       {
         id: 'network.diagnostics',
         label: 'Network diagnostics',
-        icon: CalculatorRegular,
+        icon: PulseRegular,
         enabled,
         ribbonOnly: true,
         run: openCard,
@@ -32,7 +32,7 @@ export function networkDiagnosticCommands({ hasNetwork: enabled }: CommandCondit
       {
         id: 'network.routing',
         label: 'Routing report',
-        icon: BranchRegular,
+        icon: MapRegular,
         enabled,
         ribbonOnly: true,
         run: () => store().setRoutingDialogNetwork(store().activeNetworkId),
@@ -68,7 +68,7 @@ export function modelDiagnosticCommands({ hasNetworks: enabled }: CommandConditi
       {
         id: 'model.diagnostics',
         label: 'Model diagnostics',
-        icon: CalculatorRegular,
+        icon: PulseRegular,
         enabled,
         ribbonOnly: true,
         run: openDiagnostics,
@@ -76,7 +76,7 @@ export function modelDiagnosticCommands({ hasNetworks: enabled }: CommandConditi
       {
         id: 'model.routing',
         label: 'Routing report',
-        icon: BranchRegular,
+        icon: MapRegular,
         enabled,
         run: () => store().setRoutingDialogNetwork(firstShown()),
       },

@@ -3,7 +3,9 @@ import {
   DocumentAddRegular,
   DocumentTableRegular,
   FolderOpenRegular,
+  HistoryRegular,
   LibraryRegular,
+  SaveCopyRegular,
   SaveEditRegular,
   SaveRegular,
   SettingsRegular,
@@ -11,6 +13,7 @@ import {
   StarRegular,
 } from '@fluentui/react-icons';
 import { openDataFile } from '../../../data/files/openDataFile';
+import { saveVersion } from '../../../library/versions/versionHistory';
 import { readFavorites, recentKey } from '../../../model/storage/recentModels';
 import { useModelStore } from '../../../model/store/modelStore';
 import {
@@ -47,6 +50,29 @@ export function fileRows(): Command[] {
         run: saveOpenModelAs,
       },
       {
+        id: 'file.saveVersion',
+        label: 'Save version',
+        icon: SaveCopyRegular,
+        keywords: ['snapshot', 'checkpoint', 'archive', 'history', 'configuration'],
+        run: keepVersion,
+      },
+      {
+        id: 'file.versions',
+        label: 'Version history',
+        icon: HistoryRegular,
+        keywords: [
+          'versions',
+          'snapshots',
+          'archive',
+          'restore',
+          'diff',
+          'compare',
+          'configuration',
+          'history',
+        ],
+        run: () => useModelStore.getState().setVersionsOpen(true),
+      },
+      {
         id: 'file.exampleFolder',
         label: 'Open from the example folder',
         icon: LibraryRegular,
@@ -65,6 +91,16 @@ export function fileRows(): Command[] {
       { id: 'file.exit', label: 'Exit', icon: SignOutRegular, run: exitApplication },
     ]),
   ];
+}
+
+async function keepVersion() {
+  const { notify } = useModelStore.getState();
+  try {
+    await saveVersion();
+    notify('Version saved', 'A snapshot was added to the version history.');
+  } catch (error) {
+    notify('Could not save the version', (error as Error).message);
+  }
 }
 
 function favouriteCommands() {

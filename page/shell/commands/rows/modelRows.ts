@@ -15,7 +15,6 @@ import {
   GroupDismissRegular,
   GroupListRegular,
   GroupRegular,
-  NoteAddRegular,
   PlugConnectedRegular,
   ScreenCutRegular,
   TagRegular,
@@ -29,13 +28,13 @@ import {
   ofShownGroup,
   removeNetworkFromGroup,
 } from '../actions/groupActions';
-import { addNetworkNote } from '../actions/noteActions';
 import { type Command, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
 import { networkKindCommands } from './causalRows';
 import { calculationCommands, historyRows, showLeftTab } from './commonRows';
 import { modelDiagnosticCommands } from './diagnosticRows';
 import { mapCommands } from './mapRows';
+import { aboutCommands, noteCommands } from './noteRows';
 import { settingsCommands } from './settingsRows';
 
 const store = useModelStore.getState;
@@ -45,6 +44,7 @@ export function modelRows(now: CommandConditions): Command[] {
   return [
     ...historyRows('Model', 'model', now),
     ...section('Model', 'Clipboard', clipboardRows(now)),
+    ...aboutCommands(),
     ...section('Model', 'Create network', [
       {
         id: 'model.addNetwork',
@@ -84,15 +84,7 @@ export function modelRows(now: CommandConditions): Command[] {
       },
     ]),
     ...mapCommands(now),
-    ...section('Network', 'Notes', [
-      {
-        id: 'network.addNote',
-        label: 'Add note',
-        icon: NoteAddRegular,
-        enabled: now.idle && now.hasNetwork,
-        run: addNetworkNote,
-      },
-    ]),
+    ...noteCommands(now),
     ...settingsCommands(now),
   ];
 }

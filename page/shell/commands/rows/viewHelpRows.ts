@@ -96,6 +96,17 @@ function canvasMarkRows(now: CommandConditions) {
       run: () => store().toggleGrid(),
     },
     {
+      id: 'view.arcStrength',
+      label: now.showsInfluence ? 'Hide influence overlay' : 'Show influence overlay (edge thickness by MI)',
+      icon: LineThicknessRegular,
+      enabled: now.canShowInfluence,
+      checked: now.showsInfluence,
+      run() {
+        showWorkspace('network');
+        toggleInfluence();
+      },
+    },
+    {
       id: 'view.toggleNodeCharts',
       label: 'Node view — chart / data / name',
       icon: CardUiRegular,
@@ -126,17 +137,6 @@ function canvasMarkRows(now: CommandConditions) {
       enabled: now.idle,
       checked: now.showExpressions,
       run: () => store().toggleExpressions(),
-    },
-    {
-      id: 'view.arcStrength',
-      label: now.showsInfluence ? 'Hide influence overlay' : 'Show influence overlay (edge thickness by MI)',
-      icon: LineThicknessRegular,
-      enabled: now.canShowInfluence,
-      checked: now.showsInfluence,
-      run() {
-        showWorkspace('network');
-        toggleInfluence();
-      },
     },
   ];
 }

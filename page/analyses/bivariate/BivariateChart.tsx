@@ -1,0 +1,36 @@
+import { MutedText } from '../../shell/text/MutedText';
+import { BIVARIATE_ACCENT } from '../blocks/chartColors';
+import { BivariateBoxPlot } from './BivariateBoxPlot';
+import { BivariateContours } from './BivariateContours';
+import { BivariateJointHeatMap } from './BivariateJointHeatMap';
+import { BivariateScatter } from './BivariateScatter';
+import type { BivariateReport } from './bivariateReport';
+
+interface BivariateChartProps {
+  report: BivariateReport;
+  /** Draws the trend line of a scatter, with its coefficients. */
+  showRegression?: boolean;
+  color?: string;
+}
+
+/** Two nodes in the form that their types allow. */
+export function BivariateChart({
+  report,
+  showRegression = true,
+  color = BIVARIATE_ACCENT,
+}: BivariateChartProps) {
+  switch (report.kind) {
+    case 'scatter':
+      return <BivariateScatter {...{ report, showRegression, color }} />;
+    case 'box':
+      return <BivariateBoxPlot report={report} color={color} />;
+    case 'heatmap':
+      return <BivariateJointHeatMap report={report} />;
+    case 'contour':
+      return <BivariateContours report={report} />;
+    case 'offer':
+      return <MutedText>{report.message || 'No exact joint for this pair.'}</MutedText>;
+    default:
+      return <MutedText>No bivariate data to show.</MutedText>;
+  }
+}

@@ -1,0 +1,59 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import type { ReactNode } from 'react';
+
+const useStyles = makeStyles({
+  page: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '12px',
+    minWidth: 0,
+    fontSize: '12px',
+    lineHeight: '16px',
+  },
+  row: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    alignItems: 'flex-end',
+    gap: '10px 14px',
+    paddingBottom: '12px',
+    borderBottom: '1px solid var(--colorNeutralStroke2)',
+  },
+  chooser: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
+  label: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground2)' },
+  controls: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px', minHeight: '24px' },
+});
+
+/** Everything on an analysis's page, from top to bottom. */
+export function PageColumn({ children }: { children: ReactNode }) {
+  return <div className={useStyles().page}>{children}</div>;
+}
+
+/** What an analysis reads, in one row; the run bar stands at its right end. */
+export function ChooserRow({ children }: { children: ReactNode }) {
+  return <div className={useStyles().row}>{children}</div>;
+}
+
+/** One or more controls under their name. */
+export function Chooser({ label, children }: { label: string; children: ReactNode }) {
+  const styles = useStyles();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out in a line of controls
+    <div role="group" aria-label={label} className={styles.chooser}>
+      <span aria-hidden className={styles.label}>
+        {label}
+      </span>
+      <div className={styles.controls}>{children}</div>
+    </div>
+  );
+}
+
+const useLineStyles = makeStyles({
+  line: { flex: '1 1 200px', minWidth: 0, paddingBottom: '4px', color: 'var(--colorNeutralForeground3)' },
+  warn: { color: 'var(--colorStatusWarningForeground1)' },
+});
+
+/** Says in the row of choosers how it stands with the result. */
+export function StatusLine({ tone, children }: { tone: 'warn' | 'neutral'; children: ReactNode }) {
+  const styles = useLineStyles();
+  return <span className={mergeClasses(styles.line, tone === 'warn' && styles.warn)}>{children}</span>;
+}

@@ -1,0 +1,44 @@
+import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { runDependency } from '../../engine/routes/analysisRoutes';
+import { useModelStore } from '../../model/store/modelStore';
+import { SLOW_READ_SECONDS } from '../blocks/chartNumbers';
+import type { ReadingRun } from '../particles/useParticleRead';
+import type { DependencyReport } from './dependencyReport';
+
+interface ReadTime {
+  seconds: number;
+  pairs: number;
+  particles: number;
+}
+
+type Answer = Partial<DependencyReport> & { estimate?: ReadTime };
+
+/**
+ * Reads how strongly the nodes depend on one another. A long read is asked for first; undefined when the user
+ * declined it. With `sample` in the request, pairs without an exact joint are read from draws of their laws.
+ */
+export async function readDependencyMatrix(
+  { model, signal }: ReadingRun,
+  request: AnalysisConfig,
+): Promise<DependencyReport | undefined> {
+  const ask = (config: AnalysisConfig) => runDependency<Answer>(model, config, { signal });
+  if (!request.sample) {
+    const first = await ask({ ...request, estimate: true });
+    throwIfCancelled(signal);
+    if (first.cells) return first as DependencyReport;
+    const goesOn = !first.estimate || (await confirmedSlowRead(first.estimate));
+    throwIfCancelled(signal);
+    if (!goesOn) return undefined;
+  }
+  return (await ask(request)) as DependencyReport;
+}
+
+async function confirmedSlowRead({ seconds, pairs, particles }: ReadTime) {
+  if (seconds <= SLOW_READ_SECONDS) return true;
+  const count = (number: number) => number.toLocaleString('en-GB');
+  return useModelStore.getState().askConfirm('Read a large dependency matrix?', {
+    message: `It reads ${count(pairs)} pairs over ${count(particles)} particles: about ${count(Math.round(seconds))} seconds. You can cancel while it runs.`,
+    confirmLabel: 'Read it',
+  });
+}

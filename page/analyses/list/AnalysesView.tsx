@@ -1,0 +1,210 @@
+import { Button, makeStyles, mergeClasses, Tab, TabList } from '@fluentui/react-components';
+import { ChevronLeftRegular } from '@fluentui/react-icons';
+import { type ReactNode, useMemo, useState } from 'react';
+import type { Analysis } from '../../../common/document/analysisTypes';
+import { DataSetsPanel } from '../../data/tables/DataSetsPanel';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { NothingYet } from '../../shell/display/NothingYet';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AnalysisPage } from '../AnalysisPage';
+import { AnalysisCardFor } from '../catalogue/AnalysisCardFor';
+import { ANALYSIS_KIND_ICONS, ANALYSIS_KIND_TITLES } from '../catalogue/analysisKinds';
+import { analysisNetworkId } from '../catalogue/learningNetworkAnalyses';
+import { BuildNotes } from '../generated/BuildNotes';
+import { GeneratedNetworkView } from '../generated/GeneratedNetworkView';
+import { AnalysesFilterBar, ClearFilters } from './AnalysesFilterBar';
+import { AnalysesHeader, type AnalysesTab } from './AnalysesHeader';
+import { AnalysisPageHeader } from './AnalysisPageHeader';
+import type { AnalysesViewSettings } from './analysisRecordStatus';
+import { type AnalysisGroup, analysisRows, groupAnalyses } from './groupAnalyses';
+
+const useStyles = makeStyles({
+  view: { height: '100%', overflowY: 'auto', background: 'var(--colorNeutralBackground1)' },
+  column: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '12px',
+    minHeight: '100%',
+    maxWidth: '1000px',
+    boxSizing: 'border-box',
+    margin: '0 auto',
+    padding: '16px 24px 40px',
+  },
+  list: { maxWidth: '1240px' },
+  rest: { flex: 1, minHeight: 0 },
+  tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
+  title: { margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
+  back: { alignSelf: 'flex-start', marginLeft: '-6px', minWidth: 0, fontWeight: 400 },
+  group: { display: 'flex', flexDirection: 'column', gap: '8px', marginTop: '10px' },
+  groupHead: { margin: 0, fontSize: '12px', lineHeight: '16px', fontWeight: 600 },
+  count: { marginLeft: '6px', fontWeight: 400, color: 'var(--colorNeutralForeground3)' },
+  cards: { display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(232px, 1fr))', gap: '12px' },
+  empty: { display: 'grid', placeItems: 'center', height: '70%', minHeight: '240px' },
+});
+
+/** The centre of the workspace of analyses: one of them, or the list of all. */
+export function AnalysesView() {
+  const styles = useStyles();
+  const learned = useModelStore(({ model, analysePage }) =>
+    constructOfNetwork(model, analysePage?.networkId) ? analysePage!.networkId : undefined,
+  );
+  const analysis = useModelStore(({ model, openAnalysisId }) =>
+    model.analyses?.find(({ id }) => id === openAnalysisId),
+  );
+  return (
+    <div className={styles.view}>
+      {learned !== undefined ? (
+        <LearnedNetwork key={learned} networkId={learned} />
+      ) : analysis ? (
+        <OpenAnalysis key={analysis.id} analysis={analysis} />
+      ) : (
+        <AnalysesList />
+      )}
+    </div>
+  );
+}
+
+function OpenAnalysis({ analysis }: { analysis: Analysis }) {
+  const styles = useStyles();
+  const tab = useModelStore((state) => state.analysisTab);
+  const model = useModelStore((state) => state.model);
+  const generated = generatedNetworksOf(model, analysis.id).map(({ id }) => id);
+  const { openAnalysis, setAnalysisTab } = useModelStore.getState();
+  const shown = generated.length && tab === 'network' ? 'network' : 'results';
+  return (
+    <div className={styles.column}>
+      <AnalysisPageHeader a={analysis} onBack={() => openAnalysis(null)} />
+      {generated.length > 0 && (
+        <TabList
+          size="small"
+          className={styles.tabs}
+          selectedValue={shown}
+          onTabSelect={(_, { value }) => setAnalysisTab(value as string)}
+        >
+          <Tab value="results">Results</Tab>
+          <AppTooltip
+            content="The network this analysis built to do its work, read-only. Add to my model gives you your own copy to edit and link."
+            relationship="description"
+          >
+            <Tab value="network">Network</Tab>
+          </AppTooltip>
+        </TabList>
+      )}
+      {shown === 'network' ? <GeneratedNetworkView ids={generated} /> : <AnalysisPage analysis={analysis} />}
+    </div>
+  );
+}
+
+/** A learned network with the views that were made of it. */
+function LearnedNetwork({ networkId }: { networkId: string }) {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const owned = generatedNetworksOf(model, `net:${networkId}`).map(({ id }) => id);
+  return (
+    <div className={styles.column}>
+      <Button
+        size="small"
+        appearance="transparent"
+        className={styles.back}
+        icon={<ChevronLeftRegular />}
+        onClick={() => useModelStore.getState().openAnalysePage(null)}
+      >
+        Analyses
+      </Button>
+      <h1 className={styles.title}>{networkById(model, networkId)?.name}</h1>
+      <BuildNotes notes={constructOfNetwork(model, networkId)?.buildNotes} />
+      <GeneratedNetworkView ids={owned.length ? owned : [networkId]} />
+    </div>
+  );
+}
+
+const NO_SETTINGS: AnalysesViewSettings = {};
+
+function AnalysesList() {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const activeNetworkId = useModelStore((state) => state.activeNetworkId);
+  const [tab, setTab] = useState<AnalysesTab>('analyses');
+  const rows = useMemo(() => analysisRows(model), [model]);
+  const settings = (model.analysesView ?? NO_SETTINGS) as AnalysesViewSettings;
+  const { groups, shown } = useMemo(
+    () => groupAnalyses(model, rows, settings, activeNetworkId, ANALYSIS_KIND_TITLES),
+    [model, rows, settings, activeNetworkId],
+  );
+  const change = (next: AnalysesViewSettings) => useModelStore.getState().setAnalysesView({ ...next });
+  const Icon = ANALYSIS_KIND_ICONS.learningNetwork;
+  let body: ReactNode = <Cards groups={groups} />;
+  if (!rows.length)
+    body = (
+      <div className={styles.empty}>
+        <NothingYet icon={<Icon />} title="No analyses yet">
+          Create one with “New analysis”. Each is saved with the model and flagged stale when the model
+          changes.
+        </NothingYet>
+      </div>
+    );
+  else if (!shown.length)
+    body = (
+      <div className={styles.empty}>
+        <NothingYet
+          icon={<Icon />}
+          title="No analyses match these filters"
+          action={<ClearFilters settings={settings} onChange={change} />}
+        />
+      </div>
+    );
+  return (
+    <div className={mergeClasses(styles.column, styles.list)}>
+      <AnalysesHeader count={rows.length} tab={tab} onTab={setTab} />
+      {tab === 'dataSets' ? (
+        <div className={styles.rest}>
+          <DataSetsPanel />
+        </div>
+      ) : (
+        <>
+          {rows.length > 0 && (
+            <AnalysesFilterBar rows={rows} shown={shown} settings={settings} onChange={change} />
+          )}
+          {body}
+        </>
+      )}
+    </div>
+  );
+}
+
+function Cards({ groups }: { groups: AnalysisGroup[] }) {
+  const styles = useStyles();
+  const [renaming, setRenaming] = useState('');
+  const open = (id: string) => {
+    const networkId = analysisNetworkId(id);
+    const { openAnalysePage, openAnalysis } = useModelStore.getState();
+    if (networkId) openAnalysePage(networkId);
+    else openAnalysis(id);
+  };
+  return groups.map(({ key, label, items }) => (
+    <section key={key} className={styles.group} aria-label={label || 'Analyses'}>
+      {label && (
+        <h2 className={styles.groupHead}>
+          {label}
+          <span className={styles.count}>{items.length}</span>
+        </h2>
+      )}
+      <div className={styles.cards}>
+        {items.map(({ a }) => (
+          <AnalysisCardFor
+            key={a.id}
+            a={a}
+            onOpen={() => open(a.id)}
+            renaming={renaming === a.id}
+            onRename={() => setRenaming(a.id)}
+            onRenamed={() => setRenaming('')}
+            onDuplicated={setRenaming}
+          />
+        ))}
+      </div>
+    </section>
+  ));
+}

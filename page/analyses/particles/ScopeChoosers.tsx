@@ -1,0 +1,116 @@
+import { Switch } from '@fluentui/react-components';
+import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
+import { userNetworks } from '../../model/networks/ownedNetworks';
+import { Chooser, StatusLine } from '../blocks/Choosers';
+import { CasePicker } from '../pickers/CasePicker';
+import { NetworkPicker } from '../pickers/NetworkPicker';
+import { SAVED_RESULTS_NOTE } from '../run/AnalysisRunBar';
+import { describeParticleRecalc } from '../run/analysisRunStatus';
+import { calculationReason } from './particleReadiness';
+import { WHOLE_MODEL } from './particleScope';
+import { firstNetworkId, type ParticlePage, type ParticlePageState } from './useParticlePage';
+
+interface ScopeChoosersProps {
+  page: ParticlePage;
+  disabled: boolean;
+  /** Called after another network or the whole model was chosen. */
+  onNetworkChange?(): void;
+  /** Shows the only network of a model too. */
+  showOnly?: boolean;
+}
+
+/** The case and the network that a page reads. */
+export function ScopeChoosers({ page, disabled, onNetworkChange, showOnly = false }: ScopeChoosersProps) {
+  const { model, caseId, setCaseId, networkId, setNetworkId, scope } = page;
+  const { wholeModel, canWholeModel, combineAll } = scope;
+  const isSeveral = userNetworks(model).length > 1;
+  const choose = (id: string) => {
+    setNetworkId(id);
+    onNetworkChange?.();
+  };
+  return (
+    <>
+      <Chooser label="Case">
+        <CasePicker value={caseId} onChange={setCaseId} disabled={disabled} />
+      </Chooser>
+      {(isSeveral || combineAll || showOnly) && (
+        <Chooser label={wholeModel ? 'Scope' : 'Network'}>
+          {!wholeModel && (isSeveral || showOnly) && (
+            <NetworkPicker value={networkId} onChange={choose} disabled={disabled} />
+          )}
+          {/* Also the way back to one network when the model's networks are no longer joined. */}
+          {(canWholeModel || wholeModel) && (
+            <Switch
+              label="Whole model"
+              checked={wholeModel}
+              disabled={disabled}
+              onChange={(_, { checked }) => choose(checked ? WHOLE_MODEL : firstNetworkId(model))}
+            />
+          )}
+        </Chooser>
+      )}
+    </>
+  );
+}
+
+interface ScopeNoteProps {
+  page: ParticlePage;
+  /** For a model whose networks are all calculated as one. */
+  combined: string;
+  /** For networks that are joined by their links. */
+  joined(networks: number): string;
+  /** Follows the network's name where the whole model can be chosen. */
+  offer: string;
+}
+
+/** Says which nodes can be chosen together; nothing in a model of one network. */
+export function ScopeNote({ page, combined, joined, offer }: ScopeNoteProps) {
+  const { model, networkId, scope } = page;
+  if (userNetworks(model).length < 2) return null;
+  const name = scope.netById.get(networkId)?.name || networkId;
+  const text = scope.wholeModel
+    ? `Whole-model scope: ${scope.combineAll ? combined : joined(scope.joinedNetIds.size)}`
+    : `Scope: the ${name} network.${scope.canWholeModel ? ` ${offer}` : ''}`;
+  return <span style={{ color: 'var(--colorNeutralForeground3)' }}>{text}</span>;
+}
+
+export interface ParticleStatusTexts {
+  /** Ends the reason for a case on discretisation: "the bivariate plot needs". */
+  needs: string;
+  /** While too little is chosen. */
+  notReady?: string;
+  again: 'Refresh' | 'Recalculate';
+  /** The choices differ from those of the result. */
+  changed: string;
+  /** What has to change before running again is of use. */
+  upToDate: string;
+  /** Without a result. */
+  nothingYet: string;
+}
+
+interface ParticleStatusProps {
+  page: ParticlePage;
+  state: ParticlePageState;
+  texts: ParticleStatusTexts;
+}
+
+/** Says how it stands with the result, and what running again would do. */
+export function ParticleStatus({ page, state, texts }: ParticleStatusProps) {
+  return <StatusLine tone={state.status.tone}>{statusText(page, state, texts)}</StatusLine>;
+}
+
+function statusText(
+  { analysis, model, read }: ParticlePage,
+  { hasReport, locked, stale, dirty, ready, status }: ParticlePageState,
+  { needs, notReady, again, changed, upToDate, nothingYet }: ParticleStatusTexts,
+) {
+  if (notReady && !ready) return notReady;
+  if (locked) return 'locked — showing the preserved result';
+  if (status.swarmOnly) return SAVED_RESULTS_NOTE;
+  if (read.notInLastCalc && read.swarmReady) return MISSING_NETWORK_PARTICLES_TEXT;
+  if (read.mustCalc) return `${calculationReason(read, needs)}. ${describeParticleRecalc(model)}`;
+  if (stale) return `the model changed since this was computed — ${again} to bring it up to date`;
+  if (dirty) return changed;
+  if (!hasReport) return nothingYet;
+  return `up to date (${(analysis.engine ?? 'tpx').toUpperCase()}) — ${again} only after changing ${upToDate}`;
+}

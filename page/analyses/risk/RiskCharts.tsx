@@ -1,0 +1,219 @@
+import { makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/react-components';
+import { useState } from 'react';
+import { displayCurve } from '../../../common/results/resultCurves';
+import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { ColorPicker } from '../../inspector/frame/ColorPicker';
+import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { IconButton } from '../../shell/display/IconButton';
+import { useInk } from '../../shell/display/useInk';
+import { MultilineText } from '../../shell/notices/MultilineText';
+import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { ChartImageMenu } from '../blocks/ChartImageMenu';
+import { AnalysisSection } from '../run/AnalysisSection';
+import { caseMarginal } from './ddRiskFigures';
+import { ExceedanceChart, type ExceedanceSeries } from './ExceedanceChart';
+import { RiskCaseHead, RiskNodeName } from './RiskTables';
+import { nodeColorIn, nodeColorKey, type RiskNode, riskNodeKey, riskNodeLabel } from './riskNodes';
+import type { RiskCaseResult, RiskNodeFigures } from './riskReport';
+import { formatPercentNumber } from './riskTexts';
+import { type RiskView, useRiskView } from './riskView';
+import { TailChart } from './TailChart';
+
+const CASE_DASHES = ['', '6 3', '2 3', '8 3 2 3'];
+
+type CurvesView = 'tail' | 'full' | 'log';
+
+const VIEWS: readonly (readonly [CurvesView, string])[] = [
+  ['tail', 'Tail (0–10%)'],
+  ['full', 'Full (0–100%)'],
+  ['log', 'Log'],
+];
+
+const useStyles = makeStyles({
+  row: { display: 'flex', flexWrap: 'wrap', alignItems: 'flex-start', gap: '12px 20px' },
+  legend: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px 14px' },
+  entry: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
+  column: { display: 'flex', flexDirection: 'column', gap: '4px', width: '340px', maxWidth: '100%' },
+});
+
+interface ShownCases {
+  shown: readonly RiskCaseResult[];
+  /** All cases in one chart. */
+  comparing: boolean;
+  disabled: boolean;
+}
+
+/** How likely each loss is exceeded. */
+export function ExceedanceSection({ shown, comparing, disabled }: ShownCases) {
+  const styles = useStyles();
+  const ink = useInk();
+  const [view, setView] = useState<CurvesView>('tail');
+  const riskView = useRiskView();
+  const { cases, nodes } = riskView;
+  const counts = cases.map((each) => each.nodes[0]?.n);
+  const axis = { logY: view === 'log', yMax: view === 'tail' ? 0.1 : 1, particleCount: counts.find(Boolean) };
+  return (
+    <AnalysisSection title="Loss exceedance">
+      <SegmentedChoice
+        ariaLabel="Part of the curves"
+        value={view}
+        options={VIEWS}
+        disabled={disabled}
+        onChange={(chosen) => setView(chosen)}
+      />
+      <div className={styles.legend}>
+        {[...nodes.values()].map((node) => (
+          <TipOnDemand key={node.key} content={<MultilineText text={node.tip} />}>
+            <span className={styles.entry}>
+              <span style={{ width: 14, height: 3, background: ink(node.color) }} />
+              {riskNodeLabel(node)}
+            </span>
+          </TipOnDemand>
+        ))}
+      </div>
+      {comparing ? (
+        <>
+          <div className={styles.legend}>
+            {cases.map(({ caseId }, i) => (
+              <span key={caseId} className={styles.entry}>
+                <svg width={22} height={4} aria-hidden>
+                  <line
+                    x2={22}
+                    y1={2}
+                    y2={2}
+                    stroke="var(--colorNeutralForeground1)"
+                    strokeWidth={2}
+                    strokeDasharray={dashOf(i) || undefined}
+                  />
+                </svg>
+                {caseId}
+              </span>
+            ))}
+          </div>
+          <ChartImageMenu baseName="tail-risk-exceedance-compare" maxWidth={560}>
+            <ExceedanceChart
+              {...axis}
+              width={560}
+              series={cases.flatMap((each, i) =>
+                seriesOf(each, riskView).map((series) => ({
+                  ...series,
+                  key: `${series.key}|${each.caseId}`,
+                  dash: dashOf(i),
+                })),
+              )}
+            />
+          </ChartImageMenu>
+        </>
+      ) : (
+        <div className={styles.row}>
+          {shown.map((each) => (
+            <div key={each.caseId} className={styles.column}>
+              <RiskCaseHead of={each} />
+              <ChartImageMenu baseName={`tail-risk-exceedance-${each.caseId}`}>
+                <ExceedanceChart {...axis} series={seriesOf(each, riskView)} />
+              </ChartImageMenu>
+            </div>
+          ))}
+        </div>
+      )}
+    </AnalysisSection>
+  );
+}
+
+const dashOf = (i: number) => CASE_DASHES[i % CASE_DASHES.length];
+
+function seriesOf({ caseId, nodes: own }: RiskCaseResult, { nodes, colors }: RiskView): ExceedanceSeries[] {
+  return own.map((figures) => {
+    const node = nodes.get(riskNodeKey(figures))!;
+    return { key: node.key, color: nodeColorIn(colors, node, caseId), points: exceedancePoints(figures) };
+  });
+}
+
+function exceedancePoints({ exceedance, percentiles = [] }: RiskNodeFigures) {
+  if (exceedance?.length) return exceedance;
+  return percentiles.map(([percent, value]) => [value, Math.min(1, Math.max(0, 1 - percent / 100))] as const);
+}
+
+interface TailSectionProps extends Pick<ShownCases, 'shown'> {
+  /** Nothing when the node is to have its own colour again. */
+  onColor(key: string, color: string | undefined): void;
+}
+
+/** Each node's distribution with the tail beyond the level, its cases side by side. */
+export function TailSection({ shown, onColor }: TailSectionProps) {
+  const styles = useStyles();
+  const { nodes, level } = useRiskView();
+  return (
+    <AnalysisSection
+      title="Tail distributions"
+      note={`the ${formatPercentNumber(level)}% cursor reads P(loss > value); cases side by side per node`}
+    >
+      {[...nodes.values()].map((node) => (
+        <div key={node.key}>
+          <RiskNodeName node={node} color={node.color} />
+          <div className={styles.row}>
+            {shown.map((each) => {
+              const figures = each.nodes.find((own) => riskNodeKey(own) === node.key);
+              return (
+                figures && <NodeTail key={each.caseId} {...{ node, figures, onColor }} caseId={each.caseId} />
+              );
+            })}
+          </div>
+        </div>
+      ))}
+    </AnalysisSection>
+  );
+}
+
+interface NodeTailProps extends Pick<TailSectionProps, 'onColor'> {
+  node: RiskNode;
+  figures: RiskNodeFigures;
+  caseId: string;
+}
+
+function NodeTail({ node, figures, caseId, onColor }: NodeTailProps) {
+  const styles = useStyles();
+  const { model, level, colors } = useRiskView();
+  const found = caseMarginal(model, caseId, figures);
+  if (!found) return <MutedText>{caseId}: no marginal.</MutedText>;
+  const label = riskNodeLabel(node);
+  const key = nodeColorKey(node, caseId);
+  const own = colors?.[key];
+  const color = own ?? node.color;
+  const isInteger = found.node.configuration.type === 'IntegerInterval';
+  return (
+    <div className={styles.column}>
+      <Popover trapFocus>
+        <PopoverTrigger disableButtonEnhancement>
+          <IconButton
+            name={`Chart colour for ${label} in ${caseId}`}
+            tip={`Chart colour — ${label} · ${caseId}`}
+            icon={<ColorSwatch color={color} size={14} />}
+            style={{ alignSelf: 'flex-start' }}
+          />
+        </PopoverTrigger>
+        <PopoverSurface style={{ width: 220, padding: 12 }}>
+          <ColorPicker
+            color={own}
+            onPick={(picked) => onColor(key, picked)}
+            onDefault={() => onColor(key, undefined)}
+            isDefault={!own}
+            defaultLabel="Auto colour"
+            defaultPreview={node.color}
+          />
+        </PopoverSurface>
+      </Popover>
+      <TailChart
+        mb={found.marginal}
+        ss={found.result.summaryStatistics}
+        smoothCurve={displayCurve(found.result, isInteger)}
+        pctGrid={figures.percentiles}
+        color={color}
+        caption={caseId}
+        baseName={`tail-${figures.name || figures.node}-${caseId}`}
+        pct={level}
+      />
+    </div>
+  );
+}

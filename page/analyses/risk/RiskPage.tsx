@@ -1,0 +1,290 @@
+import { Button, makeStyles } from '@fluentui/react-components';
+import { useMemo, useState } from 'react';
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup';
+import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
+import { ownCases } from '../../model/networks/ownedNetworks';
+import { isAnalysisStale } from '../../model/store/analysisStaleness';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { counted } from '../../shell/display/displayNumbers';
+import { Banner } from '../../shell/notices/Banner';
+import { MutedText } from '../../shell/text/MutedText';
+import { AnalysisBanners } from '../AnalysisBanners';
+import { Chooser, ChooserRow, PageColumn, StatusLine } from '../blocks/Choosers';
+import { Disclosure } from '../blocks/Disclosure';
+import type { NodeRef } from '../list/analysisTexts';
+import { chosenEntries, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
+import { isSameSet, nodeRefsOf, storedKeys } from '../particles/useParticlePage';
+import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
+import { CaseChips } from '../pickers/CaseChips';
+import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
+import { labelOf, networkLabelOf } from '../pickers/nodeTip';
+import { AnalysisRunBar, SAVED_RESULTS_NOTE } from '../run/AnalysisRunBar';
+import { assessAnalysisStatus, describeParticleRecalc } from '../run/analysisRunStatus';
+import { RunOutcome } from '../run/RunOutcome';
+import { RiskResults } from './RiskResults';
+import { type NotShownNode, riskEligibleNodes } from './riskEligibleNodes';
+import type { NodeColors } from './riskNodes';
+import { leftOutNotes, readRiskFigures } from './riskRead';
+import { storedRiskCases } from './riskReport';
+
+export interface RiskSettings {
+  selNodes?: NodeRef[];
+  /** The chosen cases. */
+  selCases?: string[];
+  /** In per cent. */
+  level?: number;
+  /** The first chosen case. */
+  dataSetId?: string;
+  nodeColors?: NodeColors;
+  /** Of older analyses, whose last entry is the level. */
+  alphas?: number[];
+}
+
+const USUAL_LEVEL = 99.5;
+
+/** What the upper tails of numeric nodes hold, in one or more cases. */
+export function RiskPage({ analysis }: { analysis: Analysis }) {
+  const model = useModelStore((state) => state.model);
+  const particle = useModelStore((state) => state.particle);
+  const settings = analysis.settings as RiskSettings;
+  const locked = !!analysis.locked;
+  const scope = useMemo(() => resolveParticleScope(model, particle, WHOLE_MODEL), [model, particle]);
+  const [chosenCases, setChosenCases] = useState(() => startCases(model, analysis));
+  const caseIds = useMemo(() => chosenCases.filter((id) => caseById(model, id)), [model, chosenCases]);
+  const [selected, setSelected] = useState(() => storedKeys(settings.selNodes, scope));
+  const { eligible, notShown } = useMemo(
+    () => riskEligibleNodes(model, scope, caseIds),
+    [model, scope, caseIds],
+  );
+  const nodes = chosenEntries(eligible, selected, scope.entryKey);
+  const keys = new Set(nodes.map(scope.entryKey));
+  const read = useParticleRead({ caseId: caseIds, source: 'Risk', anyEngine: true });
+  const sampled = caseIds.filter((id) => caseById(model, id)?.engine === 'particle');
+  useSavedSetPickup(model, sampled, read.caseReady && sampled.length > 0);
+  const cases = useMemo(
+    () => storedRiskCases(analysis.data, settings.dataSetId ?? analysis.scope.dataSetId ?? ''),
+    [analysis.data, settings.dataSetId, analysis.scope.dataSetId],
+  );
+
+  const hasReport = cases.length > 0;
+  const ready = nodes.length > 0 && caseIds.length > 0;
+  const stale = hasReport && isAnalysisStale(model, analysis);
+  const storedCases = settings.selCases ?? (settings.dataSetId ? [settings.dataSetId] : []);
+  const isOther =
+    !isSameSet(storedKeys(settings.selNodes, scope), keys) ||
+    !isSameSet(new Set(storedCases), new Set(caseIds));
+  const status = assessAnalysisStatus({ ...read, hasReport, stale, locked, configDirty: isOther, ready });
+  const disabled = locked || read.running;
+
+  /** The engine of the next result, while it is not the one that the user has. */
+  const [otherEngine, setOtherEngine] = useState<'tpx' | 'dd'>();
+  const run = () => {
+    setOtherEngine(undefined);
+    if (nodes.some((entry) => !selected.has(scope.entryKey(entry)))) setSelected(keys);
+    const refs = nodeRefsOf(nodes);
+    const networkIds = [...new Set(refs.map(({ network }) => network!))];
+    void read.run(async (reading) => {
+      const { report, engine, isNetworkMissing } = await readRiskFigures(reading, { nodes: refs, caseIds });
+      const { level } = currentSettings(analysis);
+      await reading.store(analysis.id, report, engine, {
+        caseIds,
+        settings: { selNodes: refs, selCases: caseIds, level, dataSetId: caseIds[0] },
+        scope: { networkId: WHOLE_MODEL, dataSetId: caseIds[0], scopeNetworkIds: networkIds },
+      });
+      if (isNetworkMissing) read.markNetworksMissing();
+    }, networkIds);
+  };
+  const askToRun = () => {
+    const usual = modelDefaultEngine(model) === 'particle' ? 'tpx' : 'dd';
+    const next = read.mustCalc && !read.notInLastCalc ? usual : read.calcedDD ? 'dd' : 'tpx';
+    if (hasReport && analysis.engine && analysis.engine !== next) setOtherEngine(next);
+    else run();
+  };
+
+  return (
+    <PageColumn>
+      <ChooserRow>
+        <Chooser label="Cases">
+          <CaseChips
+            ariaLabel="Cases"
+            caseIds={ownCases(model).map(({ id }) => id)}
+            chosen={caseIds}
+            disabled={disabled}
+            onToggle={(id) => setChosenCases(toggledCases(model, caseIds, id))}
+          />
+        </Chooser>
+        <StatusLine tone={status.tone}>
+          {statusText({ analysis, model, read, ready, locked, stale, hasReport, isOther, ...status })}
+        </StatusLine>
+        <AnalysisRunBar
+          hasResult={hasReport}
+          running={read.running}
+          cancelling={read.cancelling}
+          disabled={locked || !ready}
+          emphasis={status.needsAction && !otherEngine}
+          onRun={askToRun}
+          onCancel={read.cancel}
+        />
+      </ChooserRow>
+      {otherEngine && (
+        <EngineWarning
+          from={analysis.engine!}
+          to={otherEngine}
+          onRun={run}
+          onKeep={() => setOtherEngine(undefined)}
+        />
+      )}
+      <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
+      {cases.map((each) => {
+        const notes = leftOutNotes(each).join(' ');
+        return (
+          notes && (
+            <MutedText key={each.caseId}>
+              {cases.length > 1 && `${each.caseId}: `}
+              {notes}
+            </MutedText>
+          )
+        );
+      })}
+      <AnalysisBanners locked={locked} stale={stale} what="this" />
+      <NodeMultiPicker
+        eligible={eligible}
+        selected={selected}
+        onChange={setSelected}
+        entryKey={scope.entryKey}
+        wholeModel
+        grouped
+        scopeNetIds={model.networks.map(({ id }) => id)}
+        netById={scope.netById}
+        disabled={disabled}
+      />
+      {notShown.length > 0 && <NotShownNodes nodes={notShown} netById={scope.netById} />}
+      {hasReport ? (
+        <RiskResults analysis={analysis} cases={cases} level={startLevel(settings)} running={read.running} />
+      ) : (
+        !read.running &&
+        !read.error && (
+          <MutedText>
+            Pick continuous nodes and one or more cases above, then Calculate for VaR / CVaR / exceedance.
+          </MutedText>
+        )
+      )}
+    </PageColumn>
+  );
+}
+
+export function startLevel({ level, alphas }: RiskSettings): number {
+  return level ?? alphas?.at(-1) ?? USUAL_LEVEL;
+}
+
+/** The level may have been changed while the figures were read. */
+function currentSettings({ id, settings }: Analysis) {
+  const now = useModelStore.getState().model.analyses?.find((each) => each.id === id);
+  return { level: startLevel((now?.settings ?? settings) as RiskSettings) };
+}
+
+function startCases(model: Model, { settings, scope }: Analysis): string[] {
+  const { selCases, dataSetId = scope.dataSetId } = settings as RiskSettings;
+  const stored = selCases?.length ? selCases : dataSetId ? [dataSetId] : [];
+  const known = stored.filter((id) => caseById(model, id));
+  return known.length
+    ? known
+    : ownCases(model)
+        .slice(0, 1)
+        .map(({ id }) => id);
+}
+
+/** An added case takes its place in the model's order. */
+function toggledCases(model: Model, chosen: readonly string[], caseId: string) {
+  if (chosen.includes(caseId)) return chosen.filter((id) => id !== caseId);
+  return ownCases(model).flatMap(({ id }) => (id === caseId || chosen.includes(id) ? [id] : []));
+}
+
+interface StatusFacts {
+  analysis: Analysis;
+  model: Model;
+  read: ParticleRead;
+  ready: boolean;
+  locked: boolean;
+  stale: boolean;
+  hasReport: boolean;
+  /** The choices are not those of the result. */
+  isOther: boolean;
+  swarmOnly: boolean;
+}
+
+function statusText(facts: StatusFacts) {
+  const { analysis, model, read, ready, locked, stale, hasReport, isOther, swarmOnly } = facts;
+  if (!ready) return 'select at least one continuous node and one case';
+  if (locked) return 'locked — showing the preserved result';
+  if (swarmOnly) return SAVED_RESULTS_NOTE;
+  if (read.notInLastCalc && read.caseReady) return MISSING_NETWORK_PARTICLES_TEXT;
+  if (read.mustCalc)
+    return `${
+      read.caseReady
+        ? 'the TRAVEX particles aren’t loaded (they aren’t saved with the model).'
+        : 'a selected case isn’t calculated.'
+    } ${modelDefaultEngine(model) === 'particle' ? describeParticleRecalc(model) : 'Calculate runs DD for it.'}`;
+  if (stale) return 'the model changed since this was computed — Refresh to bring it up to date';
+  if (hasReport && isOther && !read.running) return 'the node or case selection changed — Refresh to update';
+  if (!hasReport) return 'pick nodes and cases, then Calculate';
+  return `up to date (${(analysis.engine ?? 'tpx').toUpperCase()}) — Refresh only after changing the nodes, cases or settings`;
+}
+
+interface EngineWarningProps {
+  from: string;
+  to: string;
+  onRun(): void;
+  onKeep(): void;
+}
+
+/** Before a result of one engine replaces that of the other. */
+function EngineWarning({ from, to, onRun, onKeep }: EngineWarningProps) {
+  const [old, next] = [from.toUpperCase(), to.toUpperCase()];
+  return (
+    <Banner
+      intent="warning"
+      actions={
+        <>
+          <Button size="small" appearance="primary" onClick={onRun}>
+            Recalculate under {next}
+          </Button>
+          <Button size="small" onClick={onKeep}>
+            Keep {old} result
+          </Button>
+        </>
+      }
+    >
+      This analysis was computed under {old}. Recalculating now replaces it with a {next} result.
+    </Banner>
+  );
+}
+
+const useStyles = makeStyles({
+  list: { maxHeight: '160px', overflowY: 'auto', color: 'var(--colorNeutralForeground2)' },
+});
+
+interface NotShownNodesProps {
+  nodes: readonly NotShownNode[];
+  netById: Parameters<typeof networkLabelOf>[1];
+}
+
+function NotShownNodes({ nodes, netById }: NotShownNodesProps) {
+  const styles = useStyles();
+  return (
+    <Disclosure closed={`${counted(nodes.length, 'node')} not shown — a tail needs a spread of values`}>
+      <div className={styles.list}>
+        {nodes.map((entry) => (
+          <div key={`${entry.netId} ${entry.n.id}`}>
+            {labelOf(entry.n)}
+            {netById.size > 1 && ` · ${networkLabelOf(entry, netById)}`} — {entry.reason}
+          </div>
+        ))}
+      </div>
+    </Disclosure>
+  );
+}

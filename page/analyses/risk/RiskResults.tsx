@@ -1,0 +1,152 @@
+import { makeStyles, ToggleButton } from '@fluentui/react-components';
+import { useMemo, useState } from 'react';
+import type { Analysis } from '../../../common/document/analysisTypes';
+import { CopyTsvButton } from '../../calculation/widgets/CopyTsvButton';
+import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { CaseChips } from '../pickers/CaseChips';
+import { riskTablesText } from './copyRiskTables';
+import { figuresAtLevel } from './levelFigures';
+import { PercentileCursor } from './PercentileCursor';
+import { ExceedanceSection, TailSection } from './RiskCharts';
+import { RiskHelp } from './RiskHelp';
+import { RiskCaseTable, RiskCompareTable } from './RiskTables';
+import { type NodeColors, riskNodesOf } from './riskNodes';
+import type { RiskCaseResult } from './riskReport';
+import { formatPercentNumber } from './riskTexts';
+import { FIGURE_NAMES, type RiskView, RiskViewProvider, type ShownFigures, shownColumns } from './riskView';
+import { useRiskLevelFill } from './useRiskLevelFill';
+
+const useStyles = makeStyles({
+  line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px 12px' },
+  end: { marginLeft: 'auto' },
+});
+
+const FIGURES: readonly (readonly [ShownFigures, string])[] = [
+  ['both', 'VaR & CVaR'],
+  ['var', 'VaR'],
+  ['cvar', 'CVaR'],
+];
+
+interface RiskResultsProps {
+  analysis: Analysis;
+  cases: readonly RiskCaseResult[];
+  level: number;
+  running: boolean;
+}
+
+/** Tables and charts of a risk analysis at the chosen level. */
+export function RiskResults({ analysis, cases, level, running }: RiskResultsProps) {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const display = useModelStore((state) => state.accuracyDisplay);
+  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const [shown, setShown] = useState<ShownFigures>('both');
+  const [wantsCompare, setWantsCompare] = useState(false);
+  const [pickedCase, setPickedCase] = useState<string>();
+  const fillOf = useRiskLevelFill(cases, level);
+  const nodes = useMemo(() => riskNodesOf(cases, (id) => networkById(model, id)?.name || id), [cases, model]);
+  const colors = analysis.settings.nodeColors as NodeColors | undefined;
+  const view: RiskView = {
+    ...{ model, cases, nodes, colors, level, shown, display },
+    figuresOf: (node, of) => figuresAtLevel(node, of, { level, display, fill: fillOf(node) }),
+  };
+
+  const several = cases.length > 1;
+  const comparing = several && wantsCompare;
+  const caseOf = (id: string | undefined) => cases.find(({ caseId }) => caseId === id);
+  const shownCase = caseOf(pickedCase) ?? caseOf(activeCaseId) ?? cases[0];
+  const shownCases = comparing ? cases : [shownCase];
+  const { updateAnalysisSettings } = useModelStore.getState();
+  return (
+    <RiskViewProvider value={view}>
+      {several && (
+        <div className={styles.line}>
+          Case shown
+          <CaseChips
+            ariaLabel="Case shown"
+            caseIds={cases.map(({ caseId }) => caseId)}
+            chosen={shownCases.map(({ caseId }) => caseId)}
+            disabled={comparing}
+            onToggle={setPickedCase}
+          />
+          <AppTooltip
+            content="Every case at once: the exceedance curves overlaid, VaR and CVaR side by side"
+            relationship="description"
+          >
+            <ToggleButton size="small" checked={comparing} onClick={() => setWantsCompare(!wantsCompare)}>
+              Compare cases
+            </ToggleButton>
+          </AppTooltip>
+        </div>
+      )}
+      <PercentileCursor
+        label="Confidence / percentile"
+        pct={level}
+        onChange={(chosen) => updateAnalysisSettings(analysis.id, { level: chosen })}
+      />
+      <RiskHelp dd={cases.every(({ engine }) => engine === 'dd')} />
+      <div className={styles.line}>
+        <SegmentedChoice
+          ariaLabel="Figures"
+          value={shown}
+          options={FIGURES}
+          disabled={running}
+          onChange={(chosen) => setShown(chosen)}
+        />
+        <span className={styles.end}>
+          <CopyTsvButton what="all case tables" tsv={() => riskTablesText(view)} />
+        </span>
+      </div>
+      <Caption view={view} comparing={comparing} />
+      {comparing ? (
+        <RiskCompareTable />
+      ) : (
+        shownCases.map((each) => <RiskCaseTable key={each.caseId} of={each} />)
+      )}
+      <ExceedanceSection shown={shownCases} comparing={comparing} disabled={running} />
+      <TailSection
+        shown={shownCases}
+        onColor={(key, color) => {
+          const { [key]: _, ...others } = colors ?? {};
+          updateAnalysisSettings(analysis.id, { nodeColors: color ? { ...others, [key]: color } : others });
+        }}
+      />
+    </RiskViewProvider>
+  );
+}
+
+function Caption({
+  view: { cases, shown, level, display },
+  comparing,
+}: {
+  view: RiskView;
+  comparing: boolean;
+}) {
+  const [first, second] = shownColumns(shown).map((column) => FIGURE_NAMES[column]);
+  const isSampled = cases.some(({ engine }) => engine !== 'dd');
+  const isExact = cases.some(({ nodes }) => nodes.some(({ exact }) => exact));
+  return (
+    <MutedText>
+      <b>{first}</b>
+      {second && (
+        <>
+          {' '}
+          and <b>{second}</b>
+        </>
+      )}{' '}
+      at the <b>{formatPercentNumber(level)}%</b> confidence,{' '}
+      {comparing ? 'every case side by side' : cases.length > 1 ? 'for the case shown' : 'for the case'}
+      {isSampled &&
+        (display === 'se'
+          ? ', with ± the bootstrap standard error on TRAVEX cases'
+          : ', with ± the 90% interval half-width (from the bootstrap error) on TRAVEX cases')}
+      .
+      {isExact &&
+        ' ▲ = exact: computed in closed form from the node’s exact distribution, so there is no sampling error.'}
+    </MutedText>
+  );
+}

@@ -1,0 +1,81 @@
+import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import type { Curve } from '../../../common/results/densityCurves';
+import type { MarginalBins } from '../../../common/results/marginalBins';
+import { gridValueAt, type PercentileGrid, quantileAt } from '../../../common/results/percentileReading';
+import { quantileReadText } from '../../../common/results/resultTexts';
+import { MarginalChart } from '../../inspector/charts/MarginalChart';
+import { ChartImageMenu } from '../blocks/ChartImageMenu';
+import { formatCursorValue, formatPercentNumber } from './riskTexts';
+
+interface TailChartProps {
+  mb: MarginalBins;
+  ss?: SummaryStatistics;
+  /** The figures' own grid, which the tables read too. */
+  pctGrid?: PercentileGrid;
+  smoothCurve?: Curve;
+  color: string;
+  caption: string;
+  /** Names the picture's file. */
+  baseName: string;
+  /** The level in per cent. */
+  pct: number;
+  width?: number;
+  height?: number;
+}
+
+/** A distribution with the value at a level marked and the tail beyond it shaded. */
+export function TailChart({
+  mb,
+  ss,
+  pctGrid = [],
+  smoothCurve,
+  color,
+  caption,
+  baseName,
+  pct,
+  width = 340,
+  height = 210,
+}: TailChartProps) {
+  const { value, text } = tailCursor({ mb, ss, pctGrid, pct });
+  const tail = `${formatPercentNumber(100 - pct)}%`;
+  const low = Math.min(mb.vmin, value);
+  const high = value + 0.12 * Math.max(1e-9, value - low);
+  return (
+    <>
+      <ChartImageMenu baseName={baseName}>
+        <MarginalChart
+          {...mb}
+          vmin={low}
+          vmax={high}
+          mode="line"
+          orientation="vertical"
+          color={color}
+          width={width}
+          height={height}
+          caption={caption}
+          smoothCurve={smoothCurve}
+          summaryStatistics={ss}
+          overlay={{ cursor: value, cursorLabel: `${text} · ${tail}`, band: [value, high] }}
+        />
+      </ChartImageMenu>
+      <span>
+        P(X &gt; <b>{text}</b>) = <b>{tail}</b>
+      </span>
+    </>
+  );
+}
+
+/** The value at the level. A level outside the statistics' grid has only a bound. */
+export function tailCursor({
+  mb,
+  ss,
+  pctGrid = [],
+  pct,
+}: Pick<TailChartProps, 'mb' | 'ss' | 'pctGrid' | 'pct'>) {
+  if (pctGrid.length) {
+    const value = gridValueAt(pctGrid, pct);
+    return { value, text: formatCursorValue(value) };
+  }
+  const { x, read } = quantileAt(pct, { ss, mb });
+  return { value: x, text: quantileReadText(read, formatCursorValue) };
+}

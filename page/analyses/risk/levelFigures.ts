@@ -1,0 +1,68 @@
+import { gridValueAt } from '../../../common/results/percentileReading';
+import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/figureAccuracy';
+import { RISK_LEVELS, riskValueAt } from './riskLevels';
+import type { FiguresByLevel, RiskCaseResult, RiskNodeFigures } from './riskReport';
+import { tailMeanFromGrid } from './tailFigures';
+import type { LevelFill } from './useRiskLevelFill';
+
+/** One figure at the chosen level. */
+export interface LevelFigure {
+  value?: number | null;
+  /** In place of a number. */
+  text?: string;
+  /** As the user wants errors shown. */
+  error?: number;
+  pending?: boolean;
+  /** Why the figure is missing. */
+  failure?: string;
+}
+
+export interface LevelFigures {
+  var: LevelFigure;
+  cvar: LevelFigure;
+}
+
+interface Level {
+  level: number;
+  display: AccuracyDisplay;
+  fill?: LevelFill;
+}
+
+/** A node's figures at a level: as stored, else from its own grid, else as the engine filled them in. */
+export function figuresAtLevel(
+  node: RiskNodeFigures,
+  { engine }: Pick<RiskCaseResult, 'engine'>,
+  { level, display, fill }: Level,
+): LevelFigures {
+  const isDd = engine === 'dd';
+  const grid = (isDd && node.percentiles?.length && node.percentiles) || undefined;
+  const isStored = RISK_LEVELS.some((each) => each === level);
+  const errorOf = (errors?: FiguresByLevel) => {
+    const error = errors?.[String(level)];
+    return isStored && !isDd && !node.exact && typeof error === 'number'
+      ? ownErrorForDisplay(error, display)
+      : undefined;
+  };
+  const figure = (
+    value: number | null | undefined,
+    filled: number | string | null | undefined,
+    error?: number,
+  ) => {
+    const found: LevelFigure = { value: value ?? (typeof filled === 'string' ? undefined : filled), error };
+    if (typeof found.value === 'number') return found;
+    if (typeof filled === 'string') found.text = filled;
+    return { ...found, pending: fill?.pending, failure: fill?.error };
+  };
+  return {
+    var: figure(
+      riskValueAt(node, level) ?? (grid && gridValueAt(grid, level)),
+      fill?.var,
+      errorOf(node.varSe),
+    ),
+    cvar: figure(
+      node.cvar?.[String(level)] ?? (grid && tailMeanFromGrid(grid, level)),
+      fill?.cvar,
+      errorOf(node.cvarSe),
+    ),
+  };
+}

@@ -1,0 +1,64 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { runRisk } from '../../engine/routes/analysisRoutes';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { noTailFiguresNote } from '../blocks/ddFallback';
+import type { NodeRef } from '../list/analysisTexts';
+import { describeLeftOutNodes } from '../pickers/leftOutNodes';
+import type { AnalysisRun } from '../run/useAnalysisCancel';
+import { ddRiskFigures } from './ddRiskFigures';
+import { RISK_LEVELS } from './riskLevels';
+import { caseResultOf, type RiskAnswer, type RiskCaseResult, type RiskReport } from './riskReport';
+
+interface RiskRequest {
+  nodes: readonly NodeRef[];
+  caseIds: readonly string[];
+}
+
+export interface RiskRead {
+  report: RiskReport;
+  /** The engine of the analysis. */
+  engine: 'tpx' | 'dd';
+  /** The last calculation of a case left out a network of the nodes. */
+  isNetworkMissing: boolean;
+}
+
+/** Reads the tails case by case: from the engine's particles, else from the discretised results. */
+export async function readRiskFigures(
+  { model, signal, calcId }: AnalysisRun & { model: Model },
+  { nodes, caseIds }: RiskRequest,
+): Promise<RiskRead> {
+  const cases: RiskCaseResult[] = [];
+  let isNetworkMissing = false;
+  for (const caseId of caseIds) {
+    throwIfCancelled(signal);
+    if (caseById(model, caseId)?.engine !== 'particle') {
+      cases.push({ caseId, engine: 'dd', nodes: ddRiskFigures(model, caseId, nodes) });
+      continue;
+    }
+    const config = { nodes, dataSet: caseId, alphas: RISK_LEVELS, calcId };
+    const answer = await runRisk<RiskAnswer>(model, config, { signal });
+    isNetworkMissing ||= !!answer.reportSummary?.networksNotCalculated?.length;
+    cases.push(caseResultOf(caseId, { ...answer, engine: 'tpx' }));
+  }
+  if (!cases.some((each) => each.nodes.length)) throw new Error(nothingRead(cases));
+  const engines = new Set(cases.map(({ engine }) => engine!));
+  const [first] = engines;
+  return {
+    report: { engine: engines.size > 1 ? 'mixed' : first, alphas: RISK_LEVELS, cases },
+    engine: engines.has('tpx') ? 'tpx' : 'dd',
+    isNetworkMissing,
+  };
+}
+
+function nothingRead(cases: readonly RiskCaseResult[]) {
+  const notes = new Set(cases.flatMap(leftOutNotes));
+  return [...notes].join(' ') || 'No results for the selected nodes in the selected case(s) — recalculate.';
+}
+
+/** Why nodes have no figures in a case. */
+export function leftOutNotes({ notCovered, notCoveredDetail, skippedDiscrete }: RiskCaseResult): string[] {
+  return [describeLeftOutNodes(notCovered, notCoveredDetail), noTailFiguresNote(skippedDiscrete)].filter(
+    (note) => note !== null,
+  );
+}

@@ -1,0 +1,32 @@
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import { isFiniteNumber, NO_FIGURE } from '../../shell/display/displayNumbers';
+
+type Maybe = number | null | undefined;
+
+/** A figure of the tables. */
+export function formatRiskFigure(x: Maybe): string {
+  if (!isFiniteNumber(x)) return NO_FIGURE;
+  const size = Math.abs(x);
+  return size >= 1e6 || (size !== 0 && size < 1e-4) ? x.toExponential(2) : formatSignificant(x, 5);
+}
+
+/** A figure in full, for copies and tips. */
+export function plainNumberText(x: Maybe): string {
+  return isFiniteNumber(x) ? String(x) : '';
+}
+
+export function formatExceedancePercent(share: number): string {
+  return `${Number((100 * share).toFixed(2))}%`;
+}
+
+/** A value that a tail chart reads. */
+export function formatCursorValue(x: Maybe): string {
+  if (!isFiniteNumber(x)) return NO_FIGURE;
+  const size = Math.abs(x);
+  return size >= 1e5 || (size !== 0 && size < 0.01) ? x.toExponential(2) : String(Number(x.toFixed(3)) || 0);
+}
+
+/** A level in per cent, without the sign. */
+export function formatPercentNumber(percent: number): string {
+  return String(Number(percent.toFixed(2)));
+}

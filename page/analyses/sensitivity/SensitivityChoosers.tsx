@@ -1,0 +1,213 @@
+import { makeStyles, Radio, RadioGroup, Switch, ToggleButton } from '@fluentui/react-components';
+import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
+import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
+import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { MutedText } from '../../shell/text/MutedText';
+import { Chooser, StatusLine } from '../blocks/Choosers';
+import { Disclosure } from '../blocks/Disclosure';
+import { WHOLE_MODEL } from '../particles/particleScope';
+import { CasePicker } from '../pickers/CasePicker';
+import { NetworkPicker } from '../pickers/NetworkPicker';
+import { NodeCombobox } from '../pickers/NodeCombobox';
+import { SAVED_RESULTS_NOTE } from '../run/AnalysisRunBar';
+import { describeParticleRecalc } from '../run/analysisRunStatus';
+import { homeInScope } from './sensitivityCandidates';
+import type { SensitivityState } from './useSensitivityState';
+
+const useStyles = makeStyles({
+  radio: { '& .fui-Radio__label': { padding: '4px 8px 4px 0', fontSize: '12px', lineHeight: '16px' } },
+  switch: { '& .fui-Switch__label': { fontSize: '12px', lineHeight: '16px' } },
+});
+
+interface StateProps {
+  state: SensitivityState;
+}
+
+/** The networks, the cases and the target that the analysis reads. */
+export function SensitivityChoosers({ state }: StateProps) {
+  const { choices, move, candidates, fixed } = state;
+  const { scope, targets } = candidates;
+  const { wholeModel, joinedNetIds, netById } = scope;
+  const home = netById.get(choices.targetNetwork);
+  return (
+    <>
+      <ScopeChooser state={state} />
+      <CaseChooser state={state} />
+      <Chooser label="Target">
+        {wholeModel && (
+          <NetworkPicker
+            ariaLabel="Target network"
+            value={choices.targetNetwork}
+            onChange={(targetNetwork) => move({ targetNetwork })}
+            options={[...joinedNetIds].flatMap((id) => netById.get(id) ?? [])}
+            disabled={fixed}
+          />
+        )}
+        {targets.length ? (
+          <NodeCombobox
+            eligible={targets}
+            value={choices.target && scope.keyOf(choices.targetNetwork, choices.target)}
+            // An emptied field keeps the target until another is picked.
+            onSelect={(key) => {
+              const picked = targets.find((entry) => scope.entryKey(entry) === key);
+              if (picked) move({ target: picked.n.id });
+            }}
+            entryKey={scope.entryKey}
+            netById={netById}
+            wholeModel={false}
+            placeholder="search a node"
+            ariaLabel="Target node"
+            disabled={fixed}
+          />
+        ) : (
+          <MutedText>
+            {home?.nodes.every(({ configuration }) => configuration.input)
+              ? '— no target here (only inputs from other networks) —'
+              : '— all nodes observed in this case —'}
+          </MutedText>
+        )}
+      </Chooser>
+    </>
+  );
+}
+
+function ScopeChooser({ state }: StateProps) {
+  const styles = useStyles();
+  const { model, choices, move, candidates, fixed } = state;
+  const { wholeModel, canWholeModel, combineAll } = candidates.scope;
+  const isSeveral = userNetworks(model).length > 1;
+  if (!isSeveral && !combineAll) return null;
+  const choose = (networkId: string) =>
+    move({ networkId, targetNetwork: homeInScope(model, true, choices, networkId) });
+  return (
+    <Chooser label={wholeModel ? 'Scope' : 'Network'}>
+      {!wholeModel && isSeveral && (
+        <NetworkPicker value={choices.networkId} onChange={choose} disabled={fixed} />
+      )}
+      {(canWholeModel || wholeModel) && (
+        <Switch
+          className={styles.switch}
+          label="Whole model"
+          checked={wholeModel}
+          disabled={fixed}
+          onChange={(_, { checked }) => choose(checked ? WHOLE_MODEL : choices.targetNetwork)}
+        />
+      )}
+    </Chooser>
+  );
+}
+
+/** Of several cases that are read, one is shown. */
+function CaseChooser({ state: { choices, move, others, fixed, locked } }: StateProps) {
+  const styles = useStyles();
+  const { caseId, selCases } = choices;
+  if (selCases.length < 2)
+    return (
+      <Chooser label="Case">
+        <CasePicker value={caseId} onChange={(id) => move({ caseId: id, selCases: [id] })} disabled={fixed} />
+      </Chooser>
+    );
+  const isWaiting = (id: string) => ['queued', 'running'].includes(others.statuses[id]);
+  return (
+    <Chooser label="Case shown">
+      <RadioGroup
+        layout="horizontal"
+        aria-label="Case shown"
+        value={caseId}
+        disabled={locked}
+        onChange={(_, { value }) => move({ caseId: value })}
+      >
+        {selCases.map((id) => (
+          <Radio key={id} value={id} label={isWaiting(id) ? `${id} …` : id} className={styles.radio} />
+        ))}
+      </RadioGroup>
+    </Chooser>
+  );
+}
+
+/** The cases that are read together with the one shown. */
+export function FurtherCases({ state: { model, choices, change, move, fixed } }: StateProps) {
+  const cases = ownCases(model).map(({ id }) => id);
+  const { caseId, selCases } = choices;
+  if (cases.length < 2) return null;
+  const toggle = (id: string) => {
+    const selected = cases.filter((each) => selCases.includes(each) !== (each === id));
+    if (!selected.length) return;
+    if (selected.includes(caseId)) change({ selCases: selected });
+    else move({ caseId: selected[0], selCases: selected });
+  };
+  return (
+    <Disclosure closed="Cases" aside={selCases.join(', ')}>
+      <div style={{ display: 'flex', flexWrap: 'wrap', gap: 6, paddingLeft: 20 }}>
+        {cases.map((id) => (
+          <ToggleButton
+            key={id}
+            size="small"
+            icon={<CaseSwatch caseId={id} />}
+            checked={selCases.includes(id)}
+            disabled={fixed}
+            onClick={() => toggle(id)}
+          >
+            {id}
+          </ToggleButton>
+        ))}
+      </div>
+    </Disclosure>
+  );
+}
+
+/** Says how it stands with the result, and what running again would do. */
+export function SensitivityStatus({ state }: StateProps) {
+  return <StatusLine tone={state.status.tone}>{statusText(state)}</StatusLine>;
+}
+
+function statusText({
+  analysis,
+  model,
+  read,
+  locked,
+  status,
+  stale,
+  dirty,
+  report,
+  usesParticles,
+}: SensitivityState) {
+  if (locked) return 'locked — showing the preserved result';
+  if (status.swarmOnly) return SAVED_RESULTS_NOTE;
+  if (read.mustCalc) {
+    if (read.notInLastCalc && read.swarmReady) return MISSING_NETWORK_PARTICLES_TEXT;
+    if (read.calcedDD)
+      return `this case was calculated with DD, which produces no particles. ${describeParticleRecalc(model)}`;
+    if (read.caseReady)
+      return `particles aren’t loaded (they aren’t saved with the model). ${describeParticleRecalc(model)}`;
+    return read.caseStatus === 'failed'
+      ? 'this case’s last calculation failed — this recalculates it'
+      : 'this case isn’t calculated — this generates its particle swarm';
+  }
+  if (stale) return 'the model changed since this was computed — Refresh to bring it up to date';
+  if (dirty) return 'inputs/settings changed — Refresh to update these results';
+  if (report)
+    return `up to date (${(analysis.engine ?? 'tpx').toUpperCase()}) — Refresh only after changing inputs, percentiles or the target`;
+  return `will calculate with ${usesParticles ? 'TRAVEX' : 'DD'}`;
+}
+
+/** Says which nodes can be chosen together; nothing in a model of one network. */
+export function ScopeText({ state: { model, choices, candidates } }: StateProps) {
+  const { wholeModel, combineAll, joinedNetIds, canWholeModel } = candidates.scope;
+  if (userNetworks(model).length < 2) return null;
+  if (!wholeModel)
+    return (
+      <MutedText>
+        Scope: the {networkById(model, choices.networkId)?.name || choices.networkId} network — target and
+        inputs are its nodes.{canWholeModel && ' Pick “Whole model” to span the joined swarm.'}
+      </MutedText>
+    );
+  return (
+    <MutedText>
+      {combineAll
+        ? 'Whole-model scope: target and inputs can be any node across all networks (combine-all folds the model into one particle swarm).'
+        : `Whole-model scope: target and inputs span the joined swarm (${joinedNetIds.size} networks folded into one particle population). Forward-pass networks aren’t in the swarm and are analysed in their own single-network scope.`}
+    </MutedText>
+  );
+}

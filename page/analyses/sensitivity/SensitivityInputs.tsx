@@ -1,0 +1,223 @@
+import { Button, makeStyles, ToggleButton } from '@fluentui/react-components';
+import { useState } from 'react';
+import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { Disclosure } from '../blocks/Disclosure';
+import { NodeChecklist } from '../pickers/NodeChecklist';
+import { labelOf, networkLabelOf } from '../pickers/nodeTip';
+import { SensitivityInputSelector } from '../pickers/SensitivityInputSelector';
+import { DD_INPUT_LIMIT, DD_INPUT_WARNING, TOP_N_CHOICES } from './sensitivityTexts';
+import type { SensitivityState } from './useSensitivityState';
+
+const useStyles = makeStyles({
+  part: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0, paddingLeft: '20px' },
+  line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
+  list: { maxHeight: '180px', overflowY: 'auto', columnWidth: '260px', display: 'block' },
+  leftOut: { margin: 0, paddingLeft: '20px', color: 'var(--colorNeutralForeground2)' },
+  note: { maxWidth: '720px', margin: 0, color: 'var(--colorNeutralForeground3)' },
+});
+
+interface StateProps {
+  state: SensitivityState;
+}
+
+/** The inputs: ranked by the engine, or chosen by the user. */
+export function SensitivityInputs({ state }: StateProps) {
+  return state.choices.mode === 'auto' ? <RankedInputs state={state} /> : <ChosenInputs state={state} />;
+}
+
+function RankedInputs({ state: { choices, change, report, shown, fixed, candidates } }: StateProps) {
+  const styles = useStyles();
+  const count = report?.miEligibleCount;
+  const top = Math.min(choices.topN, shown?.mutualInformation?.length ?? 0);
+  const where = candidates.scope.wholeModel ? 'the whole model' : 'this network';
+  return (
+    <Disclosure
+      closed={`Most influential inputs${count === undefined ? '' : ` (top ${top} of ${count})`}`}
+      aside={count === undefined ? `top ${choices.topN}` : undefined}
+    >
+      <div className={styles.part}>
+        <SegmentedChoice
+          ariaLabel="How many inputs are shown"
+          value={choices.topN}
+          disabled={fixed}
+          options={TOP_N_CHOICES.map((n) => [n, `Top ${n}`] as const)}
+          onChange={(topN: number) => change({ topN })}
+        />
+        <p className={styles.note}>
+          Every eligible input across {where} is ranked once by mutual information, from its exact joint with
+          the target where there is one, else from the particles, and the tornado draws that fixed ranking
+          ordered by swing. <strong>Top N is only how many of that one ranking you see</strong>: the bars keep
+          their order and positions, and a higher N reveals more of the same list. Inputs with no joint
+          particles with the target (computed exactly, or across a forward-pass boundary) can’t be ranked and
+          are left out.
+        </p>
+      </div>
+    </Disclosure>
+  );
+}
+
+function ChosenInputs({ state }: StateProps) {
+  const styles = useStyles();
+  const { choices, candidates, inputs, usesParticles } = state;
+  const { eligible } = candidates;
+  const { length: count } = inputs;
+  const isAll = count === eligible.length;
+  const top = choices.manualTopN;
+  return (
+    <>
+      <Disclosure
+        closed={`Input nodes (${isAll ? 'all' : count} of ${eligible.length})`}
+        aside={top !== null && top < count ? `showing top ${top}` : undefined}
+      >
+        <div className={styles.part}>
+          <TopChoice state={state} />
+          <InputList state={state} />
+          <LeftOutInputs state={state} />
+        </div>
+      </Disclosure>
+      {!usesParticles && count > DD_INPUT_WARNING && (
+        <WarningText>
+          {count} inputs selected — Dynamic Discretisation runs a separate computation per input, so a wide
+          sweep is slow.
+          {count > DD_INPUT_LIMIT &&
+            ` More than ${DD_INPUT_LIMIT} is not allowed — narrow the selection (search, or Top 5 / Top 10).`}
+        </WarningText>
+      )}
+    </>
+  );
+}
+
+/** Cuts what the views show, not what is read. */
+function TopChoice({ state: { choices, change, inputs, report, candidates, fixed } }: StateProps) {
+  const styles = useStyles();
+  const most = Math.max(report?.mutualInformation?.length ?? 0, inputs.length);
+  const { eligible, scope } = candidates;
+  const disabled = fixed || !inputs.length;
+  return (
+    <div className={styles.line}>
+      <Button
+        size="small"
+        disabled={fixed || inputs.length === eligible.length}
+        onClick={() => change({ inputs: new Set(eligible.map(scope.entryKey)) })}
+      >
+        Select all
+      </Button>
+      <AppTooltip content="Clear the selection" relationship="description">
+        <Button
+          size="small"
+          disabled={disabled}
+          onClick={() => change({ inputs: new Set(), manualTopN: null })}
+        >
+          Clear
+        </Button>
+      </AppTooltip>
+      {TOP_N_CHOICES.some((n) => n < most) && <span>Show top</span>}
+      {TOP_N_CHOICES.filter((n) => n < most).map((n) => (
+        <AppTooltip
+          key={n}
+          content={`Show only the ${n} most influential (by mutual information) of your selected inputs — a view, not a change to the selection`}
+          relationship="description"
+        >
+          <ToggleButton
+            size="small"
+            checked={choices.manualTopN === n}
+            disabled={disabled}
+            onClick={() => change({ manualTopN: choices.manualTopN === n ? null : n })}
+          >
+            Top {n}
+          </ToggleButton>
+        </AppTooltip>
+      ))}
+    </div>
+  );
+}
+
+function InputList({ state: { model, choices, change, candidates, inputs, fixed } }: StateProps) {
+  const styles = useStyles();
+  const [search, setSearch] = useState('');
+  const [byNetwork, setByNetwork] = useState(false);
+  const { eligible, scope, netIds } = candidates;
+  const { entryKey, wholeModel, netById } = scope;
+  const selected = new Set(inputs.map(entryKey));
+  const setMany = (keys: readonly string[], on: boolean) => {
+    const others = [...selected].filter((key) => !keys.includes(key));
+    change({ inputs: new Set(on ? [...others, ...keys] : others) });
+  };
+  const toggle = (key: string) => setMany([key], !selected.has(key));
+  const isGrouped = wholeModel && netIds.length > 1;
+  const ownNetworks = model.networks.filter(({ derivedFrom }) => !derivedFrom);
+  return (
+    <>
+      {isGrouped && (
+        <SegmentedChoice
+          ariaLabel="View of the inputs"
+          value={byNetwork}
+          options={[
+            [false, 'Search list'],
+            [true, 'By network'],
+          ]}
+          onChange={(value: boolean) => setByNetwork(value)}
+        />
+      )}
+      {isGrouped && byNetwork ? (
+        <SensitivityInputSelector
+          entries={eligible.map((entry) => ({
+            key: entryKey(entry),
+            id: entry.n.id,
+            name: labelOf(entry.n),
+            netId: entry.netId,
+            netName: networkLabelOf(entry, netById),
+          }))}
+          selected={selected}
+          onToggle={toggle}
+          onSetMany={setMany}
+          disabled={fixed}
+          netColor={(id) => paletteColor(Math.max(0, netIds.indexOf(id)))}
+        />
+      ) : (
+        <NodeChecklist
+          eligible={eligible}
+          selected={selected}
+          toggle={toggle}
+          entryKey={entryKey}
+          wholeModel={wholeModel}
+          netById={netById}
+          search={search}
+          setSearch={setSearch}
+          disabled={fixed}
+          boxClass={styles.list}
+          searchFrom={ownNetworks.length > 1 ? 8 : 15}
+          placeholder="Search input nodes…"
+          nothing={
+            choices.target
+              ? 'No inputs can change the target given this case’s observations — everything else is d-separated from it or fixed.'
+              : undefined
+          }
+        />
+      )}
+    </>
+  );
+}
+
+function LeftOutInputs({ state: { candidates } }: StateProps) {
+  const styles = useStyles();
+  const { leftOut, scope } = candidates;
+  if (!leftOut.length) return null;
+  const nodes = leftOut.length === 1 ? '1 node' : `${leftOut.length} nodes`;
+  return (
+    <Disclosure closed={`${nodes} not shown — they can’t change the target in this case`}>
+      <ul className={styles.leftOut}>
+        {leftOut.map(({ entry, reason }) => (
+          <li key={`${entry.netId}/${entry.n.id}`}>
+            {labelOf(entry.n)}
+            {scope.wholeModel && ` · ${networkLabelOf(entry, scope.netById)}`}{' '}
+            <MutedText>— {reason}</MutedText>
+          </li>
+        ))}
+      </ul>
+    </Disclosure>
+  );
+}

@@ -1,0 +1,25 @@
+import type { ReportedInput } from './sensitivityTypes';
+
+/** Where the figures of an input come from, one line each. */
+export function originLines({
+  exact,
+  exactSource,
+  regressionCoefficient,
+  correlation,
+}: ReportedInput): string[] {
+  if (!exact) return ['Estimated from the particle draws'];
+  if (exactSource === 'independent')
+    return [
+      'Exact — independent of the target (a separate part of the network, or no common ancestor with nothing observed): no dependence',
+    ];
+  const law = exactSource === 'discreteJoint' ? 'exact joint probability table' : 'linear-Gaussian island';
+  return [
+    `Exact — closed form (${law})`,
+    ...figure('regression coefficient β', regressionCoefficient),
+    ...figure('correlation ρ', correlation),
+  ];
+}
+
+function figure(name: string, value: number | undefined) {
+  return typeof value === 'number' ? [`${name} = ${value.toPrecision(4)}`] : [];
+}

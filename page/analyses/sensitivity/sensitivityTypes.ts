@@ -1,0 +1,116 @@
+import type { NodeRef } from '../list/analysisTexts';
+import type { LeftOutNode } from '../pickers/leftOutNodes';
+
+/** An input as the lists of a report name it. */
+export interface ReportedInput {
+  sensitivityNode?: string;
+  sensitivityNetwork?: string;
+  sensitivityName?: string;
+  /** From a closed form, not from draws. */
+  exact?: boolean;
+  /** "independent", "discreteJoint" or another: a linear-Gaussian part of the network. */
+  exactSource?: string;
+  regressionCoefficient?: number;
+  correlation?: number;
+}
+
+/** The span of a statistic of the target while the input goes through its states. */
+export interface TornadoBar extends ReportedInput {
+  valueMin?: number | null;
+  valueMax?: number | null;
+  diff?: number;
+  /** The states of the input that give the two ends. */
+  labelMin?: string;
+  labelMax?: string;
+}
+
+/** One graph for each statistic, or for each state of the target. */
+export interface TornadoGraph {
+  graphBars: TornadoBar[];
+  /** The statistic with no input changed. */
+  originalValue?: number | null;
+  summaryStatistic?: string;
+  targetState?: string;
+  graphTitle?: string;
+}
+
+export interface CurvePoint {
+  x: number | string;
+  label?: string;
+  /** By `percentileKey`. */
+  percentiles?: Record<string, number | null>;
+  mean?: number | null;
+}
+
+/** How the target moves while one input goes through its values. */
+export interface SensitivityCurve extends ReportedInput {
+  targetName?: string;
+  numericX?: boolean;
+  percentiles?: number[];
+  points: CurvePoint[];
+}
+
+export interface SensitivityTable extends ReportedInput {
+  title?: string;
+  targetName?: string;
+  headerRow: (string | number)[];
+  rows: (string | number | null)[][];
+}
+
+export interface MutualInformationRow extends ReportedInput {
+  /** In bits. */
+  mi: number;
+}
+
+export interface SensitivityReport {
+  engine?: string;
+  tornadoGraphs?: TornadoGraph[];
+  sensitivityCurves?: SensitivityCurve[];
+  tables?: SensitivityTable[];
+  mutualInformation?: MutualInformationRow[];
+  /** How many inputs could be ranked. */
+  miEligibleCount?: number;
+  /** Inputs without an exact law together with the target; "sampled": the engine can draw from it instead. */
+  noExactJoint?: (ReportedInput & { message?: string; offer?: string })[];
+  label?: string;
+  sampled?: boolean;
+  reportSummary?: {
+    driversNotCovered?: string[];
+    driversNotCoveredDetail?: LeftOutNode[];
+    networksOutOfScope?: { id: string; name?: string }[];
+  };
+  /** Why discretisation stood in for the particle engine. */
+  fallback?: { refused: string };
+}
+
+/** The stored result: the report of the case last run, and that of each case. */
+export interface SensitivityData extends SensitivityReport {
+  byCase?: Record<string, SensitivityReport>;
+}
+
+export type SensitivityView = 'tornado' | 'mi' | 'curves' | 'table';
+
+export interface SensitivityReportSettings {
+  summaryStats: string[];
+  percentiles: number[];
+  /** Between which percentiles of an input its bar is read. */
+  sensLowerPercentileValue: number;
+  sensUpperPercentileValue: number;
+  /** Which the two percentile statistics stand for. */
+  sumsLowerPercentileValue?: number;
+  sumsUpperPercentileValue?: number;
+}
+
+export interface SensitivitySettings {
+  targetNode?: string;
+  targetNetwork?: string;
+  sensitivityNodes?: (string | NodeRef)[];
+  reportSettings?: Partial<SensitivityReportSettings>;
+  dataSetId?: string;
+  selCases?: string[];
+  mode?: 'auto' | 'manual';
+  topN?: number;
+  manualTopN?: number | null;
+  sample?: boolean;
+  defaultView?: SensitivityView;
+}

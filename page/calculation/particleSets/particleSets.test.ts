@@ -1,0 +1,183 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ParticleSetFile } from '../../../common/bridge/bridgeTypes';
+import type { Model, Node } from '../../../common/document/documentTypes';
+import { readZipEntries } from '../../../common/files/zipEntries';
+import { forgetModelToken, hasWarmModel } from '../../engine/client/modelToken';
+import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
+import { calculateCommand } from '../run/calculateCommand';
+import { formatByteSize, saveParticleSets } from './particleArchive';
+import { readParticleManifest } from './particleSetManifest';
+import { ensureParticlesLoaded, loadParticleSets, matchingParticleSets } from './savedParticleSets';
+
+let engine: RealEngine;
+/** What lies in the folder of saved sets, as Base64 text by name. */
+const folder = new Map<string, string>();
+beforeAll(async () => {
+  engine = await realEngine();
+  Object.assign(window.desktop!, {
+    getVersion: async () => '1.0.0',
+    listParticleSets: async () => ({ dir: '', sets: [...folder.keys()].map(fileOf) }),
+    async saveParticleSet(base64: string, name: string) {
+      const path = folder.has(name) ? name.replace('.qups', ' (2).qups') : name;
+      folder.set(path, base64);
+      return { ok: true, path, dir: '' };
+    },
+    readParticleSetFile: async (path: string) => folder.get(path) ?? null,
+    saveBinary: async () => null,
+  });
+}, 60_000);
+afterAll(() => engine.stop());
+beforeEach(() => {
+  folder.clear();
+  dismissAllNotes();
+  engine.requests.length = 0;
+  for (const level of ['info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+const fileOf = (name: string, i: number): ParticleSetFile => ({ name, path: name, size: 1, modified: i });
+const store = () => useModelStore.getState();
+const notices = () => shownNotes().map(({ title, body }) => [title, typeof body === 'string' ? body : '']);
+const asked = (route: string) => engine.requests.filter((request) => request.route === route);
+
+/** A sum that is observed, which only particles can answer. */
+function leakModel(): Model {
+  const node = (id: string, expression: string): Node => ({
+    id,
+    name: id,
+    configuration: {
+      type: 'ContinuousInterval',
+      simulated: true,
+      table: { type: 'Expression', expressions: [expression] },
+    },
+  });
+  const nodes = [node('rate', 'Gamma(2, 3)'), node('loss', 'Normal(rate * rate, 1 + rate)')];
+  const observed = (value: number) => [{ network: 'dam', node: 'loss', entries: [{ value }] }];
+  return {
+    id: 'leak',
+    networks: [{ id: 'dam', name: 'Dam', nodes, links: [{ parent: 'rate', child: 'loss' }] }],
+    links: [],
+    dataSets: [
+      { id: 'dry', observations: observed(4), results: [] },
+      { id: 'wet', observations: observed(60), results: [] },
+    ],
+    settings: { engine: 'particle', particle: { count: 400, seed: 7 } },
+  };
+}
+
+async function calculated(settings = {}) {
+  const model = leakModel();
+  store().setModel({ ...model, settings: { ...model.settings, ...settings } });
+  await calculateCommand();
+  return store().model;
+}
+
+const meansOf = ({ dataSets }: Model) =>
+  dataSets.map(({ results }) => results.find(({ node }) => node === 'rate')?.summaryStatistics?.mean);
+
+/** The same model opened anew, without its results and with an engine that knows nothing of it. */
+function openAgain() {
+  forgetModelToken();
+  store().newModel();
+  store().setModel(leakModel());
+}
+
+test('what was saved of two cases stands in for their calculation', async () => {
+  const model = await calculated();
+  await saveParticleSets(model, ['dry', 'wet'], {
+    modelName: 'Leak',
+    location: 'library',
+    note: 'signed off',
+  });
+  expect(notices()).toEqual([
+    ['Particle sets saved', expect.stringMatching(/^2 cases \(.*they’ll be offered/)],
+  ]);
+  const [first] = [...folder.values()];
+  const members = await readZipEntries(Buffer.from(first, 'base64'));
+  const manifest = members.find(({ name }) => name === 'manifest.json')!;
+  expect(JSON.parse(Buffer.from(manifest.bytes).toString())).toMatchObject({
+    model: { modelName: 'Leak', case: { dataSet: 'dry' } },
+    note: 'signed off',
+  });
+
+  openAgain();
+  const matches = await matchingParticleSets(store().model);
+  expect(matches.map(({ dataSet }) => dataSet)).toEqual(['wet', 'dry']);
+  await loadParticleSets(matches);
+  expect(notices().at(-1)![0]).toBe('Saved results loaded');
+  expect(meansOf(store().model)).toEqual(meansOf(model));
+  expect(hasWarmModel(undefined, 'leak')).toBe(true);
+  // The model is sent once only.
+  const sent = asked('tools/particles/load').map(({ params }) => !!params.model);
+  expect(sent).toEqual([true, false]);
+});
+
+test('particles of findings that were changed since are never taken for those of the new ones', async () => {
+  await calculated();
+  const [dry, ...others] = store().model.dataSets;
+  const changed = {
+    ...dry,
+    observations: [{ network: 'dam', node: 'loss', entries: [{ value: 5 }] }],
+    results: [],
+  };
+  const model = { ...store().model, dataSets: [changed, ...others] };
+  await saveParticleSets(model, ['dry'], { modelName: 'Leak', location: 'library' });
+  expect(folder.size).toBe(1);
+  expect(await matchingParticleSets(model)).toEqual([]);
+  expect(await matchingParticleSets(leakModel())).toMatchObject([{ dataSet: 'dry' }]);
+});
+
+test('a full calculation keeps the particles of every case, and a view picks them up later', async () => {
+  await calculated({ keepParticleSets: true });
+  expect(folder.size).toBe(2);
+  expect(notices()).toContainEqual(['Particle sets archived', expect.stringContaining('2 cases')]);
+  openAgain();
+  expect(await ensureParticlesLoaded(store().model, ['wet'])).toBe(true);
+  expect(meansOf(store().model)).toEqual([undefined, expect.any(Number)]);
+  expect(shownNotes()).toHaveLength(1);
+});
+
+test('a set that the user did not save after all is not told as saved', async () => {
+  const model = await calculated();
+  await saveParticleSets(model, ['dry'], { modelName: 'Leak', location: 'choose' });
+  expect(shownNotes()).toEqual([]);
+});
+
+test('a damaged file is told by its case, and the others are loaded', async () => {
+  const model = await calculated();
+  await saveParticleSets(model, ['dry', 'wet'], { modelName: 'Leak', location: 'library' });
+  openAgain();
+  const matches = await matchingParticleSets(store().model);
+  folder.set(matches[0].path!, btoa('no archive'));
+  await loadParticleSets(matches);
+  expect(notices().at(-1)).toEqual(['Some saved results loaded', 'Loaded 1; could not load 1 (wet).']);
+  expect(meansOf(store().model)).toEqual([expect.any(Number), undefined]);
+});
+
+test('names of other calculations do not match, and a second save does', async () => {
+  await calculated({ keepParticleSets: true });
+  const [name] = folder.keys();
+  folder.clear();
+  const stem = name.replace('.qups', '');
+  for (const each of [`${stem}.QUPS`, `${stem} (2).qups`, `${stem}x.qups`]) folder.set(each, '');
+  expect((await matchingParticleSets(store().model)).map((match) => match.name)).toEqual([
+    `${stem} (2).qups`,
+    `${stem}.QUPS`,
+  ]);
+});
+
+test('a manifest from elsewhere is read as far as it makes sense', () => {
+  expect(readParticleManifest('no manifest')).toBeNull();
+  const found = { note: 3, how: { seed: 7 }, networks: [{ id: 'a', diagnostics: { relCi: 'x' } }, 5] };
+  expect(readParticleManifest(found)).toEqual({ how: { seed: 7 }, networks: [{ id: 'a', diagnostics: {} }] });
+});
+
+test.each([
+  [1023, '1023 B'],
+  [1536, '1.5 KB'],
+  [1024 ** 2, '1.0 MB'],
+])('%i bytes are %s', (bytes, text) => {
+  expect(formatByteSize(bytes)).toBe(text);
+});

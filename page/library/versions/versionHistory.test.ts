@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useModelStore } from '../../model/store/modelStore';
+import { linkedModel } from '../../model/store/testing/storeFixture';
+import { diffModels } from './diffModels';
+import { autoVersion, currentAsVersion, listVersions, restoreVersion, saveVersion } from './versionHistory';
+
+const stored = new Map<string, string>();
+const store = () => useModelStore.getState();
+const notes = async () => (await listVersions()).map(({ note = 'auto' }) => note);
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  stored.clear();
+  vi.stubGlobal('window', {
+    desktop: {
+      storeGet: async (key: string) => stored.get(key) ?? null,
+      storeSet: async (key: string, text: string) => !!stored.set(key, text),
+      storeDel: async (key: string) => stored.delete(key) || true,
+    },
+  });
+  store().setModel(linkedModel(), {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('checkpoints are taken only of changes, and the oldest go; versions with a note stay', async () => {
+  await saveVersion(' first ');
+  await autoVersion();
+  expect(await notes()).toEqual(['first']);
+  for (let i = 0; i < 22; i++) {
+    vi.advanceTimersByTime(1000);
+    store().renameNetwork('road', `Road ${i}`);
+    await autoVersion();
+  }
+  const kept = await notes();
+  expect([kept.length, kept.at(-1)]).toEqual([21, 'first']);
+  expect(stored.size).toBe(22);
+});
+
+test('a restored version takes the place of the model, which is kept', async () => {
+  const { id } = await saveVersion('before');
+  vi.advanceTimersByTime(1000);
+  store().renameNetwork('road', 'Street');
+  store().markSaved(store().model);
+  expect(await restoreVersion(id)).toBe(true);
+  const { model, dirty } = store();
+  expect([model.id, model.networks[1].name, dirty]).toEqual(['model-1', 'Road', true]);
+  expect(await notes()).toEqual(['Auto: before restore', 'before']);
+  expect(await restoreVersion('unknown')).toBe(false);
+});
+
+test('while the user calculates nothing is restored', async () => {
+  const { id } = await saveVersion();
+  store().renameNetwork('road', 'Street');
+  useModelStore.setState({ calculating: true, calcIsAuto: false });
+  expect(await restoreVersion(id)).toBe(false);
+  expect(store().appDialog?.title).toBe('A calculation is running');
+  useModelStore.setState({ calculating: false });
+  expect([store().model.networks[1].name, store().dirty]).toEqual(['Street', true]);
+});
+
+test('the open model is no different from its own version', async () => {
+  const version = await currentAsVersion();
+  expect(diffModels(version, await currentAsVersion())).toMatchObject({ empty: true, identical: true });
+});

@@ -1,0 +1,101 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { newUuid } from '../../../common/document/ids';
+import { ensureModelId } from '../../model/document/modelTemplate';
+import { parseModelText } from '../../model/document/readModelText';
+import { serializeModelSliced } from '../../model/document/writeModelText';
+import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
+import { stripResultsForSnapshot } from '../../model/storage/recoverySnapshots';
+import { sha256Hex } from '../../model/storage/textHash';
+import {
+  modelCounts,
+  readVersionIndex,
+  readVersionText,
+  removeVersion,
+  type VersionRecord,
+  writeVersion,
+} from '../../model/storage/versions';
+import { useModelStore } from '../../model/store/modelStore';
+
+/** Of the versions without a note, the newest stay. */
+export const AUTO_VERSIONS_KEPT = 20;
+
+/** Writing the file again and again while the user works takes no more versions than this. */
+const AUTOSAVE_VERSION_MS = 120_000;
+
+const openModel = () => useModelStore.getState().model;
+const modelKey = () => ensureModelId(openModel());
+
+/** Keeps the open model as it is now, also when nothing has changed since the last version. */
+export async function saveVersion(note = ''): Promise<VersionRecord> {
+  const { key, text, record } = await versionOf(openModel());
+  const noted = { ...record, note: note.trim() || undefined };
+  await writeVersion(key, noted, text);
+  return noted;
+}
+
+/** Keeps the open model as it is now, unless the last version is the same. */
+export async function autoVersion(): Promise<void> {
+  const { key, text, record } = await versionOf(openModel());
+  const [newest] = await readVersionIndex(key);
+  if (newest?.hash === record.hash) return;
+  await writeVersion(key, record, text);
+  const unnoted = (await readVersionIndex(key)).filter(({ note }) => !note);
+  for (const { id } of unnoted.slice(AUTO_VERSIONS_KEPT)) await removeVersion(key, id);
+}
+
+/** A version that the user did not ask for: one that can't be kept stands in the way of nothing. */
+export async function keepAutoVersion(): Promise<void> {
+  await autoVersion().catch((error) => console.warn('[versions] no version could be kept', error));
+}
+
+let lastAfterAutosave = Number.NEGATIVE_INFINITY;
+
+export async function keepVersionAfterAutosave(): Promise<void> {
+  if (Date.now() - lastAfterAutosave < AUTOSAVE_VERSION_MS) return;
+  lastAfterAutosave = Date.now();
+  await keepAutoVersion();
+}
+
+/** Before the window closes. A model that nobody has changed or saved has nothing to keep. */
+export async function keepVersionOnClose(): Promise<void> {
+  const { dirty, saveTarget } = useModelStore.getState();
+  if (dirty || saveTarget) await keepAutoVersion();
+}
+
+export const listVersions = () => readVersionIndex(modelKey());
+export const readVersion = (versionId: string) => readVersionText(modelKey(), versionId);
+export const deleteVersion = (versionId: string) => removeVersion(modelKey(), versionId);
+
+/** Puts a version in place of the open model, which is kept as a version first. False when the open one stays. */
+export async function restoreVersion(versionId: string): Promise<boolean> {
+  if (!(await readyToReplaceModel())) return false;
+  const key = modelKey();
+  const text = await readVersionText(key, versionId);
+  if (text === null) return false;
+  await saveVersion('Auto: before restore');
+  const restored = { ...parseModelText(text), id: key };
+  // Another model may have been opened, or a calculation begun, while this one was read.
+  if (modelKey() !== key || !(await readyToReplaceModel())) return false;
+  if (!useModelStore.getState().setModel(restored)) return false;
+  useModelStore.setState({ dirty: true });
+  return true;
+}
+
+/** The open model as a version of it would read, to be compared with one. */
+export async function currentAsVersion(): Promise<Model> {
+  return parseModelText((await versionOf(openModel())).text);
+}
+
+async function versionOf(model: Model) {
+  const { account } = useModelStore.getState();
+  const key = ensureModelId(model);
+  const text = await serializeModelSliced(stripResultsForSnapshot(model));
+  const record: VersionRecord = {
+    id: newUuid(),
+    at: Date.now(),
+    author: account.status === 'signedIn' ? account.name || account.email : undefined,
+    hash: await sha256Hex(text),
+    counts: modelCounts(model),
+  };
+  return { key, text, record };
+}
