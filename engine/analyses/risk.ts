@@ -69,13 +69,16 @@ function riskOf(node: ReadNode, alphas: number[]) {
   };
 }
 
-/** Beyond the whole per cents: told where enough draws lie outside. */
+/** Beyond the whole per cents: told where enough draws lie outside. The ends, where finite, close the last tail. */
 const OUTER = [0.1, 0.5, 99.1, 99.5, 99.9, 99.95, 99.99];
 
 function percentilesOf({ quantile }: Distribution, effective: number): [number, number][] {
   const reached = OUTER.filter((percent) => (Math.min(percent, 100 - percent) / 100) * effective >= 1);
   const whole = Array.from({ length: 99 }, (_, i) => i + 1);
-  return [...whole, ...reached].sort((a, b) => a - b).map((percent) => [percent, quantile(percent / 100)]);
+  const ends = [0, 100].filter((percent) => Number.isFinite(quantile(percent / 100)));
+  return [...whole, ...reached, ...ends]
+    .sort((a, b) => a - b)
+    .map((percent) => [percent, quantile(percent / 100)]);
 }
 
 const STEPS = 40;

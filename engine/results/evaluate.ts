@@ -71,7 +71,8 @@ export function evaluateRequests(subject: Evaluable, requests: Requests) {
     ...(tailMeans && {
       tailMeans: tailMeans.map((p) => {
         const value = tailMean(share(p));
-        return { value: Number.isFinite(value) ? value : 'no finite mean' };
+        // Percentiles that end early don't tell what lies beyond them.
+        return { value: known(value) ?? (source === 'grid' ? null : 'no finite mean') };
       }),
     }),
     ...(intervals && {

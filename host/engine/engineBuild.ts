@@ -7,6 +7,8 @@ const END_RECORD = 0x06054b50;
 const END_RECORD_BYTES = 22;
 const LONGEST_COMMENT = 65_535;
 const MANIFEST = 'META-INF/MANIFEST.MF';
+/** An engine bundled by hand names this build; only the time tells which is newer. */
+const UNNUMBERED = 'development';
 
 /** Whether a running engine service should give way to this app's own engine. */
 export function shouldReplace(
@@ -19,7 +21,8 @@ export function shouldReplace(
   const build = runningBuild(running.engine);
   // Two installed apps with engines of different lines would otherwise replace each other for ever.
   if (!development) return own.build !== null && build !== null && laterBuild(own.build, build);
-  if (own.build !== null && build !== null && own.build !== build) return true;
+  const numbered = own.build !== null && build !== null && build !== UNNUMBERED;
+  if (numbered && own.build !== build) return true;
   return own.changed !== null && own.changed > Date.parse(running.started ?? '');
 }
 

@@ -13,13 +13,13 @@ import { figureText } from '../blocks/figureFormats';
 import { HelpText } from '../blocks/HelpText';
 import type { NodeRef } from '../list/analysisTexts';
 import { chosenEntries } from '../particles/particleScope';
-import { sampledLabel } from '../particles/sampledLabel';
 import {
   ParticleStatus,
   type ParticleStatusTexts,
   ScopeChoosers,
   ScopeNote,
 } from '../particles/ScopeChoosers';
+import { sampledLabel } from '../particles/sampledLabel';
 import {
   isSameSet,
   nodeRefsOf,

@@ -88,7 +88,7 @@ export function BivariateScatter({
         />
       )}
       {drag && <DragRectangle corners={drag} />}
-      {zoom && <ResetZoom x={left + 8} y={top + 12} onReset={() => setZoom(undefined)} />}
+      {zoom && <ResetZoom x={left} y={top - 4} onReset={() => setZoom(undefined)} />}
     </PlotFrame>
   );
 }

@@ -46,7 +46,7 @@ export function AssociationText({ scales, association, tip, word }: AssociationT
     <AppTooltip content={tip} relationship="description">
       <text
         x={scales.right}
-        y={scales.top + 12}
+        y={scales.top - 4}
         textAnchor="end"
         fontSize={12}
         fill="var(--colorNeutralForeground1)"

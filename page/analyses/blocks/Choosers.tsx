@@ -17,6 +17,7 @@ const useStyles = makeStyles({
     gap: '10px 14px',
     paddingBottom: '12px',
     borderBottom: '1px solid var(--colorNeutralStroke2)',
+    '& > :last-child': { marginLeft: 'auto' },
   },
   chooser: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
   label: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground2)' },

@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react';
 import { GridHoverLayer } from '../../data/charts/ChartHoverLayers';
+import { useInk } from '../../shell/display/useInk';
 import { MultilineText } from '../../shell/notices/MultilineText';
 import { TipOnDemand } from '../../shell/notices/Tooltips';
 import {
@@ -163,6 +164,7 @@ interface NodeLabelsProps {
 
 /** A node's name before its row and above its column. */
 function NodeLabels({ node, label, i, size: { side, left, top, font }, netName }: NodeLabelsProps) {
+  const ink = useInk();
   const color = NODE_TYPE_COLORS[node.type as keyof typeof NODE_TYPE_COLORS] ?? HINT;
   const middle = (i + 0.5) * side;
   const tip = [
@@ -178,7 +180,7 @@ function NodeLabels({ node, label, i, size: { side, left, top, font }, netName }
   return places.map(({ transform, x, textAnchor }) => (
     <TipOnDemand key={textAnchor} content={<MultilineText text={tip} />}>
       <g transform={transform}>
-        <circle r={3} fill={color} />
+        <circle r={3} fill={ink(color)} />
         <text x={x} y={0.35 * (font + 1)} textAnchor={textAnchor}>
           {label}
         </text>

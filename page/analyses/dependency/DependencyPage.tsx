@@ -5,6 +5,7 @@ import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { counted } from '../../shell/display/displayNumbers';
+import { useInk } from '../../shell/display/useInk';
 import { MutedText } from '../../shell/text/MutedText';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { ChartImageMenu } from '../blocks/ChartImageMenu';
@@ -30,7 +31,7 @@ import {
 import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
 import { AnalysisRunBar } from '../run/AnalysisRunBar';
 import { RunOutcome } from '../run/RunOutcome';
-import { DependencyHeatMap, nodeLabels } from './DependencyHeatMap';
+import { DependencyHeatMap, matrixSize, nodeLabels } from './DependencyHeatMap';
 import { DependencyHelp } from './DependencyHelp';
 import { readDependencyMatrix } from './dependencyRead';
 import type { DependencyReport } from './dependencyReport';
@@ -180,6 +181,7 @@ interface DependencyResultProps {
 function DependencyResult(props: DependencyResultProps) {
   const { report, coefficient, disabled, onCoefficient, onSample, onPair } = props;
   const styles = useStyles();
+  const ink = useInk();
   const model = useModelStore((state) => state.model);
   const netName = (id: string) => networkById(model, id)?.name || id;
   const labels = nodeLabels(report.nodes, netName);
@@ -214,7 +216,7 @@ function DependencyResult(props: DependencyResultProps) {
         <span className={styles.legend}>
           {Object.entries(NODE_TYPE_COLORS).map(([type, background]) => (
             <span key={type} className={styles.entry}>
-              <span className={styles.dot} style={{ background }} />
+              <span className={styles.dot} style={{ background: ink(background) }} />
               {type}
             </span>
           ))}
@@ -228,7 +230,7 @@ function DependencyResult(props: DependencyResultProps) {
         </MutedText>
       )}
       <MutedText>Tip: click a cell to open its bivariate plot.</MutedText>
-      <ChartImageMenu baseName={`dependency-matrix-${coefficient}`}>
+      <ChartImageMenu baseName={`dependency-matrix-${coefficient}`} maxWidth={matrixSize(labels).width}>
         <DependencyHeatMap
           report={report}
           coefficient={coefficient}

@@ -20,6 +20,8 @@ const useStyles = makeStyles({
     border: '1px solid var(--colorNeutralStroke2)',
     borderRadius: '6px',
   },
+  /** The drawing needs a height of its own. */
+  drawing: { position: 'absolute', inset: 0 },
 });
 
 /** Shows networks that an analysis generated, to look at. */
@@ -69,7 +71,9 @@ export function GeneratedNetworkView({ ids }: { ids: readonly string[] }) {
         )}
       </div>
       <div className={styles.canvas}>
-        <NetworkPicture key={shown.id} networkId={shown.id} />
+        <div className={styles.drawing}>
+          <NetworkPicture key={shown.id} networkId={shown.id} />
+        </div>
       </div>
     </div>
   );

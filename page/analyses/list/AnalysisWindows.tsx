@@ -46,7 +46,9 @@ function OneWindow({ window: { id, pinned, pos }, place }: { window: AnalysisWin
         closeAnalysisWindow(id);
       }}
     >
-      <MutedText>{analysisTitleLine(analysis, networks)}</MutedText>
+      <div style={{ marginBottom: 10 }}>
+        <MutedText>{analysisTitleLine(analysis, networks)}</MutedText>
+      </div>
       <AnalysisPage analysis={analysis} />
     </FloatingWindow>
   );

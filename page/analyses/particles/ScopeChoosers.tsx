@@ -36,7 +36,12 @@ export function ScopeChoosers({ page, disabled, onNetworkChange, showOnly = fals
       {(isSeveral || combineAll || showOnly) && (
         <Chooser label={wholeModel ? 'Scope' : 'Network'}>
           {!wholeModel && (isSeveral || showOnly) && (
-            <NetworkPicker value={networkId} onChange={choose} disabled={disabled} />
+            <NetworkPicker
+              value={networkId}
+              onChange={choose}
+              disabled={disabled}
+              triggerStyle={{ minWidth: 130 }}
+            />
           )}
           {/* Also the way back to one network when the model's networks are no longer joined. */}
           {(canWholeModel || wholeModel) && (

@@ -12,10 +12,12 @@ import {
   sceneOf,
   surfaceFacets,
 } from './surfaceScene';
-import { categoryLabel, tintColour } from './surfaceTexts';
+import { categoryLabel, tintChannels, tintColour } from './surfaceTexts';
 
 const TEXT = '#242424';
 const GRID = '#dcdfe6';
+/** Of a piece of the surface that is seen edge on. */
+const LEAST_LIGHT = 0.88;
 const BAR = { width: 12, share: 0.7, steps: 64 };
 
 /** All of a surface that does not depend on the camera. */
@@ -105,19 +107,21 @@ function heightTicks(range: readonly [number, number]) {
 }
 
 /** The farthest first, so that the near ones hide them. */
-function drawFacets(context: Context, { project }: Scene, { facets }: SurfaceDrawing, color: string) {
+function drawFacets(context: Context, { project, facing }: Scene, { facets }: SurfaceDrawing, color: string) {
   const seen = facets.map(({ corners, level }) => {
     const places = corners.map(project);
-    return { places, level, near: places.reduce((sum, { near }) => sum + near, 0) };
+    const light = LEAST_LIGHT + (1 - LEAST_LIGHT) * facing(corners);
+    const fill = `rgb(${tintChannels(color, level).map((channel) => Math.round(channel * light))})`;
+    return { places, fill, near: places.reduce((sum, { near }) => sum + near, 0) };
   });
   seen.sort((a, b) => a.near - b.near);
   context.lineWidth = 0.6;
-  for (const { places, level } of seen) {
+  for (const { places, fill } of seen) {
     context.beginPath();
     for (const { x, y } of places) context.lineTo(x, y);
     context.closePath();
     // A line in the same colour covers the seam between two pieces.
-    context.fillStyle = context.strokeStyle = tintColour(color, level);
+    context.fillStyle = context.strokeStyle = fill;
     context.fill();
     context.stroke();
   }
@@ -151,7 +155,10 @@ function drawAxes(context: Context, scene: Scene, { report: { x, y }, range, tit
     ],
   ];
   const [[edgeX, edgeY], away] = edges.toSorted((a, b) => scene.project(a[0]).x - scene.project(b[0]).x)[0];
-  const ticks = heightTicks(range).map(({ at, label }): Tick => ({ at: [edgeX, edgeY, at], label }));
+  // The lowest number would stand on the floor's first one; the colour bar tells it too.
+  const ticks = heightTicks(range).map(
+    ({ at, label }, i): Tick => ({ at: [edgeX, edgeY, at], label: i ? label : '' }),
+  );
   drawAxis(context, scene, { ticks, away, title });
 }
 

@@ -38,6 +38,8 @@ export interface Seen {
 
 export interface Scene {
   project(place: Place): Seen;
+  /** How much a flat piece faces the eye, from 0 to 1. */
+  facing(corners: readonly Place[]): number;
   /** The sides of the cube that face the eye, as ±0.5. */
   front: readonly [x: number, y: number];
 }
@@ -46,7 +48,7 @@ export interface Scene {
 export function sceneOf({ around, above, zoom }: Camera, width: number, height: number): Scene {
   const [cosAround, sinAround] = [Math.cos(around), Math.sin(around)];
   const [cosAbove, sinAbove] = [Math.cos(above), Math.sin(above)];
-  const scale = 0.62 * Math.min(height, width) * zoom;
+  const scale = 0.54 * Math.min(height, width) * zoom;
   return {
     project([x, y, z]) {
       const near = cosAbove * (cosAround * x + sinAround * y) + sinAbove * z;
@@ -54,6 +56,12 @@ export function sceneOf({ around, above, zoom }: Camera, width: number, height: 
       const up = cosAbove * z - sinAbove * (cosAround * x + sinAround * y);
       const size = (scale * DISTANCE) / (DISTANCE - near);
       return { x: width / 2 + across * size, y: height / 2 - up * size, near };
+    },
+    facing([a, b, , d]) {
+      const [u, v] = [b, d].map((corner) => corner.map((each, k) => each - a[k]));
+      const normal = [u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0]];
+      const along = cosAbove * (cosAround * normal[0] + sinAround * normal[1]) + sinAbove * normal[2];
+      return Math.abs(along) / (Math.hypot(...normal) || 1);
     },
     front: [cosAround < 0 ? -0.5 : 0.5, sinAround < 0 ? -0.5 : 0.5],
   };

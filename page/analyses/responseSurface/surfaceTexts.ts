@@ -20,9 +20,13 @@ export function categoryLabel({ categories }: ResponseSurfaceAxis, i: number): s
 
 /** The colour on white: 12 % of it at level 0, all of it at 1. */
 export function tintColour(color: string, level: number): string {
+  return `rgb(${tintChannels(color, level).join(', ')})`;
+}
+
+/** The same as red, green and blue from 0 to 255. */
+export function tintChannels(color: string, level: number): number[] {
   const share = 0.12 + 0.88 * Math.min(1, Math.max(0, level));
-  const channels = (hexToRgb(color) ?? [0, 0, 0]).map((channel) => Math.round(255 + (channel - 255) * share));
-  return `rgb(${channels.join(', ')})`;
+  return (hexToRgb(color) ?? [0, 0, 0]).map((channel) => Math.round(255 + (channel - 255) * share));
 }
 
 /** The side of a cell of the response chart. */

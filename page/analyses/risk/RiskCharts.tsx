@@ -1,5 +1,6 @@
 import { makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/react-components';
 import { useState } from 'react';
+import type { PercentileGrid } from '../../../common/results/percentileReading';
 import { displayCurve } from '../../../common/results/resultCurves';
 import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
 import { ColorPicker } from '../../inspector/frame/ColorPicker';
@@ -149,19 +150,19 @@ export function TailSection({ shown, onColor }: TailSectionProps) {
       title="Tail distributions"
       note={`the ${formatPercentNumber(level)}% cursor reads P(loss > value); cases side by side per node`}
     >
-      {[...nodes.values()].map((node) => (
-        <div key={node.key}>
-          <RiskNodeName node={node} color={node.color} />
-          <div className={styles.row}>
-            {shown.map((each) => {
-              const figures = each.nodes.find((own) => riskNodeKey(own) === node.key);
-              return (
-                figures && <NodeTail key={each.caseId} {...{ node, figures, onColor }} caseId={each.caseId} />
-              );
-            })}
+      <div className={styles.row}>
+        {[...nodes.values()].map((node) => (
+          <div key={node.key}>
+            <RiskNodeName node={node} color={node.color} />
+            <div className={styles.row}>
+              {shown.map((each) => {
+                const figures = each.nodes.find((own) => riskNodeKey(own) === node.key);
+                return figures && <NodeTail key={each.caseId} {...{ node, figures, onColor }} of={each} />;
+              })}
+            </div>
           </div>
-        </div>
-      ))}
+        ))}
+      </div>
     </AnalysisSection>
   );
 }
@@ -169,51 +170,66 @@ export function TailSection({ shown, onColor }: TailSectionProps) {
 interface NodeTailProps extends Pick<TailSectionProps, 'onColor'> {
   node: RiskNode;
   figures: RiskNodeFigures;
-  caseId: string;
+  of: RiskCaseResult;
 }
 
-function NodeTail({ node, figures, caseId, onColor }: NodeTailProps) {
+function NodeTail({ node, figures, of, onColor }: NodeTailProps) {
+  const { caseId } = of;
   const styles = useStyles();
-  const { model, level, colors } = useRiskView();
+  const { model, level, colors, figuresOf } = useRiskView();
   const found = caseMarginal(model, caseId, figures);
   if (!found) return <MutedText>{caseId}: no marginal.</MutedText>;
   const label = riskNodeLabel(node);
   const key = nodeColorKey(node, caseId);
   const own = colors?.[key];
   const color = own ?? node.color;
+  const atLevel = figuresOf(figures, of).var;
   const isInteger = found.node.configuration.type === 'IntegerInterval';
   return (
     <div className={styles.column}>
-      <Popover trapFocus>
-        <PopoverTrigger disableButtonEnhancement>
-          <IconButton
-            name={`Chart colour for ${label} in ${caseId}`}
-            tip={`Chart colour — ${label} · ${caseId}`}
-            icon={<ColorSwatch color={color} size={14} />}
-            style={{ alignSelf: 'flex-start' }}
-          />
-        </PopoverTrigger>
-        <PopoverSurface style={{ width: 220, padding: 12 }}>
-          <ColorPicker
-            color={own}
-            onPick={(picked) => onColor(key, picked)}
-            onDefault={() => onColor(key, undefined)}
-            isDefault={!own}
-            defaultLabel="Auto colour"
-            defaultPreview={node.color}
-          />
-        </PopoverSurface>
-      </Popover>
       <TailChart
         mb={found.marginal}
         ss={found.result.summaryStatistics}
         smoothCurve={displayCurve(found.result, isInteger)}
-        pctGrid={figures.percentiles}
+        pctGrid={gridWith(figures.percentiles, level, atLevel.value)}
         color={color}
         caption={caseId}
         baseName={`tail-${figures.name || figures.node}-${caseId}`}
         pct={level}
+        actions={
+          <Popover trapFocus>
+            <PopoverTrigger disableButtonEnhancement>
+              <IconButton
+                name={`Chart colour for ${label} in ${caseId}`}
+                tip={`Chart colour — ${label} · ${caseId}`}
+                icon={<ColorSwatch color={color} size={14} />}
+              />
+            </PopoverTrigger>
+            <PopoverSurface style={{ width: 220, padding: 12 }}>
+              <ColorPicker
+                color={own}
+                onPick={(picked) => onColor(key, picked)}
+                onDefault={() => onColor(key, undefined)}
+                isDefault={!own}
+                defaultLabel="Auto colour"
+                defaultPreview={node.color}
+              />
+            </PopoverSurface>
+          </Popover>
+        }
       />
     </div>
+  );
+}
+
+/** So that the chart reads the very value that the table shows. */
+function gridWith(
+  grid: PercentileGrid = [],
+  level: number,
+  value: number | null | undefined,
+): PercentileGrid {
+  if (typeof value !== 'number' || !grid.length) return grid;
+  return [...grid.filter(([percent]) => percent !== level), [level, value] as const].sort(
+    (a, b) => a[0] - b[0],
   );
 }

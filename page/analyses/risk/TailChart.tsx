@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import type { Curve } from '../../../common/results/densityCurves';
 import type { MarginalBins } from '../../../common/results/marginalBins';
@@ -21,6 +22,8 @@ interface TailChartProps {
   pct: number;
   width?: number;
   height?: number;
+  /** Further controls above the chart. */
+  actions?: ReactNode;
 }
 
 /** A distribution with the value at a level marked and the tail beyond it shaded. */
@@ -35,6 +38,7 @@ export function TailChart({
   pct,
   width = 340,
   height = 210,
+  actions,
 }: TailChartProps) {
   const { value, text } = tailCursor({ mb, ss, pctGrid, pct });
   const tail = `${formatPercentNumber(100 - pct)}%`;
@@ -42,7 +46,7 @@ export function TailChart({
   const high = value + 0.12 * Math.max(1e-9, value - low);
   return (
     <>
-      <ChartImageMenu baseName={baseName}>
+      <ChartImageMenu baseName={baseName} actions={actions}>
         <MarginalChart
           {...mb}
           vmin={low}

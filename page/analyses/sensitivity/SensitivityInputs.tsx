@@ -14,7 +14,12 @@ import type { SensitivityState } from './useSensitivityState';
 const useStyles = makeStyles({
   part: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0, paddingLeft: '20px' },
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
-  list: { maxHeight: '180px', overflowY: 'auto', columnWidth: '260px', display: 'block' },
+  list: {
+    display: 'grid',
+    gridTemplateColumns: 'repeat(auto-fill, minmax(220px, 1fr))',
+    maxHeight: '180px',
+    overflowY: 'auto',
+  },
   leftOut: { margin: 0, paddingLeft: '20px', color: 'var(--colorNeutralForeground2)' },
   note: { maxWidth: '720px', margin: 0, color: 'var(--colorNeutralForeground3)' },
 });
@@ -91,20 +96,12 @@ function ChosenInputs({ state }: StateProps) {
 }
 
 /** Cuts what the views show, not what is read. */
-function TopChoice({ state: { choices, change, inputs, report, candidates, fixed } }: StateProps) {
+function TopChoice({ state: { choices, change, inputs, report, fixed } }: StateProps) {
   const styles = useStyles();
   const most = Math.max(report?.mutualInformation?.length ?? 0, inputs.length);
-  const { eligible, scope } = candidates;
   const disabled = fixed || !inputs.length;
   return (
     <div className={styles.line}>
-      <Button
-        size="small"
-        disabled={fixed || inputs.length === eligible.length}
-        onClick={() => change({ inputs: new Set(eligible.map(scope.entryKey)) })}
-      >
-        Select all
-      </Button>
       <AppTooltip content="Clear the selection" relationship="description">
         <Button
           size="small"

@@ -11,7 +11,9 @@ import type { ReactNode } from 'react';
 import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
 import { fadeMotion } from '../../shell/display/fadeMotion';
 
-const useStyles = makeStyles({ content: { gap: '14px', fontSize: '12px', lineHeight: '16px' } });
+const useStyles = makeStyles({
+  content: { gap: '14px', paddingTop: '8px', fontSize: '12px', lineHeight: '16px' },
+});
 
 interface ParticleDialogProps {
   title: string;

@@ -44,6 +44,8 @@ const useStyles = makeStyles({
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px 8px' },
   head: { minHeight: '26px' },
   name: { fontWeight: 600, color: 'var(--colorNeutralForeground1)', overflowWrap: 'anywhere' },
+  facts: { fontSize: '11px', lineHeight: '15px' },
+  details: { minWidth: 0, marginLeft: 'auto', padding: '0 6px' },
   end: { display: 'inline-flex', gap: '6px', marginLeft: 'auto' },
   danger: { color: 'var(--colorStatusDangerForeground1)' },
 });
@@ -262,7 +264,7 @@ function SetFacts({ entry, withPlace }: { entry: ParticleSetEntry; withPlace?: b
   const facts: ReactNode[] = [`Computed ${when || 'unknown'}`, engine, particles];
   if (withPlace) facts.push(accuracy && `accuracy: ${accuracy}`, where);
   return (
-    <div className={styles.line}>
+    <div className={`${styles.line} ${styles.facts}`}>
       {facts.filter(Boolean).map((fact, i) => (
         <span key={i}>{fact}</span>
       ))}
@@ -271,7 +273,7 @@ function SetFacts({ entry, withPlace }: { entry: ParticleSetEntry; withPlace?: b
         <Button
           size="small"
           appearance="subtle"
-          className={styles.end}
+          className={styles.details}
           onClick={() => useManifestDialog.getState().open(path)}
         >
           Details
@@ -313,7 +315,7 @@ function DeleteSetControl({
       <Button size="small" className={styles.danger} disabled={isDeleting} onClick={remove}>
         Delete
       </Button>
-      <Button size="small" disabled={isDeleting} onClick={() => choose({ confirming: '' })}>
+      <Button size="small" autoFocus disabled={isDeleting} onClick={() => choose({ confirming: '' })}>
         Cancel
       </Button>
     </span>

@@ -7,8 +7,10 @@ import { type RealEngine, realEngine } from '../../engine/client/testing/realEng
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from '../run/calculateCommand';
+import { exportParticles } from './exportParticles';
 import { formatByteSize, saveParticleSets } from './particleArchive';
 import { readParticleManifest } from './particleSetManifest';
+import { PRIOR_CHOICE } from './particleSetTexts';
 import { ensureParticlesLoaded, loadParticleSets, matchingParticleSets } from './savedParticleSets';
 
 let engine: RealEngine;
@@ -154,6 +156,28 @@ test('a damaged file is told by its case, and the others are loaded', async () =
   await loadParticleSets(matches);
   expect(notices().at(-1)).toEqual(['Some saved results loaded', 'Loaded 1; could not load 1 (wet).']);
   expect(meansOf(store().model)).toEqual([expect.any(Number), undefined]);
+});
+
+test.each([
+  [{ caseId: PRIOR_CHOICE, particles: '12.7' }, 'Dam-particles.csv', '12 particles written to CSV.'],
+  [{ rows: '900' }, 'Dam-particles.csv', '900 particles written to CSV.'],
+  [{ compress: true }, 'Dam-particles.csv.gz', 'particles written to a compressed CSV.'],
+  [{ format: 'parquet' as const }, 'Dam-particles.parquet', 'particles written to Parquet.'],
+  [{ caseId: PRIOR_CHOICE, particles: '0' }, undefined, 'must be a positive whole number'],
+])('exports %o', async (change, file, told) => {
+  await calculated();
+  const saveBinary = vi.spyOn(window.desktop!, 'saveBinary').mockResolvedValue({ path: '' } as never);
+  const said = vi.spyOn(store(), 'notify').mockImplementation(() => {});
+  const chosen = { caseId: 'dry', networkId: 'dam', particles: '', rows: '', compress: false };
+  expect(await exportParticles({ ...chosen, format: 'csv', ...change })).toBe(!!file);
+  expect(saveBinary.mock.lastCall?.[1]).toBe(file);
+  expect(said.mock.lastCall?.[1]).toContain(told);
+  // Nothing is said of a file that the user did not want after all.
+  said.mockClear();
+  saveBinary.mockResolvedValue(null as never);
+  if (file) expect(await exportParticles({ ...chosen, format: 'csv', ...change })).toBe(false);
+  if (file) expect(said).not.toHaveBeenCalled();
+  vi.restoreAllMocks();
 });
 
 test('names of other calculations do not match, and a second save does', async () => {

@@ -14,7 +14,7 @@ import {
   calculateDynamicNetwork,
   calculateDynamicNetworkCases,
 } from '../../engine/dynamicRun/dynamicNetworkRun';
-import { dbnStepKeyNow, RUN_AGAIN } from '../../engine/dynamicRun/dynamicStepKeys';
+import { dbnStepKeyNow, plannedStepNow, RUN_AGAIN } from '../../engine/dynamicRun/dynamicStepKeys';
 import { dbnPrecisionRequest } from '../../engine/figures/precisionLadder';
 import {
   type DbnStage,
@@ -36,8 +36,11 @@ import { SHORT_STOP_KINDS } from './stopReasonTexts';
 type DynamicStage = DbnStage | SharedStage;
 
 /** Calculates the dynamic networks of a stage, together where they read common sources. */
-export function runDynamicStage(stage: DynamicStage, request: RunRequest): Promise<StageOutcome> {
-  const { refine, sharpen, maxParticles } = request;
+export async function runDynamicStage(stage: DynamicStage, request: RunRequest): Promise<StageOutcome> {
+  const { refine, sharpen, maxParticles, auto } = request;
+  // Nobody who is still drawing the network wants to be told so after each change.
+  const isReady = (id: string) => !!plannedStepNow(id, stage.caseIds?.[0]).step;
+  if (auto && !networksOfStage(stage).every(isReady)) return 'failed';
   const settings = useModelStore.getState().model.settings?.particle;
   const options = refine || sharpen ? { precision: dbnPrecisionRequest(settings, maxParticles) } : {};
   const { caseIds } = stage;

@@ -178,11 +178,20 @@ function isStillCalculatedFrom(sent: Model, open: Model, caseIds: string[]) {
 }
 
 /** Their samples come later than the results, which need not wait for them. */
-export async function smoothCurves(caseIds: string[]) {
-  const { model, setModel, rememberCalcSnapshot } = useModelStore.getState();
+export async function smoothCurves(caseIds: string[]): Promise<void> {
+  const { model } = useModelStore.getState();
   const smooth = await addSmoothCurves(model);
-  if (useModelStore.getState().model !== model) return;
-  if (smooth !== model && setModel(smooth)) rememberCalcSnapshot(caseIds);
+  const { model: open, setModel, rememberCalcSnapshot } = useModelStore.getState();
+  if (open.id !== model.id || open.networks !== model.networks) return;
+  // Something else may have been noted in a case meanwhile.
+  const dataSets = open.dataSets.map((each) => {
+    const results = caseById(smooth, each.id)?.results;
+    const isSmoothed =
+      results && results !== each.results && each.results === caseById(model, each.id)?.results;
+    return isSmoothed ? { ...each, results } : each;
+  });
+  const isChanged = dataSets.some((each, i) => each !== open.dataSets[i]);
+  if (isChanged && setModel({ ...open, dataSets })) rememberCalcSnapshot(caseIds);
   adoptUnrolledAnswers();
 }
 

@@ -61,7 +61,8 @@ const useStyles = makeStyles({
     hyphens: 'auto',
     overflowWrap: 'anywhere',
   },
-  twoLines: { height: '2.7em', lineHeight: 1.35 },
+  // A short name stands in the middle of the room for two lines.
+  twoLines: { height: '2.7em', lineHeight: 1.35, alignContent: 'safe center' },
   titleCompact: { fontSize: '14px' },
   chips: { display: 'flex', flexShrink: 0, gap: '3px', alignItems: 'center', paddingTop: '1px' },
   stacked: { flexDirection: 'column', alignItems: 'flex-end' },

@@ -6,8 +6,16 @@ import type { CanvasNodeCase, CanvasNodeData } from '../network/canvasProjection
 
 const useStyles = makeStyles({
   lines: { display: 'flex', flexDirection: 'column', gap: '2px', minWidth: 0 },
-  row: { display: 'flex', flexWrap: 'wrap', gap: '0 8px', minWidth: 0, fontSize: '10px', lineHeight: '15px' },
-  small: { fontSize: '9px', lineHeight: '13px' },
+  row: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    gap: '0 8px',
+    minWidth: 0,
+    marginBottom: '3px',
+    fontSize: '10px',
+    lineHeight: '15px',
+  },
+  small: { marginBottom: 0, fontSize: '9px', lineHeight: '13px' },
   value: { display: 'flex', alignItems: 'baseline', gap: '5px', minWidth: 0, fontWeight: 600 },
   text: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   warning: { flexShrink: 0, alignSelf: 'center', color: 'var(--colorStatusWarningForeground1)' },

@@ -64,12 +64,13 @@ export function routeCanvasEdge(
     return withLabel({ path, mid, dir }, points, boxes);
   }
 
+  const isOther = ([id]: [string, Box]) => id !== source && id !== target;
   const others =
-    boxes.size - 2 > MOST_OBSTACLES ? [] : [...boxes].filter(([id]) => id !== source && id !== target);
+    boxes.size - 2 > MOST_OBSTACLES ? [] : [...boxes].filter(isOther).map(([, other]) => other);
   const corners = wayAround(
-    stubEnd(from, to),
-    stubEnd(to, from),
-    others.map(([, other]) => other),
+    stubEnd(from, to, stubLength(from, others)),
+    stubEnd(to, from, stubLength(to, others)),
+    others,
   );
   const way = [from.point, ...corners, to.point];
   const middle = (way.length - 1) / 2;
@@ -188,6 +189,16 @@ export function stubEnd({ side, point }: Anchor, { point: other }: Anchor, lengt
   const vector = SIDE_VECTORS[side];
   const ahead = (other[0] - point[0]) * vector[0] + (other[1] - point[1]) * vector[1];
   return along(point, vector, ahead > 0 ? Math.min(length, ahead / 2) : length);
+}
+
+/** At most half the way to the next box: a way can't begin inside one. */
+function stubLength({ side, point: [x, y] }: Anchor, boxes: Box[]) {
+  const [dx, dy] = SIDE_VECTORS[side];
+  return boxes.reduce((length, { minX, minY, maxX, maxY }) => {
+    const isAhead = dx ? y > minY && y < maxY : x > minX && x < maxX;
+    const gap = dx ? (dx > 0 ? minX - x : x - maxX) : dy > 0 ? minY - y : y - maxY;
+    return isAhead && gap > 0 ? Math.min(length, gap / 2) : length;
+  }, STUB_LENGTH);
 }
 
 /** Where the link touches the box of its end: the links of one side share it in the order of their other ends. */

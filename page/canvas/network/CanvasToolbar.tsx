@@ -71,11 +71,7 @@ export function CanvasToolbar({ actions, pictures, requestFit }: CanvasToolbarPr
       />
       <EdgeStyleMenu />
       <PanelLine />
-      <CanvasMenu
-        name="Export network as image"
-        tip="Export the network as an image"
-        icon={<ImageRegular />}
-      >
+      <CanvasMenu name="Export network as image" tip="Export the network as an image" icon={<ImageRegular />}>
         <ChoiceItem onClick={() => pictures.save('svg')}>SVG (vector)</ChoiceItem>
         <ChoiceItem onClick={() => pictures.save('png')}>PNG (image)</ChoiceItem>
       </CanvasMenu>

@@ -12,7 +12,8 @@ const useStyles = makeStyles({
     alignItems: 'center',
     gap: '4px 8px',
     // The zoom buttons and the overview lie at both sides.
-    maxWidth: 'max(220px, 100% - 480px)',
+    width: 'max-content',
+    maxWidth: 'max(220px, 100% - 300px)',
     boxSizing: 'border-box',
     padding: '4px 10px',
     borderRadius: '6px',

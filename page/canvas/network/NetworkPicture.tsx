@@ -1,6 +1,6 @@
 import '@xyflow/react/dist/base.css';
 import { makeStyles } from '@fluentui/react-components';
-import { Background, ReactFlow, ReactFlowProvider } from '@xyflow/react';
+import { Background, ConnectionMode, ReactFlow, ReactFlowProvider } from '@xyflow/react';
 import { useModelStore } from '../../model/store/modelStore';
 import { NetworkContextProvider } from '../../shell/context/NetworkContext';
 import { CanvasPanel } from '../controls/CanvasPanel';
@@ -45,6 +45,8 @@ function Drawing() {
         nodeTypes={NODE_TYPES}
         edgeTypes={EDGE_TYPES}
         forceColorMode={theme}
+        // The cards have handles of one kind only.
+        connectionMode={ConnectionMode.Loose}
         fitView
         fitViewOptions={FIT_OPTIONS}
         minZoom={CANVAS_FIT_OPTIONS.minZoom}

@@ -13,6 +13,7 @@ import { cancelCalculation } from '../../engine/client/calculatePerCase';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import { arcStrengths, sameArcRows } from '../../engine/routes/arcStrengths';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { answerStillFits } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { EdgeInfluence } from './canvasDecoration';
@@ -114,15 +115,15 @@ async function readInfluence({ caseId, sample, isCalculated, signal, show, readA
   const kept = isCalculated && Array.isArray(each?.arcStrengths) ? each.arcStrengths : [];
   const isHeld = () => hasWarmModel(undefined, model.id);
   if (kept.length) show(kept);
-  if (!isCalculated) {
-    show([], { cloudMissing: true });
-    return;
-  }
   if (!isHeld()) {
     const isLoaded = await ensureParticlesLoaded(model, caseId ? [caseId] : []);
     if (signal.aborted) return;
     if (isLoaded) readAgain();
     else show(kept, { cloudMissing: !kept.length });
+    return;
+  }
+  if (!isCalculated) {
+    show([], { cloudMissing: true });
     return;
   }
   const calcId = newUuid();
@@ -132,8 +133,7 @@ async function readInfluence({ caseId, sample, isCalculated, signal, show, readA
     const rows = await arcStrengths(model, { dataSet: caseId, calcId, sample });
     if (signal.aborted) return;
     show(rows.length ? rows : kept, { cloudMissing: !isHeld() });
-    // What was read belongs to the results of then.
-    const isCurrent = caseById(store().model, caseId)?.results === each?.results;
+    const isCurrent = answerStillFits(model, store().model, { caseIds: [caseId] });
     if (rows.length && isCurrent && !sameArcRows(kept, rows)) store().setCaseArcStrengths(caseId, rows);
   } catch (error) {
     show(kept, { error: (error as Error).message });

@@ -33,7 +33,9 @@ function adoptAnswers(networkId: string) {
   const stored = dbnResults[networkId];
   const sig = signatureOf(results);
   const adopted = stored?.result.writtenOut as { from?: string; sig?: string } | undefined;
-  if (stored?.key === resultKey && adopted?.from === shown.id && adopted.sig === sig) return;
+  // A current answer of the network's own is at least as good, and others have been calculated from it.
+  const isOwn = adopted?.from === undefined;
+  if (stored?.key === resultKey && (isOwn || (adopted.from === shown.id && adopted.sig === sig))) return;
   const origin = {
     class: stored?.result.class ?? 'E',
     route: 'unrolled',

@@ -6,6 +6,7 @@ const useStyles = makeStyles({
   group: {
     display: 'inline-flex',
     flexShrink: 0,
+    maxWidth: 'max-content',
     height: '24px',
     boxSizing: 'border-box',
     overflow: 'hidden',

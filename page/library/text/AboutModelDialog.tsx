@@ -147,6 +147,8 @@ function DescriptionEditor({ text, setText, commit }: ReturnType<typeof useDraft
   // A picture is ready only after a while; the text may have changed by then.
   const latest = useRef(text);
   latest.current = text;
+  // After the page has taken the focus, which it gives back in the end.
+  useEffect(() => area.current?.focus(), []);
   return (
     <div className={styles.editor}>
       <MarkdownToolbar
@@ -160,8 +162,6 @@ function DescriptionEditor({ text, setText, commit }: ReturnType<typeof useDraft
       />
       <textarea
         ref={area}
-        // biome-ignore lint/a11y/noAutofocus: the user asked to write
-        autoFocus
         spellCheck
         aria-label="Description"
         className={styles.field}

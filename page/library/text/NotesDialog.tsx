@@ -86,7 +86,8 @@ function OpenNotes({ title, subtitle, ...notes }: Notes & { owner: string }) {
   const styles = useStyles();
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
   const { text, setText, commit, finish } = useDraftText(notes);
-  const close = () => {
+  const close = (...args: unknown[]) => {
+    console.error('CLOSE', JSON.stringify((args[1] as never)?.['type']), new Error('x').stack);
     if (!builds || finish()) useModelStore.getState().closeNotes();
   };
   return (

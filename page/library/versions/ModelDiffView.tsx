@@ -5,7 +5,7 @@ import type { ModelDiff } from './diffModels';
 const useStyles = makeStyles({
   view: { display: 'flex', flexDirection: 'column', gap: '6px', fontSize: '12px', lineHeight: '16px' },
   title: { fontWeight: 600 },
-  list: { margin: '2px 0 0', paddingLeft: '18px', overflowWrap: 'anywhere' },
+  list: { margin: '2px 0 0', paddingLeft: '18px', listStyle: 'disc', overflowWrap: 'anywhere' },
 });
 
 const SECTIONS = [

@@ -15,6 +15,7 @@ import { isBuildMode } from '../../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById, usageModeOf } from '../../model/store/storeModelHelpers';
 import { classifyTableForm } from '../../model/tables/tableForm';
+import { existingAnalyses } from './actions/analysisActions';
 
 /**
  * What decides whether commands can be used, what they are called, and whether they are on. All of it are
@@ -71,6 +72,9 @@ export function conditionsOf(state: ModelStore) {
 
     needsCalc: !!shown && caseNeedsCalc(model, shown),
     hasSavedMap: Object.keys(model.mapSavedLayout ?? {}).length > 0,
+
+    /** As text, which stays the same while nothing in it changes. */
+    analyses: JSON.stringify(existingAnalyses(model)),
 
     hasGroups: !!model.groups?.length,
     isGroupSelected: !!state.selectedGroupId,

@@ -58,8 +58,9 @@ test('no command that a running calculation would refuse can be used meanwhile',
     if (getState() === before[0] && useAboutModel.getState() === before[1]) refused.push(id);
   }
   setState({ setWorkspace });
-  // It is on already.
-  expect(refused).toEqual(['mode.build']);
+  // Dialogs that keep for themselves whether they are open, and a mode that is on already.
+  const dialogs = ['file.exportParticles', 'file.saveParticleSet', 'file.loadParticleSet'];
+  expect(refused).toEqual([...dialogs, 'mode.build']);
 });
 
 test('the only other group is taken without a question', async () => {

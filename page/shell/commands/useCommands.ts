@@ -3,6 +3,7 @@ import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from './command';
 import { type CommandConditions, useCommandConditions } from './commandConditions';
+import { analysisRows } from './rows/analysisRows';
 import { commandKeywords } from './rows/commandKeywords';
 import { dataRows } from './rows/dataRows';
 import { fileRows } from './rows/fileRows';
@@ -21,7 +22,14 @@ export function useCommands(): Command[] {
 
 /** The commands of all tabs but File. */
 export function commandRows(now: CommandConditions): Command[] {
-  return [...networkRows(now), ...modelRows(now), ...dataRows(now), ...viewRows(now), ...helpRows()];
+  return [
+    ...networkRows(now),
+    ...modelRows(now),
+    ...dataRows(now),
+    ...analysisRows(now),
+    ...viewRows(now),
+    ...helpRows(),
+  ];
 }
 
 /**

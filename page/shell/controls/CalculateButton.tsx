@@ -34,9 +34,18 @@ const useStyles = makeStyles({
   place: { position: 'relative', display: 'inline-flex' },
   button: {
     '& .fui-Button': { height: '26px', fontSize: '12px', lineHeight: '16px', whiteSpace: 'nowrap' },
-    '& .fui-SplitButton__primaryActionButton': { minWidth: '26px', padding: '0 9px', gap: '5px', fontWeight: 600 },
+    '& .fui-SplitButton__primaryActionButton': {
+      minWidth: '26px',
+      padding: '0 9px',
+      gap: '5px',
+      fontWeight: 600,
+    },
     '& .fui-SplitButton__menuButton': { minWidth: '20px', padding: '0 4px' },
-    '& .fui-SplitButton__primaryActionButton .fui-Button__icon': { margin: 0, width: '14px', fontSize: '14px' },
+    '& .fui-SplitButton__primaryActionButton .fui-Button__icon': {
+      margin: 0,
+      width: '14px',
+      fontSize: '14px',
+    },
     '& .fui-MenuButton__menuIcon': { fontSize: '12px' },
   },
   label: { '@media (width <= 1320px)': { display: 'none' } },

@@ -54,7 +54,12 @@ const useStyles = makeStyles({
     ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
-  openerName: { maxWidth: '96px', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  openerName: {
+    maxWidth: 'var(--case-name, 96px)',
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    whiteSpace: 'nowrap',
+  },
   count: { color: 'var(--colorNeutralForeground3)' },
   surface: { width: '300px', maxHeight: '60vh', boxSizing: 'border-box', overflow: 'auto', padding: '6px' },
   head: { display: 'flex', alignItems: 'center', gap: '2px', padding: '0 0 4px 6px' },

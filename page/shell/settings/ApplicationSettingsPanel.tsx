@@ -76,7 +76,7 @@ function AppearanceSection() {
       </SettingsColumns>
       <Field
         label="Interface scale"
-        hint="Zooms the whole interface — menus, panels and text — for readability. Independent of the diagram's own zoom. Also Ctrl +, Ctrl −, and Ctrl 0 to reset."
+        hint="Zooms the whole interface — menus, panels and text — for readability. Independent of the diagram's own zoom. Also Ctrl&nbsp;+, Ctrl&nbsp;−, and Ctrl&nbsp;0 to reset."
       >
         <Dropdown
           size="small"

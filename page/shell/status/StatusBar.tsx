@@ -25,7 +25,7 @@ import { ENGINE_MODE_LABELS } from '../controls/EngineSelector';
 import { fadeMotion } from '../display/fadeMotion';
 import { MessagesWindow } from '../notices/MessagesWindow';
 import { MultilineText } from '../notices/MultilineText';
-import { AppTooltip } from '../notices/Tooltips';
+import { AppTooltip, TipOnDemand } from '../notices/Tooltips';
 import { EngineResourcesStatus, EngineVersionStatus } from './EngineStatusParts';
 
 const useStyles = makeStyles({
@@ -45,7 +45,16 @@ const useStyles = makeStyles({
     fontVariantNumeric: 'tabular-nums',
     whiteSpace: 'nowrap',
   },
-  part: { display: 'flex', alignItems: 'center', gap: '14px', minWidth: 0, overflow: 'hidden' },
+  part: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '14px',
+    minWidth: 0,
+    overflow: 'hidden',
+    '& > *': { flexShrink: 0 },
+  },
+  // The only text that has no set length gives way.
+  case: { '&&': { flexShrink: 1 }, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis' },
   right: { justifyContent: 'flex-end' },
   state: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   dot: { width: '8px', height: '8px', borderRadius: '50%' },
@@ -74,7 +83,11 @@ export function StatusBar() {
         <LastCalculation />
         <MessagesButton />
         <ModelSize />
-        {caseId && <span>Case: {caseId}</span>}
+        {caseId && (
+          <TipOnDemand content={caseId}>
+            <span className={styles.case}>Case: {caseId}</span>
+          </TipOnDemand>
+        )}
       </div>
       <div className={styles.part}>
         <EngineResourcesStatus />

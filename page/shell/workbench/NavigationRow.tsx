@@ -1,4 +1,4 @@
-import { makeStyles } from '@fluentui/react-components';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   DocumentSearchRegular,
   HomeRegular,
@@ -40,6 +40,8 @@ const useStyles = makeStyles({
     overflow: 'hidden',
     [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '3px' },
   },
+  // The case's list tells its name whole.
+  tight: { '--case-name': '28px' },
   line: { flexShrink: 0, width: '1px', height: '18px', background: 'var(--colorNeutralStroke2)' },
   spacer: { flex: 1 },
   search: {
@@ -112,7 +114,11 @@ export function NavigationRow() {
   const line = <span className={styles.line} />;
   return (
     <div className={styles.container}>
-      <nav ref={row} className={styles.row} aria-label="Workbench">
+      <nav
+        ref={row}
+        className={mergeClasses(styles.row, compactness > 3 && styles.tight)}
+        aria-label="Workbench"
+      >
         {mode !== 'analyse' && (
           <NavigationButton
             icon={<PanelLeftRegular />}

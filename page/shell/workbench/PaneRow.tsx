@@ -29,7 +29,9 @@ const useStyles = makeStyles({
     ':focus-visible': { outline: 'none' },
   },
   // At the edge of the row, where it can still be pulled.
-  closed: { margin: 0, ':not(:hover, :active, :focus-visible)::before': { display: 'none' } },
+  closed: { ':not(:hover, :active, :focus-visible)::before': { display: 'none' } },
+  atStart: { margin: '0 -6px 0 0' },
+  atEnd: { margin: '0 0 0 -6px' },
 });
 
 /** How far an arrow key moves a handle, in percent of the row. */
@@ -136,7 +138,11 @@ function PaneHandle({ label, isOpen, width, grows, widthAt, pull }: PaneHandlePr
       aria-label={label}
       aria-orientation="vertical"
       aria-valuenow={isOpen ? Math.round(width) : 0}
-      className={mergeClasses(styles.handle, !isOpen && styles.closed)}
+      className={mergeClasses(
+        styles.handle,
+        !isOpen && styles.closed,
+        !isOpen && (grows === 1 ? styles.atStart : styles.atEnd),
+      )}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onKeyDown={onKeyDown}

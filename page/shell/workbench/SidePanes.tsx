@@ -188,7 +188,11 @@ function PaneHead<Id extends string>({ side, tabs, chosen, onChoose, children }:
       <div className={styles.buttons}>
         {children}
         <IconButton icon={<MaximizeRegular fontSize={14} />} tip="Maximise / restore" onClick={turnWidth} />
-        <IconButton icon={<SubtractRegular fontSize={14} />} tip="Minimise" onClick={() => setOpen(side, false)} />
+        <IconButton
+          icon={<SubtractRegular fontSize={14} />}
+          tip="Minimise"
+          onClick={() => setOpen(side, false)}
+        />
       </div>
     </div>
   );

@@ -167,7 +167,12 @@ function NetworkMenu() {
     >
       <MenuTrigger disableButtonEnhancement>
         <AppTooltip content="Choose network" relationship="label">
-          <Button appearance="subtle" size="small" className={styles.caret} icon={<ChevronDownRegular fontSize={12} />} />
+          <Button
+            appearance="subtle"
+            size="small"
+            className={styles.caret}
+            icon={<ChevronDownRegular fontSize={12} />}
+          />
         </AppTooltip>
       </MenuTrigger>
       <MenuPopover>

@@ -3,8 +3,8 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 /** Keeps the row from changing to and fro at one width. */
 const MARGIN = 24;
 
-/** Labels that gave way: none, those of the workspaces, those of the buttons too, that of the search too. */
-export type Compactness = 0 | 1 | 2 | 3;
+/** What gave way: nothing, the workspaces' labels, also those of the buttons, of the search, most of the case's name. */
+export type Compactness = 0 | 1 | 2 | 3 | 4;
 
 /** How many labels have to go so that the row holds everything. The spacer takes the width that is free. */
 export function useCompactRow(
@@ -20,7 +20,7 @@ export function useCompactRow(
       const { scrollWidth, clientWidth } = row.current!;
       if (scrollWidth > clientWidth + 1) {
         needed.current[compactness] = scrollWidth;
-        if (compactness < 3) setCompactness((compactness + 1) as Compactness);
+        if (compactness < 4) setCompactness((compactness + 1) as Compactness);
       } else if (compactness > 0) {
         const free = spacer.current!.offsetWidth;
         const extra = Math.max(0, needed.current[compactness - 1] - (clientWidth - free));

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import { ANALYSIS_KIND_TITLES } from '../catalogue/analysisKinds';
+import type { AnalysesViewSettings } from './analysisRecordStatus';
+import { analysisScopeText, analysisSubtitle, resultAgeText } from './analysisTexts';
+import { analysisRows, groupAnalyses } from './groupAnalyses';
+
+const analysis = (id: string, more: Partial<Analysis>): Analysis => ({
+  ...{ id, kind: 'risk', title: id, settings: {}, computedAt: '', data: {} },
+  ...{ scope: { networkId: 'dam', dataSetId: 'wet' } },
+  ...more,
+});
+const nodes = 'abcdefghi'.split('').map((id) => ({ id, name: id.toUpperCase(), configuration: {} }));
+const model = {
+  id: 'm',
+  networks: [
+    { id: 'river', name: 'River', nodes: [], links: [] },
+    { id: 'dam', name: 'Dam', nodes, links: [] },
+  ],
+  dataSets: ['wet', 'dry'].map((id) => ({ id, observations: [], results: [] })),
+  analyses: [
+    analysis('old', { computedAt: '2026-01-01' }),
+    analysis('new', { computedAt: '2026-02-01', scope: { networkId: 'dam', dataSetId: 'dry' } }),
+    analysis('never', { kind: 'dependency', scope: { networkId: 'river' } }),
+    analysis('all', {
+      computedAt: '2026-01-01',
+      scope: { networkId: '*', scopeNetworkIds: ['dam', 'river'] },
+    }),
+    analysis('lost', { computedAt: '2026-01-01', locked: true, scope: { networkId: 'gone' } }),
+  ],
+} as unknown as Model;
+
+const listed = (settings: AnalysesViewSettings, active = 'river') =>
+  groupAnalyses(model, analysisRows(model), settings, active, ANALYSIS_KIND_TITLES).groups.map(
+    ({ label, items }) => `${label}: ${items.map(({ a }) => a.id).join(' ')}`,
+  );
+
+test('analyses stand under their networks in the order of the model, the last computed first', () => {
+  expect(listed({})).toEqual([
+    'River: never',
+    'Dam: new old',
+    'Several networks: all',
+    'gone (removed): lost',
+  ]);
+  expect(listed({ groupBy: 'state' })).toEqual([
+    'Network or case removed: lost',
+    'Not computed: never',
+    'Up to date: new old all',
+  ]);
+});
+
+test('filters go together, and the active network goes before the chosen ones', () => {
+  expect(listed({ groupBy: 'none', networks: ['dam'], kinds: ['risk'], cases: ['dry'] })).toEqual([': new']);
+  expect(listed({ groupBy: 'none', networks: ['dam'], activeOnly: true })).toEqual([': all never']);
+  expect(listed({ groupBy: 'none', search: ' DEPEND ' })).toEqual([': never']);
+});
+
+test('cards name the nodes, of many only the first', () => {
+  const sensitivityNodes = ['b', ...'cdefghi'.split('').map((node) => ({ node, network: 'dam' }))];
+  const settings = { targetNode: 'a', sensitivityNodes };
+  expect(analysisSubtitle(model, analysis('s', { kind: 'sensitivity', settings }))?.text).toBe(
+    'A ← B, C, D, E, F, G +2 others',
+  );
+  expect(analysisScopeText(analysis('x', { scope: { networkId: 'gone' } }), model.networks).missing).toBe(
+    true,
+  );
+});
+
+test.each([
+  [59, 'just now'],
+  [61, '1m ago'],
+  [3600, '1h ago'],
+  [90_000, '1d ago'],
+])('a result of %i seconds ago', (seconds, text) => {
+  const now = Date.parse('2026-03-01T12:00:00Z');
+  expect(resultAgeText(new Date(now - seconds * 1000).toISOString(), now)).toBe(text);
+  expect(resultAgeText('soon', now)).toBe('');
+});

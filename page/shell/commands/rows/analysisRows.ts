@@ -1,0 +1,88 @@
+import type { FluentIcon } from '@fluentui/react-icons';
+import { hasAnalysisPage } from '../../../analyses/AnalysisPage';
+import { ANALYSIS_KIND_ICONS, ANALYSIS_KIND_TITLES } from '../../../analyses/catalogue/analysisKinds';
+import { useModelStore } from '../../../model/store/modelStore';
+import { type ExistingAnalysis, openAnalysisOfKind, openOnView } from '../actions/analysisActions';
+import { type Command, type CommandMenuItem, type CommandRow, section } from '../command';
+import type { CommandConditions } from '../commandConditions';
+
+interface AnalysisCommand {
+  kind: string;
+  /** Begins the titles of new ones. */
+  word: string;
+  /** Each view has a command of its own. */
+  views?: Record<string, string>;
+}
+
+const KINDS: AnalysisCommand[] = [
+  {
+    kind: 'sensitivity',
+    word: 'Sensitivity',
+    views: {
+      tornado: 'Tornado',
+      mi: 'Mutual information',
+      curves: 'Sensitivity charts',
+      table: 'Tables',
+    },
+  },
+  { kind: 'dependency', word: 'Dependency' },
+  { kind: 'bivariate', word: 'Bivariate' },
+  { kind: 'risk', word: 'Tail and risk' },
+  {
+    kind: 'responseSurface',
+    word: 'Response surface',
+    views: { chart: 'Response chart', surface: 'Response surface' },
+  },
+];
+
+/** The analyses of a network. */
+export function analysisRows({ idle, hasNetwork, analyses }: CommandConditions): Command[] {
+  const existing: ExistingAnalysis[] = JSON.parse(analyses);
+  const enabled = idle && hasNetwork;
+  const rows = KINDS.filter(({ kind }) => hasAnalysisPage(kind)).flatMap((each): CommandRow[] => {
+    const { kind, word, views = {} } = each;
+    const icon = ANALYSIS_KIND_ICONS[kind] as FluentIcon;
+    const onView = Object.entries(views).map(([view, label]) => ({
+      view,
+      label,
+      run: () => openOnView(kind, word, view),
+    }));
+    const menu = menuOf(
+      onView,
+      existing.filter((analysis) => analysis.kind === kind),
+    );
+    return [
+      {
+        id: `analysis.${kind}`,
+        label: ANALYSIS_KIND_TITLES[kind],
+        icon,
+        enabled,
+        run: () => openAnalysisOfKind(kind, word),
+        ...(menu.length && { menu, menuPrimaryLabel: `New ${ANALYSIS_KIND_TITLES[kind].toLowerCase()}` }),
+      },
+      ...onView.map(({ view, label, run }) => ({
+        id: `analysis.${kind}.${view}`,
+        label: `${word}: ${label}`,
+        icon,
+        enabled,
+        paletteOnly: true,
+        run,
+      })),
+    ];
+  });
+  return section('Analysis', 'Analyses', rows);
+}
+
+function menuOf(views: { label: string; run(): void }[], existing: ExistingAnalysis[]): CommandMenuItem[] {
+  return [
+    ...(views.length ? [{ header: 'Open on a view' }] : []),
+    ...views.map(({ label, run }) => ({ label, onClick: run })),
+    ...(views.length && existing.length ? [{ divider: true as const }] : []),
+    ...(existing.length ? [{ header: 'Open existing' }] : []),
+    ...existing.map(({ id, title, hint }) => ({
+      label: title,
+      hint,
+      onClick: () => useModelStore.getState().openAnalysis(id),
+    })),
+  ];
+}
