@@ -13,7 +13,11 @@ export const dist = resolve(process.env.ZORVIK_BUILD || join(root, 'dist'));
 
 const shared = ['common', 'package-lock.json', 'scripts/build.mjs', 'scripts/watPlugin.mjs'];
 const parts = [
-  { name: 'page', sources: ['page', 'vite.config.ts', ...shared], build: buildPage },
+  {
+    name: 'page',
+    sources: ['page', 'library', 'vite.config.ts', 'scripts/libraryPlugin.mjs', ...shared],
+    build: buildPage,
+  },
   { name: 'host', sources: ['host', ...shared], build: buildHost },
   { name: 'engine', sources: ['engine', ...shared], build: buildEngine },
 ];

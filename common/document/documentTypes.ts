@@ -39,7 +39,7 @@ export interface Model {
   images?: Record<string, string>;
   /** Markdown text about the model. */
   about?: string;
-  /** Texts and pictures of the overview's structure section, by key. */
+  /** Drawings of the model's structure as it once was, by id; texts refer to them as "structure:<id>". */
   structures?: Record<string, unknown>;
   /** The last 50 runs. */
   runHistory?: RunRecord[];

@@ -152,6 +152,23 @@ export interface LearnedNode {
   particles?: number;
   ess?: number;
   note?: string;
+  summary?: {
+    method?: string;
+    effectiveSampleSize?: number;
+    routeNote?: string;
+    parameters?: { id: string; mean: number; sd: number; median: number; q025: number; q975: number }[];
+  };
+  /** Of a regression, on both scales. */
+  coefficients?: { id: string; raw: CoefficientFigures; standardised: CoefficientFigures }[];
+  standardisation?: { covariates: string[]; mean: number[]; sd: number[] };
+}
+
+export interface CoefficientFigures {
+  mean: number;
+  sd: number;
+  median: number;
+  lo: number;
+  hi: number;
 }
 
 export interface RoutingNode {

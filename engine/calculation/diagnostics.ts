@@ -77,6 +77,9 @@ function routingOf(
 ): RoutingRecord {
   const brought = new Set(priors.flatMap((prior) => (prior.network === network.id ? prior.nodes : [])));
   const { mode, route, decisions = [], variables } = answer;
+  const learning = (answer.learning ?? []).filter(
+    ({ node }) => node === network.id || network.positions.has(node),
+  );
   const names = group.group.networks.map((each) => group.model.networks[each].id);
   const nodes = network.nodes.flatMap((node): [string, RoutingNode][] => {
     const index = group.positions.get(nodeKey(node))!;
@@ -94,5 +97,6 @@ function routingOf(
     nodes: Object.fromEntries(nodes),
     decisions,
     calculationMode: group.model.settings.particle.calculationMode,
+    ...(learning.length && { learning }),
   };
 }

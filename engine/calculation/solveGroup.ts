@@ -24,6 +24,12 @@ export async function solveGroup(task: GroupTask, context: SolverContext): Promi
       if (!tooLarge || (dd ? tooLarge !== 'table' : mode === 'exact')) throw error;
     }
   }
+  const names = new Set(group.networks.map((network) => model.networks[network].id));
+  const constructs = (model.constructs ?? []).filter(({ network }) => network && names.has(network));
+  if (constructs.length && !dd && mode !== 'sampled') {
+    const { solveLearning } = await import('../learning/solve');
+    return solveLearning(task, constructs, context);
+  }
   const solver = await SOLVERS[group.engine]();
   return solver(task, context);
 }

@@ -9,6 +9,7 @@ import type {
   NodeType,
   SharpenRequest,
 } from '../../common/document/documentTypes';
+import type { LearningConstruct } from '../../common/document/learningTypes';
 import type { NodeExpression } from '../expressions/nodeExpression';
 
 // A model as the calculations read it: networks, nodes and states by position, tables flat, expressions parsed.
@@ -24,6 +25,8 @@ export interface EngineModel {
   groups: ModelGroup[];
   settings: ModelSettings;
   dataTables: ReadonlyMap<string, DataColumns>;
+  /** Networks that learn from data, with what they were built from. */
+  constructs?: readonly LearningConstruct[];
 }
 
 export interface ModelNetwork {

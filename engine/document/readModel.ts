@@ -28,7 +28,15 @@ export function readModel(document: Model, particle?: boolean): EngineModel {
   const dataTables = new Map(
     (model.dataTables ?? []).map((table: DataTable) => [table.name, dataColumns(table)]),
   );
-  return { id: String(model.id ?? ''), networks, links, groups, settings, dataTables };
+  return {
+    id: String(model.id ?? ''),
+    networks,
+    links,
+    groups,
+    settings,
+    dataTables,
+    constructs: model.constructs,
+  };
 }
 
 function networkOf(model: Model, network: Network, index: number, settings: ModelSettings): ModelNetwork {

@@ -3,10 +3,11 @@ import { LAWS } from '../../common/laws/lawTable';
 import { logBeta, logChoose, logFactorial, logGamma } from '../../common/laws/specialFunctions';
 import type { Variable } from '../document/networkModel';
 import { lawColumns } from '../expressions/lawColumns';
+import type { NodeExpression } from '../expressions/nodeExpression';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { formulaDegree } from './affine';
 import { type RowLaws, rowLaws } from './rowLaws';
-import { type Sampling, valuesOf } from './sampling';
+import { type Draws, type Sampling, valuesOf } from './sampling';
 import type { Step } from './steps';
 
 /**
@@ -47,8 +48,16 @@ export function conjugateOf(
 function lawName({ feeds }: Sampling, { node, copies, index }: Variable): string | undefined {
   const { table } = node;
   if (copies || node.states || feeds.has(index) || table.kind !== 'expressions') return undefined;
-  const names = table.expressions.map((each) => (each.kind === 'law' && !each.window ? each.law.name : ''));
+  const names = table.expressions.map((each) =>
+    each.kind === 'law' && !each.window && !isMoved(each) ? each.law.name : '',
+  );
   return names.every((name) => name === names[0]) ? names[0] : undefined;
+}
+
+/** A Beta law between other ends than 0 and 1 goes with no counts. */
+function isMoved({ law, parameters }: Extract<NodeExpression, { kind: 'law' }>): boolean {
+  const ends = law.name === 'Beta' ? parameters.slice(2) : [];
+  return ends.some((end, i) => end.kind !== 'number' || end.value !== i);
 }
 
 /** Whether the child's law goes with that of its parent, and reads it in the right place. */
@@ -118,6 +127,19 @@ const FAMILIES: Record<string, Record<string, Reader | undefined> | undefined> =
         return logChoose(trials, x) + logBeta(own[0], own[1]) - logBeta(a, b);
       },
     },
+    Geometric: {
+      place: 0,
+      reads: 'itself',
+      learn: (own, x) => (x >= 1 && Number.isInteger(x) ? learnChance(own, 1, x - 1) : -Infinity),
+    },
+    NegativeBinomial: {
+      place: 1,
+      reads: 'itself',
+      learn: (own, x, _at0, _slope, failures) =>
+        x >= 0 && Number.isInteger(x)
+          ? logGamma(x + failures) - logGamma(failures) - logFactorial(x) + learnChance(own, failures, x)
+          : -Infinity,
+    },
   },
   Gamma: {
     Poisson: {
@@ -134,8 +156,22 @@ const FAMILIES: Record<string, Record<string, Reader | undefined> | undefined> =
       learn: (own, x, _at0, slope) =>
         x >= 0 && slope > 0 ? Math.log(slope) + learnRate(own, 1, slope * x) : -Infinity,
     },
+    Pareto: {
+      place: 1,
+      reads: 'itself',
+      learn: (own, x, _at0, _slope, least) =>
+        x >= least ? learnRate(own, 1, Math.log(x / least)) - Math.log(x) : -Infinity,
+    },
   },
 };
+
+/** So many outcomes of a chance, and so many others. */
+function learnChance(own: Float64Array, hits: number, misses: number) {
+  const before = logBeta(own[0], own[1]);
+  own[0] += hits;
+  own[1] += misses;
+  return logBeta(own[0], own[1]) - before;
+}
 
 /** So many events in so much time: the law's second parameter is a scale. */
 function learnRate(own: Float64Array, events: number, time: number) {
@@ -187,42 +223,49 @@ export function conjugateStep(sampling: Sampling, { variable, found, reads }: Co
     reader: FAMILIES[law.name]![lawName(sampling, child)!]!,
     rows: PROBES.map(() => rowLaws(sampling, child)!),
   }));
+  /** The parameters of the law that findings leave, and what they weigh. */
+  const learned = ({ columns, count, weight }: Draws) => {
+    const parameters = Array.from({ length: 4 }, () => new Float64Array(count));
+    if (law.name === 'Beta') parameters[3].fill(1);
+    const own = new Float64Array(2);
+    const parentsOf = ({ parents }: Variable, from: readonly ParentColumns[]) =>
+      parents.map((parent) => from[parent]);
+    prior.calculate(parentsOf(variable, columns), count);
+    for (const { child, rows } of readers) {
+      PROBES.forEach((probe, k) => {
+        const probed = columns.slice();
+        probed[variable.index] = { numbers: new Float64Array(count).fill(probe) };
+        rows[k].calculate(parentsOf(child, probed), count);
+      });
+    }
+    const quick = law.name === 'Normal' && learnNormals(parameters, weight, prior, readers);
+    for (let i = 0; i < count && !quick; i++) {
+      let usable = prior.load(i) >= 0;
+      own[0] = prior.values[0];
+      own[1] = prior.values[1];
+      for (const { reader, value, rows } of readers) {
+        const [low, high] = rows;
+        usable &&= low.load(i) >= 0 && high.load(i) >= 0;
+        const slope = (high.values[reader.place] - low.values[reader.place]) / (PROBES[1] - PROBES[0]);
+        const at0 = low.values[reader.place] - PROBES[0] * slope;
+        weight[i] += reader.learn(own, value, at0, slope, low.values[1 - reader.place]);
+      }
+      if (!usable) weight[i] = Number.NaN;
+      parameters[0][i] = own[0];
+      parameters[1][i] = own[1];
+    }
+    return parameters;
+  };
   return {
     variable,
     noises: 1,
     reads,
     apart: undefined,
-    run({ columns, count, weight, weighing }, [noise]) {
-      const parameters = Array.from({ length: 4 }, () => new Float64Array(count));
-      if (law.name === 'Beta') parameters[3].fill(1);
-      const own = new Float64Array(2);
-      const parentsOf = ({ parents }: Variable, from: readonly ParentColumns[]) =>
-        parents.map((parent) => from[parent]);
-      prior.calculate(parentsOf(variable, columns), count);
-      for (const { child, rows } of readers) {
-        PROBES.forEach((probe, k) => {
-          const probed = columns.slice();
-          probed[variable.index] = { numbers: new Float64Array(count).fill(probe) };
-          rows[k].calculate(parentsOf(child, probed), count);
-        });
-      }
-      const quick = law.name === 'Normal' && learnNormals(parameters, weight, prior, readers);
-      for (let i = 0; i < count && !quick; i++) {
-        let usable = prior.load(i) >= 0;
-        own[0] = prior.values[0];
-        own[1] = prior.values[1];
-        for (const { reader, value, rows } of readers) {
-          const [low, high] = rows;
-          usable &&= low.load(i) >= 0 && high.load(i) >= 0;
-          const slope = (high.values[reader.place] - low.values[reader.place]) / (PROBES[1] - PROBES[0]);
-          const at0 = low.values[reader.place] - PROBES[0] * slope;
-          weight[i] += reader.learn(own, value, at0, slope, low.values[1 - reader.place]);
-        }
-        if (!usable) weight[i] = Number.NaN;
-        parameters[0][i] = own[0];
-        parameters[1][i] = own[1];
-      }
-      if (!weighing) lawColumns(law, parameters).fromNormal(valuesOf(columns[variable.index]), noise, count);
+    learned: (draws) => ({ law, parameters: learned(draws) }),
+    run(draws, [noise]) {
+      const parameters = learned(draws);
+      if (draws.weighing) return;
+      lawColumns(law, parameters).fromNormal(valuesOf(draws.columns[variable.index]), noise, draws.count);
     },
   };
 }

@@ -1,3 +1,4 @@
+import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { ModelTable, Variable } from '../document/networkModel';
@@ -25,6 +26,8 @@ export interface Step {
   /** Part of its chance lies outside these numbers: it draws its own, or takes what an earlier group has drawn. */
   apart: 'built' | 'fed' | undefined;
   run(draws: Draws, noise: readonly Float64Array[]): void;
+  /** The law that findings leave of the variable in each draw, where it has a closed form; their weight is added. */
+  learned?(draws: Draws): { law: Law; parameters: Float64Array[] };
 }
 
 /** Writes the values of a variable, positions for one with states. */

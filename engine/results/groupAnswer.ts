@@ -1,5 +1,6 @@
 import type {
   ExactForm,
+  LearnedNode,
   NetworkDiagnostics,
   RoutingNode,
   SummaryStatistics,
@@ -83,6 +84,8 @@ export interface GroupAnswer {
   mode: 'tree' | 'whole' | 'islands' | 'sampled' | 'dd';
   route: string;
   decisions?: string[];
+  /** How what stands in the networks' data was learned. */
+  learning?: LearnedNode[];
   /**
    * What only the solver knows of the run: `refilled`, `ladderSteps`, `evidenceTolerancePct`, `observationSurprise`,
    * `evidence.se` … Figures that follow from the draws (`ess`, `relCi` …) are added for all solvers alike.

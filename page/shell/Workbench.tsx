@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { ReactFlowProvider } from '@xyflow/react';
 import { useEffect } from 'react';
+import { useLibraryBrowser } from '../library/items/libraryBrowserStore';
 import { AboutModelOverlay, AboutModelPane } from '../library/text/AboutModelPanel';
 import { useAboutModel } from '../library/text/aboutModelStore';
 import { setMessageLogModel } from '../model/notices/messageLog';
@@ -46,7 +47,9 @@ export function WorkbenchRoot() {
 export function WorkbenchShell() {
   const styles = useStyles();
   const isAboutOpen = useAboutModel((state) => state.open);
-  const isCovered = useModelStore((state) => state.showWelcome || state.fileBackstageOpen) || isAboutOpen;
+  const isLibraryOpen = useLibraryBrowser((state) => state.open);
+  const isCovered =
+    useModelStore((state) => state.showWelcome || state.fileBackstageOpen) || isAboutOpen || isLibraryOpen;
   useShellKeys();
   useCloseGuard();
   useModeRules();

@@ -55,6 +55,7 @@ button:active { background: var(--pressed); }
 .note { color: var(--dangerText); font-size: 12px; line-height: 16px; user-select: text; }
 .buttons .note { flex: 1; min-width: 0; }
 label { display: flex; flex-direction: column; gap: 4px; font-size: 12px; line-height: 16px; color: var(--text2); }
+select { text-overflow: ellipsis; }
 input, select {
   font: inherit; font-size: 13px; color: var(--text); background: var(--ground); height: 28px; padding: 0 8px;
   border: 1px solid var(--line1); border-bottom-color: var(--strong); border-radius: 4px;

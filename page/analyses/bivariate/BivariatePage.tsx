@@ -162,6 +162,7 @@ function BivariateResult({ report, disabled, onSample }: BivariateResultProps) {
         <div className={styles.line}>
           {isScatter && (
             <Switch
+              size="small"
               label="Trend line"
               checked={showRegression}
               disabled={disabled}

@@ -21,7 +21,16 @@ const useStyles = makeStyles({
   },
   chooser: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
   label: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground2)' },
-  controls: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px', minHeight: '24px' },
+  controls: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    gap: '8px',
+    minHeight: '24px',
+    // They are higher than the other controls of the row.
+    '& .fui-Switch, & .fui-RadioGroup': { marginTop: '-6px', marginBottom: '-6px' },
+    '& .fui-Switch__label, & .fui-Radio__label': { fontSize: '12px', lineHeight: '16px' },
+  },
 });
 
 /** Everything on an analysis's page, from top to bottom. */

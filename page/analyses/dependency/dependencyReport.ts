@@ -59,10 +59,7 @@ export function dependencyMatrix(
   const matrix: (MatrixCell | undefined)[][] = nodes.map((_, i) =>
     nodes.map((__, j) => (i === j ? { value: 1, together: true } : undefined)),
   );
-  for (const pair of cells) {
-    if (!matrix[pair.a]?.[pair.b] && matrix[pair.a] && matrix[pair.b])
-      matrix[pair.a][pair.b] = matrix[pair.b][pair.a] = matrixCell(pair, coefficient);
-  }
+  for (const pair of cells) matrix[pair.a][pair.b] = matrix[pair.b][pair.a] = matrixCell(pair, coefficient);
   return matrix;
 }
 

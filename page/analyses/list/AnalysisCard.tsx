@@ -21,6 +21,7 @@ import {
   analysisHeadline,
   analysisScopeText,
   analysisSubtitle,
+  plain,
   resultAgeText,
 } from './analysisTexts';
 import { CardBadge, CardFrame, useCardStyles } from './CardFrame';
@@ -44,7 +45,7 @@ export function AnalysisCard(props: AnalysisCardProps) {
   const styles = useCardStyles();
   const model = useModelStore((state) => state.model);
   const scope = analysisScopeText(a, model.networks);
-  const headline = analysisHeadline(a);
+  const headline = plain(analysisHeadline(a) ?? '');
   const engine = analysisEngineLabel(a);
   return (
     <CardFrame

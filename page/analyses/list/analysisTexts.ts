@@ -83,7 +83,8 @@ interface AnyResult {
   results?: { summary?: unknown };
 }
 
-const plain = (text: string) => text.replaceAll('**', '');
+/** Without the marks of bold text. */
+export const plain = (text: string) => text.replaceAll('**', '');
 
 type Subtitle = (model: Model, analysis: Analysis, result: AnyResult) => ShortText | string | undefined;
 
@@ -151,10 +152,9 @@ function firstSummary({ summary, results }: AnyResult): string | undefined {
   return typeof text === 'string' ? text.trim() || undefined : undefined;
 }
 
-/** The first sentence of the result. */
+/** The first sentence of the result, with "**" around what is bold. */
 export function analysisHeadline({ data }: Analysis): string | undefined {
-  const summary = firstSummary((data ?? {}) as AnyResult);
-  return summary && plain(summary);
+  return firstSummary((data ?? {}) as AnyResult);
 }
 
 /** The pair of a bivariate analysis stands below its title. */

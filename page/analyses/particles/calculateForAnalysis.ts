@@ -1,5 +1,7 @@
+import { smoothCurves } from '../../calculation/run/engineRun';
 import { applyResults } from '../../engine/client/applyResults';
-import { calculateStream, throwIfCancelled } from '../../engine/client/calculateStream';
+import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
@@ -12,19 +14,27 @@ interface AnalysisCalculation extends AnalysisRun {
   networkIds?: readonly string[];
   /** With the particle engine, else by discretisation. */
   particle?: boolean;
+  /** What the progress shows. */
+  label?: string;
 }
 
 /** Calculates the cases that an analysis reads, all when none is named, and puts the results into them. */
 export async function calculateForAnalysis(
   dataSetIds: readonly string[],
-  { networkIds, source, signal, calcId, particle = true }: AnalysisCalculation,
+  {
+    networkIds,
+    source,
+    signal,
+    calcId,
+    particle = true,
+    label = `Calculating (${particle ? 'TRAVEX' : 'DD'})…`,
+  }: AnalysisCalculation,
 ): Promise<void> {
   await calculationEnded();
   throwIfCancelled(signal);
   const { model, setCalcProgress } = useModelStore.getState();
-  const label = `Calculating (${particle ? 'TRAVEX' : 'DD'})…`;
   try {
-    const results = await calculateStream(model, {
+    const results = await calculatePerCase(model, {
       ...(particle && { particle }),
       forAnalysis: true,
       source,
@@ -43,6 +53,7 @@ export async function calculateForAnalysis(
     if (!store.setModel(applyResults(open, results, { merge: true })))
       throw new Error(MODEL_CHANGED_MEANWHILE);
     store.rememberCalcSnapshot(caseIds);
+    void smoothCurves(caseIds);
   } finally {
     if (!signal.aborted) setCalcProgress(null);
   }

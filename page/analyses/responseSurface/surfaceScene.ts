@@ -48,7 +48,7 @@ export interface Scene {
 export function sceneOf({ around, above, zoom }: Camera, width: number, height: number): Scene {
   const [cosAround, sinAround] = [Math.cos(around), Math.sin(around)];
   const [cosAbove, sinAbove] = [Math.cos(above), Math.sin(above)];
-  const scale = 0.54 * Math.min(height, width) * zoom;
+  const scale = 0.52 * Math.min(height, width) * zoom;
   return {
     project([x, y, z]) {
       const near = cosAbove * (cosAround * x + sinAround * y) + sinAbove * z;

@@ -98,7 +98,7 @@ export function RiskResults({ analysis, cases, level, running }: RiskResultsProp
           onChange={(chosen) => setShown(chosen)}
         />
         <span className={styles.end}>
-          <CopyTsvButton what="all case tables" tsv={() => riskTablesText(view)} />
+          <CopyTsvButton what="tables" tsv={() => riskTablesText(view)} />
         </span>
       </div>
       <Caption view={view} comparing={comparing} />

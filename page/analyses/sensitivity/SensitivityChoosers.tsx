@@ -1,4 +1,4 @@
-import { makeStyles, Radio, RadioGroup, Switch, ToggleButton } from '@fluentui/react-components';
+import { Radio, RadioGroup, Switch, ToggleButton } from '@fluentui/react-components';
 import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
 import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
@@ -14,11 +14,6 @@ import { SAVED_RESULTS_NOTE } from '../run/AnalysisRunBar';
 import { describeParticleRecalc } from '../run/analysisRunStatus';
 import { homeInScope } from './sensitivityCandidates';
 import type { SensitivityState } from './useSensitivityState';
-
-const useStyles = makeStyles({
-  radio: { '& .fui-Radio__label': { padding: '4px 8px 4px 0', fontSize: '12px', lineHeight: '16px' } },
-  switch: { '& .fui-Switch__label': { fontSize: '12px', lineHeight: '16px' } },
-});
 
 interface StateProps {
   state: SensitivityState;
@@ -73,7 +68,6 @@ export function SensitivityChoosers({ state }: StateProps) {
 }
 
 function ScopeChooser({ state }: StateProps) {
-  const styles = useStyles();
   const { model, choices, move, candidates, fixed } = state;
   const { wholeModel, canWholeModel, combineAll } = candidates.scope;
   const isSeveral = userNetworks(model).length > 1;
@@ -87,7 +81,6 @@ function ScopeChooser({ state }: StateProps) {
       )}
       {(canWholeModel || wholeModel) && (
         <Switch
-          className={styles.switch}
           label="Whole model"
           checked={wholeModel}
           disabled={fixed}
@@ -100,7 +93,6 @@ function ScopeChooser({ state }: StateProps) {
 
 /** Of several cases that are read, one is shown. */
 function CaseChooser({ state: { choices, move, others, fixed, locked } }: StateProps) {
-  const styles = useStyles();
   const { caseId, selCases } = choices;
   if (selCases.length < 2)
     return (
@@ -119,7 +111,7 @@ function CaseChooser({ state: { choices, move, others, fixed, locked } }: StateP
         onChange={(_, { value }) => move({ caseId: value })}
       >
         {selCases.map((id) => (
-          <Radio key={id} value={id} label={isWaiting(id) ? `${id} …` : id} className={styles.radio} />
+          <Radio key={id} value={id} label={isWaiting(id) ? `${id} …` : id} />
         ))}
       </RadioGroup>
     </Chooser>

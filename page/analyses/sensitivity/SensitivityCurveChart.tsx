@@ -2,9 +2,11 @@ import { makeStyles } from '@fluentui/react-components';
 import { isFiniteNumber } from '../../shell/display/displayNumbers';
 import { useInk } from '../../shell/display/useInk';
 import { MutedText } from '../../shell/text/MutedText';
+import { ChartImageMenu } from '../blocks/ChartImageMenu';
 import { CURVE_COLOR } from '../blocks/chartColors';
 import { curveNumber, percentileKey } from '../blocks/chartNumbers';
 import { CHART_FONT, truncateText } from '../blocks/chartText';
+import { inputKey } from './keepTopInputs';
 import type { SensitivityCurve } from './sensitivityTypes';
 import { type Point, smoothCurvePath } from './smoothCurvePath';
 
@@ -186,10 +188,12 @@ const useStyles = makeStyles({
 
 interface SensitivityCurveGridProps extends Omit<SensitivityCurveChartProps, 'c'> {
   curves: readonly SensitivityCurve[];
+  /** Begins the file names of the charts as pictures. */
+  baseName: string;
 }
 
 /** One small chart for each input. */
-export function SensitivityCurveGrid({ curves, percentiles, ...look }: SensitivityCurveGridProps) {
+export function SensitivityCurveGrid({ curves, percentiles, baseName, ...look }: SensitivityCurveGridProps) {
   const styles = useStyles();
   if (!curves.length)
     return (
@@ -200,14 +204,13 @@ export function SensitivityCurveGrid({ curves, percentiles, ...look }: Sensitivi
   const used = percentiles.length ? percentiles : (curves[0].percentiles ?? USUAL_PERCENTILES);
   return (
     <div className={styles.grid}>
-      {curves.map((curve) => (
-        <SensitivityCurveChart
-          key={`${curve.sensitivityNetwork}/${curve.sensitivityNode}`}
-          c={curve}
-          percentiles={used}
-          {...look}
-        />
-      ))}
+      {curves
+        .filter((curve) => curveShape(curve, used))
+        .map((curve) => (
+          <ChartImageMenu key={inputKey(curve)} baseName={`${baseName}-${curve.sensitivityNode}`}>
+            <SensitivityCurveChart c={curve} percentiles={used} {...look} />
+          </ChartImageMenu>
+        ))}
     </div>
   );
 }

@@ -213,14 +213,13 @@ function CurvesView({ state, report }: ReportProps) {
           engine. A steep line means the input drives the target’s central value, widening bands its
           uncertainty.
         </HelpText>
-        <ChartImageMenu baseName={`sensitivity-${targetName}`}>
-          <SensitivityCurveGrid
-            curves={report.sensitivityCurves}
-            percentiles={parsePercentiles(state.choices.percentiles)}
-            nameOf={nameOf}
-            color={color}
-          />
-        </ChartImageMenu>
+        <SensitivityCurveGrid
+          curves={report.sensitivityCurves}
+          percentiles={parsePercentiles(state.choices.percentiles)}
+          nameOf={nameOf}
+          color={color}
+          baseName={`sensitivity-${targetName}`}
+        />
       </>
     );
   if (!isNumericTarget(state))

@@ -162,11 +162,24 @@ export function useSensitivityState(analysis: Analysis, startView?: string): Sen
     else void runNow();
   };
 
+  // A request from outside may run twice, the second time with the page as it then is.
+  const latestRun = useRef(runNow);
+  useEffect(() => {
+    latestRun.current = runNow;
+  });
   const request = useCommandRequests((state) => state.analysisRun);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request is taken once, with the page as it then is
   useEffect(() => {
     if (request?.id !== analysis.id || !claimAnalysisRun(request.nonce)) return;
-    const asked = { analysis, caseId, candidates, target, hasInputs: inputs.length > 0, runNow, failure };
+    const asked = {
+      analysis,
+      caseId,
+      candidates,
+      target,
+      hasInputs: inputs.length > 0,
+      failure,
+      runNow: (sample?: boolean) => latestRun.current(sample),
+    };
     void answerAnalysisRunRequest(asked).then((answer) => settleAnalysisRun(request.nonce, answer));
   }, [request, analysis.id]);
 

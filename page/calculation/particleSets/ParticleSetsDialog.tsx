@@ -6,6 +6,7 @@ import {
   Option,
   Radio,
   RadioGroup,
+  useRestoreFocusTarget,
 } from '@fluentui/react-components';
 import { DeleteRegular } from '@fluentui/react-icons';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
@@ -18,6 +19,7 @@ import { IconButton } from '../../shell/display/IconButton';
 import { MutedText } from '../../shell/text/MutedText';
 import { BusyLine } from './BusyLine';
 import { ParticleDialog } from './ParticleDialog';
+import { ParticleSetManifestDialog } from './ParticleSetManifestDialog';
 import { formatByteSize } from './particleArchive';
 import { useManifestDialog, useParticleSetsDialog } from './particleDialogStores';
 import { particleSetKey, particleSetSummary, particleSetSummaryLine } from './particleSetTexts';
@@ -44,16 +46,15 @@ const useStyles = makeStyles({
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px 8px' },
   head: { minHeight: '26px' },
   name: { fontWeight: 600, color: 'var(--colorNeutralForeground1)', overflowWrap: 'anywhere' },
-  facts: { fontSize: '11px', lineHeight: '15px' },
-  details: { minWidth: 0, marginLeft: 'auto', padding: '0 6px' },
   end: { display: 'inline-flex', gap: '6px', marginLeft: 'auto' },
   danger: { color: 'var(--colorStatusDangerForeground1)' },
 });
 
-/** Loads saved particles in place of a calculation, and deletes sets that are no longer needed. */
+/** Loads saved particles in place of a calculation, deletes sets that are no longer needed, and describes one. */
 export function ParticleSetsDialog() {
   const { open, setOpen } = useParticleSetsDialog();
-  return open && <OpenSets onClose={() => setOpen(false)} />;
+  // One dialog over another must be drawn inside it, or the lower one stays out of reach afterwards.
+  return open ? <OpenSets onClose={() => setOpen(false)} /> : <ParticleSetManifestDialog />;
 }
 
 /** "matching": the sets that fit cases of the open model. */
@@ -143,6 +144,7 @@ function OpenSets({ onClose }: { onClose(): void }) {
           </MutedText>
         </>
       )}
+      <ParticleSetManifestDialog />
     </ParticleDialog>
   );
 }
@@ -214,7 +216,7 @@ function CaseRuns({ caseId, runs, chosen: { unticked, runs: chosenRuns }, ...del
         />
         {hasResults && <MutedText>(already has results)</MutedText>}
         {runs.length > 1 && <MutedText>{runs.length} runs</MutedText>}
-        <DeleteSetControl match={run.match} {...deletion} />
+        <SetButtons match={run.match} {...deletion} />
       </div>
       {runs.length > 1 && (
         <Dropdown
@@ -249,7 +251,7 @@ function SavedSet({ entry, ...deletion }: DeletionProps & { entry: ParticleSetEn
         <span className={styles.name}>
           {model ? `${model} · ${match.dataSet || '(default)'}` : match.name || match.dataSet || '(set)'}
         </span>
-        <DeleteSetControl match={match} {...deletion} />
+        <SetButtons match={match} {...deletion} />
       </div>
       <SetFacts entry={entry} />
     </div>
@@ -260,26 +262,40 @@ function SavedSet({ entry, ...deletion }: DeletionProps & { entry: ParticleSetEn
 function SetFacts({ entry, withPlace }: { entry: ParticleSetEntry; withPlace?: boolean }) {
   const styles = useStyles();
   const { when, engine, particles, accuracy, where, size } = particleSetSummary(entry);
-  const { path } = entry.match;
   const facts: ReactNode[] = [`Computed ${when || 'unknown'}`, engine, particles];
   if (withPlace) facts.push(accuracy && `accuracy: ${accuracy}`, where);
   return (
-    <div className={`${styles.line} ${styles.facts}`}>
+    <div className={styles.line}>
       {facts.filter(Boolean).map((fact, i) => (
         <span key={i}>{fact}</span>
       ))}
       <b>{size}</b>
+    </div>
+  );
+}
+
+interface SetButtonsProps extends DeletionProps {
+  match: ParticleSetMatch;
+}
+
+function SetButtons({ match, ...deletion }: SetButtonsProps) {
+  const styles = useStyles();
+  const focusedAfterwards = useRestoreFocusTarget();
+  const { path } = match;
+  return (
+    <span className={styles.end}>
       {path && (
         <Button
           size="small"
           appearance="subtle"
-          className={styles.details}
+          {...focusedAfterwards}
           onClick={() => useManifestDialog.getState().open(path)}
         >
           Details
         </Button>
       )}
-    </div>
+      <DeleteSetControl match={match} {...deletion} />
+    </span>
   );
 }
 
@@ -295,7 +311,6 @@ function DeleteSetControl({
   if (confirming !== key)
     return (
       <IconButton
-        className={styles.end}
         tip={`Delete (${formatByteSize(match.size)})`}
         name="Delete this particle set"
         icon={<DeleteRegular />}
@@ -311,14 +326,14 @@ function DeleteSetControl({
     if (isGone) reload();
   };
   return (
-    <span className={styles.end}>
+    <>
       <Button size="small" className={styles.danger} disabled={isDeleting} onClick={remove}>
         Delete
       </Button>
       <Button size="small" autoFocus disabled={isDeleting} onClick={() => choose({ confirming: '' })}>
         Cancel
       </Button>
-    </span>
+    </>
   );
 }
 

@@ -1,5 +1,12 @@
 import { MenuList, makeStyles, Portal } from '@fluentui/react-components';
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 
 const useStyles = makeStyles({
   layer: { position: 'fixed', inset: 0, zIndex: 1000 },
@@ -28,14 +35,7 @@ interface ContextMenuFrameProps {
 }
 
 /** A menu at the pointer that never leaves the window. Its items close it. */
-export function ContextMenuFrame({
-  x,
-  y,
-  name,
-  place = placeAt(x, y),
-  onClose,
-  children,
-}: ContextMenuFrameProps) {
+export function ContextMenuFrame({ x, y, name, place, onClose, children }: ContextMenuFrameProps) {
   const styles = useStyles();
   const list = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -46,6 +46,17 @@ export function ContextMenuFrame({
       if (document.activeElement === document.body && before instanceof HTMLElement) before.focus();
     };
   }, []);
+  useLayoutEffect(() => {
+    const menu = list.current!;
+    if (place || menu.scrollHeight <= menu.clientHeight) return;
+    // Neither above nor below the pointer is room for all of it, in the whole window there may be.
+    const opensUp = menu.style.bottom !== '';
+    Object.assign(menu.style, {
+      maxHeight: 'calc(100vh - 16px)',
+      top: opensUp ? '8px' : 'auto',
+      bottom: opensUp ? 'auto' : '8px',
+    });
+  }, [place]);
   const onKeyDown = (event: KeyboardEvent) => {
     // A further menu that is open takes the key for itself.
     if (event.key !== 'Escape' || event.defaultPrevented) return;
@@ -64,7 +75,7 @@ export function ContextMenuFrame({
         }}
         onKeyDown={onKeyDown}
       >
-        <div ref={list} className={styles.menu} style={place}>
+        <div ref={list} className={styles.menu} style={place ?? placeAt(x, y)}>
           <MenuList aria-label={name}>{children}</MenuList>
         </div>
       </div>

@@ -13,7 +13,7 @@ const useStyles = makeStyles({
     gap: '4px 8px',
     // The zoom buttons and the overview lie at both sides.
     width: 'max-content',
-    maxWidth: 'max(220px, 100% - 300px)',
+    maxWidth: 'max(220px, 100% - 290px)',
     boxSizing: 'border-box',
     padding: '4px 10px',
     borderRadius: '6px',

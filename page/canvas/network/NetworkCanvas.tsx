@@ -34,6 +34,7 @@ import { CausalToolbar } from './CausalToolbar';
 import { CreateNodeMenu } from './CreateNodeMenu';
 import { useCanvasActions, useGraphActionRequests } from './canvasActions';
 import { DetailContext, useDrawingDetail } from './drawingDetail';
+import { EmptyCanvas } from './EmptyCanvas';
 import { FarView } from './FarView';
 import type { FlowNode } from './flowElements';
 import { InfluenceLegend } from './InfluenceLegend';
@@ -210,6 +211,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
         <FarView edges={edges} />
         <NetworkOverview />
+        <EmptyCanvas />
         <InfluenceLegend influence={influence} />
         <Panel position="top-center" className={styles.header}>
           {tool === 'connect' && <ConnectBanner />}

@@ -47,7 +47,7 @@ export function useArcInfluence(hasLinks: boolean): ArcInfluences {
   const networkId = useModelStore((state) => state.activeNetworkId);
   const caseId = useModelStore((state) => state.activeDataSetId);
   const lastFullCalcMs = useModelStore((state) => state.lastFullCalcMs);
-  const isCalculated = useModelStore(({ model }) => hasResults(model, networkId, caseId));
+  const isCalculated = useModelStore(({ model }) => isShown && hasResults(model, networkId, caseId));
   const [reading, setReading] = useState(NOTHING);
   const [reads, setReads] = useState(0);
   const readAgain = () => setReads((count) => count + 1);
@@ -114,7 +114,8 @@ async function readInfluence({ caseId, sample, isCalculated, signal, show, readA
   const each = caseById(model, caseId);
   const kept = isCalculated && Array.isArray(each?.arcStrengths) ? each.arcStrengths : [];
   const isHeld = () => hasWarmModel(undefined, model.id);
-  if (kept.length) show(kept);
+  // Without any, the figures of the case before go.
+  show(kept);
   if (!isHeld()) {
     const isLoaded = await ensureParticlesLoaded(model, caseId ? [caseId] : []);
     if (signal.aborted) return;

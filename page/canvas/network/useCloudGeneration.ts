@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
 import { newUuid } from '../../../common/document/ids';
-import { smoothCurves } from '../../calculation/run/engineRun';
-import { applyResults } from '../../engine/client/applyResults';
-import { calculatePerCase, cancelCalculation } from '../../engine/client/calculatePerCase';
+import { calculateForAnalysis } from '../../analyses/particles/calculateForAnalysis';
+import { cancelCalculation } from '../../engine/client/calculatePerCase';
+import { hasWarmModel } from '../../engine/client/modelToken';
 import { isSmallModel } from '../../engine/planning/workEstimate';
-import { calculationEnded } from '../../model/modelEdits/replaceModel';
-import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 
 const store = useModelStore.getState;
@@ -38,7 +36,15 @@ export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): 
     setRunning(true);
     setFailure('');
     try {
-      await generateCloud(controller.signal);
+      const calcId = newUuid();
+      controller.signal.addEventListener('abort', () => void cancelCalculation(calcId));
+      const { activeDataSetId: caseId } = store();
+      await calculateForAnalysis(caseId ? [caseId] : [], {
+        source: 'Arc strengths',
+        label: 'Generating particle cloud (TRAVEX)…',
+        signal: controller.signal,
+        calcId,
+      });
       if (!controller.signal.aborted) onEnd();
     } catch (error) {
       if (!controller.signal.aborted) setFailure((error as Error).message);
@@ -61,34 +67,11 @@ export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these decide when it starts by itself
   useEffect(() => {
     const { model, lastFullCalcMs } = store();
-    if (!isWanted || isTried.current || isRunning || calculating || !isSmallModel(model, lastFullCalcMs))
-      return;
+    if (!isWanted || isTried.current || isRunning || calculating) return;
+    // What was changed since the last calculation is the user's to calculate.
+    if (hasWarmModel(undefined, model.id) || !isSmallModel(model, lastFullCalcMs)) return;
     isTried.current = true;
     void start();
   }, [isWanted, isRunning, calculating]);
   return { isRunning, failure, start, cancel };
-}
-
-async function generateCloud(signal: AbortSignal) {
-  const { model, activeDataSetId: caseId, setCalcProgress } = store();
-  const caseIds = caseId ? [caseId] : model.dataSets.map(({ id }) => id);
-  const calcId = newUuid();
-  signal.addEventListener('abort', () => void cancelCalculation(calcId));
-  const answer = await calculatePerCase(model, {
-    particle: true,
-    forAnalysis: true,
-    source: 'Arc strengths',
-    signal,
-    calcId,
-    dataSetIds: caseIds,
-    onProgress(current, total, message) {
-      if (!signal.aborted)
-        setCalcProgress({ label: 'Generating particle cloud (TRAVEX)…', current, total, message });
-    },
-  });
-  await calculationEnded();
-  if (signal.aborted) return;
-  const { model: open, setModel } = store();
-  if (!answerStillFits(model, open, { caseIds })) throw new Error(MODEL_CHANGED_MEANWHILE);
-  if (setModel(applyResults(open, answer, { merge: true }))) void smoothCurves(caseIds);
 }

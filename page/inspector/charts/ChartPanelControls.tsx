@@ -42,7 +42,7 @@ const useStyles = makeStyles({
     gap: '5px',
     maxWidth: '140px',
     height: '22px',
-    padding: '0 8px',
+    padding: '0 6px',
     border: '1px solid var(--colorNeutralStroke1)',
     borderRadius: '11px',
     background: 'transparent',
@@ -54,7 +54,7 @@ const useStyles = makeStyles({
   },
   dot: { flexShrink: 0, width: '7px', height: '7px', borderRadius: '50%' },
   name: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  plain: { minWidth: 0, padding: '0 6px' },
+  plain: { minWidth: 0, padding: '0 4px' },
 });
 
 /** How the chart looks, behind one button. */

@@ -7,11 +7,13 @@ import { useSectionStyles } from './useSectionStyles';
 const useStyles = makeStyles({
   head: {
     position: 'sticky',
-    top: 0,
+    // Over the gap at the top of the pane, where the content would show.
+    top: '-10px',
     zIndex: 1,
     paddingLeft: '10px',
     background: 'var(--colorNeutralBackground1)',
     borderRadius: '6px 6px 0 0',
+    boxShadow: '0 1px 0 var(--colorNeutralStroke2)',
   },
 });
 

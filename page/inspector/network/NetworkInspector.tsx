@@ -1,4 +1,4 @@
-import { PulseRegular, FlowchartRegular, PlugConnectedRegular } from '@fluentui/react-icons';
+import { FlowchartRegular, PlugConnectedRegular, PulseRegular } from '@fluentui/react-icons';
 import type { ComponentType, ReactElement } from 'react';
 import { NetworkCalcCardSwitch } from '../../calculation/cards/NetworkCalculationCard';
 import { generatedEditNotice, isGeneratedNetwork } from '../../model/networks/generatedNetworks';

@@ -30,6 +30,8 @@ export const NETWORK_TYPE_LABELS: Record<string, string> = {
 const useStyles = makeStyles({
   card: { display: 'flex', flexDirection: 'column', gap: '8px' },
   buttons: { display: 'flex', flexWrap: 'wrap', gap: '6px', ':empty': { display: 'none' } },
+  // Alone on its line, its text begins where the others do.
+  plain: { ':first-child': { marginLeft: '-9px' } },
 });
 
 /** What a network is called, what sort it is, and its place in the model. */
@@ -74,6 +76,7 @@ export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
             <Button
               size="small"
               appearance="subtle"
+              className={styles.plain}
               onClick={() => useModelStore.getState().setNetworkCausal(networkId, true)}
             >
               Convert to a causal network

@@ -3,7 +3,6 @@ import { useEffect, useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { ABOUT_WINDOW_NAME, ABOUT_WINDOW_SIZE } from '../../../common/bridge/windowNames';
 import { useModelStore } from '../../model/store/modelStore';
-import { appThemes } from '../../shell/root/appThemes';
 import { AboutModelPanel } from './AboutModelPanel';
 import { useAboutModel } from './aboutModelStore';
 
@@ -20,11 +19,8 @@ function AboutModelWindow() {
   if (!target || !renderer) return null;
   return createPortal(
     <RendererProvider renderer={renderer} targetDocument={target}>
-      <FluentProvider
-        theme={appThemes[theme]}
-        targetDocument={target}
-        style={{ height: '100%', colorScheme: theme }}
-      >
+      {/* The colours are those around it. */}
+      <FluentProvider targetDocument={target} style={{ height: '100%', colorScheme: theme }}>
         <AboutModelPanel poppedOut />
       </FluentProvider>
     </RendererProvider>,
@@ -47,11 +43,15 @@ function useOwnWindow(): Document | null {
     prepare(opened.document);
     opened.addEventListener('pagehide', dock);
     opened.addEventListener('beforeunload', dock);
+    const close = () => opened.close();
+    // Nobody would draw into it any more.
+    window.addEventListener('pagehide', close);
     setTarget(opened.document);
     return () => {
+      window.removeEventListener('pagehide', close);
       opened.removeEventListener('pagehide', dock);
       opened.removeEventListener('beforeunload', dock);
-      if (!opened.closed) opened.close();
+      if (!opened.closed) close();
     };
   }, []);
   return target;

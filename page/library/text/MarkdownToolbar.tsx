@@ -10,6 +10,7 @@ import {
   WeatherSnowflakeRegular,
 } from '@fluentui/react-icons';
 import type { ReactElement, RefObject, SyntheticEvent } from 'react';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { IconButton } from '../../shell/display/IconButton';
 import { AppTooltip } from '../../shell/notices/Tooltips';
@@ -20,14 +21,7 @@ import {
   textSelection,
   toggleLinePrefix,
 } from './markdownEditing';
-import {
-  addModelImage,
-  capPictureForModel,
-  IMAGE_CAP_WORDS,
-  imageMarkdown,
-  notifyPictureTooLarge,
-  pickPictureSource,
-} from './modelPictures';
+import { IMAGE_CAP_WORDS, imageMarkdown, storeChosenPicture } from './modelPictures';
 import { freezeStructures, structureMarkdown } from './structurePictures';
 
 const useStyles = makeStyles({
@@ -80,16 +74,13 @@ export function MarkdownToolbar({
   const caret = () => textSelection(area.current, text)[0];
   const insertPicture = async () => {
     const position = caret();
-    const source = await pickPictureSource();
-    if (!source) return;
-    const picture = await capPictureForModel(source);
-    if (picture) onPicture(imageMarkdown(addModelImage(picture)), position);
-    else notifyPictureTooLarge();
+    const id = await storeChosenPicture();
+    if (id) onPicture(imageMarkdown(id), position);
   };
   const freeze = () => {
     const { model, putModelStructures } = useModelStore.getState();
     const frozen = freezeStructures(text, model);
-    if (!Object.keys(frozen.add).length) return;
+    if (!Object.keys(frozen.add).length || refusedWhileCalculating()) return;
     putModelStructures(frozen.add);
     setText(frozen.text);
   };

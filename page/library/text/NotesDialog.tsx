@@ -8,6 +8,7 @@ import {
   makeStyles,
 } from '@fluentui/react-components';
 import { DismissRegular, NoteRegular } from '@fluentui/react-icons';
+import { useEffect, useRef } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
@@ -86,8 +87,12 @@ function OpenNotes({ title, subtitle, ...notes }: Notes & { owner: string }) {
   const styles = useStyles();
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
   const { text, setText, commit, finish } = useDraftText(notes);
-  const close = (...args: unknown[]) => {
-    console.error('CLOSE', JSON.stringify((args[1] as never)?.['type']), new Error('x').stack);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const { owner } = notes;
+  // The dialog itself goes to its first button.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it may turn to other notes while it is open
+  useEffect(() => field.current?.focus(), [owner]);
+  const close = () => {
     if (!builds || finish()) useModelStore.getState().closeNotes();
   };
   return (
@@ -113,7 +118,7 @@ function OpenNotes({ title, subtitle, ...notes }: Notes & { owner: string }) {
           <DialogContent className={dialog.content}>
             {subtitle && <MutedText>{subtitle}</MutedText>}
             <textarea
-              autoFocus
+              ref={field}
               spellCheck
               aria-label={title}
               className={styles.field}

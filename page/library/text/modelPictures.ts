@@ -1,3 +1,4 @@
+import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { nextImageId } from '../../model/networkEdits/notesAndPictures';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -150,14 +151,31 @@ export function addModelImage(uri: string): string {
 
 /** Puts a pasted or dropped picture into the open model; null when it can't be. */
 export async function storeNotePicture(file: Blob): Promise<string | null> {
+  if (refusedWhileCalculating()) return null;
   try {
-    const uri = await capPictureForModel((await downscalePicture(file)).src);
-    if (uri) return addModelImage(uri);
-    notifyPictureTooLarge();
+    return await storeCapped((await downscalePicture(file)).src);
   } catch (error) {
     console.error('[note image] could not read the picture', error);
   }
   return null;
+}
+
+/** Lets the user choose a picture for the open model; null when none has come into it. */
+export async function storeChosenPicture(): Promise<string | null> {
+  if (refusedWhileCalculating()) return null;
+  const source = await pickPictureSource();
+  return source && storeCapped(source);
+}
+
+async function storeCapped(source: string): Promise<string | null> {
+  const uri = await capPictureForModel(source);
+  if (!uri) {
+    notifyPictureTooLarge();
+    return null;
+  }
+  // One may have begun meanwhile, and the model would not take the picture.
+  await calculationEnded();
+  return addModelImage(uri);
 }
 
 export function notifyPictureTooLarge() {

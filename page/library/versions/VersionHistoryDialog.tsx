@@ -17,8 +17,9 @@ import {
   DismissRegular,
   HistoryRegular,
 } from '@fluentui/react-icons';
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { parseModelText } from '../../model/document/readModelText';
+import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
 import type { VersionRecord } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
 import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
@@ -83,17 +84,22 @@ function OpenVersionHistory() {
   const styles = useStyles();
   const { versions, reload } = useVersions();
   const [note, setNote] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  // The dialog itself goes to its first button.
+  useEffect(() => field.current?.focus(), []);
   const [busy, setBusy] = useState(false);
   const [compared, setCompared] = useState<{ id: string; diff: ModelDiff } | null>(null);
 
+  /** A question takes the focus, and what had it may be gone afterwards. */
+  const answered = async (question: Promise<boolean>) => {
+    const answer = await question;
+    setTimeout(() => field.current?.focus());
+    return answer;
+  };
   const whileBusy = async (work: () => Promise<void>, failure: string) => {
     if (busy) return;
     setBusy(true);
-    try {
-      await work();
-    } catch (error) {
-      store().notify(failure, (error as Error).message);
-    }
+    await work().catch((error: Error) => store().notify(failure, error.message));
     setBusy(false);
   };
   const save = () =>
@@ -104,13 +110,16 @@ function OpenVersionHistory() {
     }, 'Could not save the version');
   const restore = (version: VersionRecord) =>
     whileBusy(async () => {
-      if (!(await confirmRestore(version)) || !(await restoreVersion(version.id))) return;
+      if (!(await readyToReplaceModel()) || !(await answered(confirmRestore(version)))) return;
+      if (!(await restoreVersion(version.id))) return;
       close();
       store().notify('Version restored', 'The model was loaded from the selected version. Save to keep it.');
     }, 'Could not restore the version');
   const remove = async (version: VersionRecord) => {
-    if (!(await confirmDelete(version))) return;
-    await deleteVersion(version.id);
+    if (!(await answered(confirmDelete(version)))) return;
+    await deleteVersion(version.id).catch((error: Error) =>
+      store().notify('Could not delete the version', error.message),
+    );
     if (compared?.id === version.id) setCompared(null);
     await reload();
   };
@@ -145,7 +154,7 @@ function OpenVersionHistory() {
               <Input
                 size="small"
                 className={styles.wide}
-                autoFocus
+                ref={field}
                 aria-label="Note of the version"
                 placeholder="Describe this version (optional)…"
                 value={note}
@@ -235,10 +244,9 @@ function useVersions() {
 }
 
 async function diffWithCurrent(versionId: string): Promise<ModelDiff | undefined> {
-  const text = await readVersion(versionId);
-  if (text === null) return undefined;
   try {
-    return diffModels(parseModelText(text), await currentAsVersion());
+    const text = await readVersion(versionId);
+    return text === null ? undefined : diffModels(parseModelText(text), await currentAsVersion());
   } catch {
     store().notify('Could not compare', 'That version could not be read.');
   }

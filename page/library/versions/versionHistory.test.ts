@@ -41,12 +41,20 @@ test('checkpoints are taken only of changes, and the oldest go; versions with a 
 
 test('a restored version takes the place of the model, which is kept', async () => {
   const { id } = await saveVersion('before');
+  const saveTarget = { kind: 'desktop' as const, path: '/m.cmpx' };
+  store().setSaveTarget(saveTarget);
   vi.advanceTimersByTime(1000);
   store().renameNetwork('road', 'Street');
+  store().addNetwork();
   store().markSaved(store().model);
   expect(await restoreVersion(id)).toBe(true);
   const { model, dirty } = store();
-  expect([model.id, model.networks[1].name, dirty]).toEqual(['model-1', 'Road', true]);
+  expect([model.id, model.networks.map(({ name }) => name), dirty]).toEqual([
+    'model-1',
+    ['Weather', 'Road'],
+    true,
+  ]);
+  expect(store().saveTarget).toEqual(saveTarget);
   expect(await notes()).toEqual(['Auto: before restore', 'before']);
   expect(await restoreVersion('unknown')).toBe(false);
 });

@@ -33,9 +33,9 @@ export async function saveVersion(note = ''): Promise<VersionRecord> {
   return noted;
 }
 
-/** Keeps the open model as it is now, unless the last version is the same. */
-export async function autoVersion(): Promise<void> {
-  const { key, text, record } = await versionOf(openModel());
+/** Keeps the model as it is now, unless the last version is the same. */
+export async function autoVersion(model = openModel()): Promise<void> {
+  const { key, text, record } = await versionOf(model);
   const [newest] = await readVersionIndex(key);
   if (newest?.hash === record.hash) return;
   await writeVersion(key, record, text);
@@ -43,9 +43,16 @@ export async function autoVersion(): Promise<void> {
   for (const { id } of unnoted.slice(AUTO_VERSIONS_KEPT)) await removeVersion(key, id);
 }
 
+let lastKept: Promise<void> = Promise.resolve();
+
 /** A version that the user did not ask for: one that can't be kept stands in the way of nothing. */
-export async function keepAutoVersion(): Promise<void> {
-  await autoVersion().catch((error) => console.warn('[versions] no version could be kept', error));
+export function keepAutoVersion(): Promise<void> {
+  const model = openModel();
+  // Two at once would both find that nothing like them is kept yet.
+  lastKept = lastKept
+    .then(() => autoVersion(model))
+    .catch((error) => console.warn('[versions] no version could be kept', error));
+  return lastKept;
 }
 
 let lastAfterAutosave = Number.NEGATIVE_INFINITY;
@@ -76,8 +83,10 @@ export async function restoreVersion(versionId: string): Promise<boolean> {
   const restored = { ...parseModelText(text), id: key };
   // Another model may have been opened, or a calculation begun, while this one was read.
   if (modelKey() !== key || !(await readyToReplaceModel())) return false;
-  if (!useModelStore.getState().setModel(restored)) return false;
-  useModelStore.setState({ dirty: true });
+  const { saveTarget, setModel } = useModelStore.getState();
+  if (!setModel(restored)) return false;
+  // It is still the model of that file.
+  useModelStore.setState({ saveTarget, dirty: true });
   return true;
 }
 

@@ -89,3 +89,12 @@ test('a window takes the place of those that are not pinned', () => {
   expect(windows()).toEqual(['b', 'c']);
   expect(store.getState().analysisWindows[0]).toEqual({ id: 'b', pinned: true, pos: { x: 1, y: 2 } });
 });
+
+test('how the analyses are listed is saved with the model, but is no step to undo', () => {
+  const store = linkedStore();
+  store.getState().addAnalysis(RISK);
+  const { past } = store.getState();
+  store.setState({ calculating: true, dirty: false });
+  for (const search of ['r', 'ri']) store.getState().setAnalysesView({ search });
+  expect(store.getState()).toMatchObject({ past, dirty: true, model: { analysesView: { search: 'ri' } } });
+});

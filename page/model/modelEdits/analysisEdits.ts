@@ -64,7 +64,7 @@ export interface AnalysisActions {
   setOwnedNetworkShown(networkId: string | null): void;
 }
 
-export function analysisActions({ get, guardedUpdate }: StoreTools): AnalysisActions {
+export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreTools): AnalysisActions {
   const analysisById = (analysisId: string) => get().model.analyses?.find(({ id }) => id === analysisId);
   function edit(analysisId: string, change: (analysis: Analysis) => Analysis): boolean {
     const { model } = get();
@@ -160,8 +160,8 @@ export function analysisActions({ get, guardedUpdate }: StoreTools): AnalysisAct
       });
     },
     setAnalysesView(analysesView) {
-      const { model } = get();
-      guardedUpdate({ model: { ...model, analysesView } });
+      // No step to undo, and nothing that a running calculation reads.
+      findingsUpdate({ model: { ...get().model, analysesView }, dirty: true });
     },
     setAnalysisLocked(analysisId, locked) {
       edit(analysisId, (analysis) => (!!analysis.locked === locked ? analysis : { ...analysis, locked }));

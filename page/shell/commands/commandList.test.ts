@@ -58,8 +58,9 @@ test('no command that a running calculation would refuse can be used meanwhile',
     if (getState() === before[0] && useAboutModel.getState() === before[1]) refused.push(id);
   }
   setState({ setWorkspace });
-  // Dialogs that keep for themselves whether they are open, and a mode that is on already.
-  const dialogs = ['file.exportParticles', 'file.saveParticleSet', 'file.loadParticleSet'];
+  // Pages and dialogs that keep for themselves whether they are open, and a mode that is on already.
+  const library = ['model.library', 'data.library'];
+  const dialogs = [...library, 'file.exportParticles', 'file.saveParticleSet', 'file.loadParticleSet'];
   expect(refused).toEqual([...dialogs, 'mode.build']);
 });
 

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { useLibraryCommands } from '../../library/items/useLibraryCommands';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from './command';
@@ -15,8 +16,9 @@ import { helpRows, viewRows } from './rows/viewHelpRows';
 export function useCommands(): Command[] {
   const now = useCommandConditions();
   const paletteOpen = useModelStore((state) => state.paletteOpen);
+  const library = useLibraryCommands(paletteOpen);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the favourites may have changed since it was open last
-  const files = useMemo(() => withKeywords(fileRows()), [paletteOpen]);
+  const files = useMemo(() => withKeywords(fileRows(library)), [paletteOpen, library]);
   return useMemo(() => [...files, ...withKeywords(waitingRows(now))], [files, now]);
 }
 

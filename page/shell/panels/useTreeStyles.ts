@@ -65,5 +65,5 @@ export const useTreeStyles = makeStyles({
     textTransform: 'uppercase',
   },
   ofNodes: { paddingLeft: '33px' },
-  none: { padding: '4px 6px', color: 'var(--colorNeutralForeground3)' },
+  none: { padding: '4px 7px', color: 'var(--colorNeutralForeground3)' },
 });

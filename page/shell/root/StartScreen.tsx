@@ -1,13 +1,16 @@
-import { Button, makeStyles } from '@fluentui/react-components';
+import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   AddSquareRegular,
+  BookStarRegular,
   DismissRegular,
   DocumentTableRegular,
   type FluentIcon,
   FolderOpenRegular,
+  LibraryRegular,
 } from '@fluentui/react-icons';
 import { Fragment, useEffect, useRef } from 'react';
 import { openDataFile } from '../../data/files/openDataFile';
+import { openLibrary, useLibraryBrowser } from '../../library/items/libraryBrowserStore';
 import { useModelStore } from '../../model/store/modelStore';
 import { openAndAdoptModel, openRecent } from '../commands/actions/fileActions';
 import { IconButton } from '../display/IconButton';
@@ -57,6 +60,14 @@ const useStyles = makeStyles({
     fontSize: '13px',
     fontWeight: 600,
   },
+  wide: { gridColumn: 'span 2', height: '48px', textAlign: 'left' },
+  note: {
+    display: 'block',
+    fontSize: '11px',
+    lineHeight: '15px',
+    fontWeight: 400,
+    color: 'var(--colorNeutralForeground3)',
+  },
 });
 
 /** Larger than in other buttons. */
@@ -69,6 +80,8 @@ interface StartRow {
 
 interface StartButton {
   label: string;
+  /** A second line; the button then fills the row. */
+  note?: string;
   tip: string;
   icon: FluentIcon;
   run(): unknown;
@@ -101,6 +114,24 @@ const ROWS: StartRow[] = [
         icon: DocumentTableRegular,
         run: openDataFile,
       },
+      {
+        label: 'My Library',
+        tip: 'Your own models and data sets, kept in the library with their titles, descriptions and pictures: open one, or add the model open now.',
+        icon: BookStarRegular,
+        run: () => openLibrary('user'),
+      },
+    ],
+  },
+  {
+    label: 'Learn from examples',
+    buttons: [
+      {
+        label: 'Model and Data Library',
+        note: 'Case studies, worked models and data sets with their stories',
+        tip: 'Data sets with their stories, case studies, examples and tutorials: open one, or start an analysis from a data set.',
+        icon: LibraryRegular,
+        run: () => openLibrary(),
+      },
     ],
   },
 ];
@@ -108,9 +139,10 @@ const ROWS: StartRow[] = [
 /** Over the workbench, until the user has chosen what to work on. */
 export function StartScreen() {
   const styles = useStyles();
+  const isCovered = useLibraryBrowser((state) => state.open);
   useEmptyModelOnEscape();
   return (
-    <main className={styles.veil} aria-label="Start">
+    <main className={styles.veil} aria-label="Start" inert={isCovered}>
       <div className={styles.card}>
         <div className={styles.header}>
           <img src={appLogo} alt="" width={34} height={34} />
@@ -143,14 +175,21 @@ export function StartScreen() {
   );
 }
 
-function StartScreenButton({ label, tip, icon: Icon, run, isFirst }: StartButton & { isFirst: boolean }) {
+function StartScreenButton({
+  label,
+  note,
+  tip,
+  icon: Icon,
+  run,
+  isFirst,
+}: StartButton & { isFirst: boolean }) {
   const styles = useStyles();
   const first = useFocusWhileFree();
   return (
     <AppTooltip content={tip} relationship="description">
       <Button
         appearance={isFirst ? 'primary' : 'outline'}
-        className={styles.button}
+        className={mergeClasses(styles.button, note && styles.wide)}
         icon={{
           children: <Icon />,
           style: isFirst ? ICON : { ...ICON, color: 'var(--colorBrandForeground1)' },
@@ -158,7 +197,14 @@ function StartScreenButton({ label, tip, icon: Icon, run, isFirst }: StartButton
         ref={isFirst ? first : undefined}
         onClick={() => run()}
       >
-        {label}
+        {note ? (
+          <span>
+            {label}
+            <span className={styles.note}>{note}</span>
+          </span>
+        ) : (
+          label
+        )}
       </Button>
     </AppTooltip>
   );

@@ -21,8 +21,8 @@ const store = useModelStore.getState;
 const PICKUP = 'saved-set-pickup';
 const KEEP = 'save-particles-prompt';
 
-/** Quicker calculations are made again as fast as they are loaded. */
-export const PARTICLE_PROMPT_MIN_MS = 30_000;
+/** Quicker calculations are soon made again. */
+const PARTICLE_PROMPT_MIN_MS = 30_000;
 
 /** The models for which an offer was made, while the page runs. */
 const offered = { pickup: new Set<string>(), keep: new Set<string>() };
@@ -103,7 +103,8 @@ function PickupButtons({ newest }: { newest: ParticleSetMatch[] }) {
   );
 }
 
-function offerToKeep(ms: number) {
+/** Once for a model, after a calculation that took long. */
+export function offerToKeep(ms: number): void {
   dismissNote(PICKUP);
   const { model } = store();
   const { id = '', settings } = model;

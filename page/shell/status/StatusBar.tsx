@@ -45,16 +45,9 @@ const useStyles = makeStyles({
     fontVariantNumeric: 'tabular-nums',
     whiteSpace: 'nowrap',
   },
-  part: {
-    display: 'flex',
-    alignItems: 'center',
-    gap: '14px',
-    minWidth: 0,
-    overflow: 'hidden',
-    '& > *': { flexShrink: 0 },
-  },
-  // The only text that has no set length gives way.
-  case: { '&&': { flexShrink: 1 }, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis' },
+  // What finds no room goes to a next line, which isn't seen.
+  part: { display: 'flex', flexWrap: 'wrap', gap: '14px', minWidth: 0, height: '15px', overflow: 'hidden' },
+  case: { maxWidth: '200px', overflow: 'hidden', textOverflow: 'ellipsis' },
   right: { justifyContent: 'flex-end' },
   state: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   dot: { width: '8px', height: '8px', borderRadius: '50%' },

@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   DocumentSearchRegular,
   HomeRegular,
+  LibraryRegular,
   PanelLeftRegular,
   PanelRightRegular,
   SearchRegular,
@@ -10,6 +11,7 @@ import {
 } from '@fluentui/react-icons';
 import { useRef } from 'react';
 import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { openLibrary } from '../../library/items/libraryBrowserStore';
 import { useModelStore } from '../../model/store/modelStore';
 import { UndoRedoButtons } from '../controls/UndoRedoButtons';
 import { AccountMenu } from '../dialogs/AccountMenu';
@@ -43,6 +45,7 @@ const useStyles = makeStyles({
   // The case's list tells its name whole.
   tight: { '--case-name': '28px' },
   line: { flexShrink: 0, width: '1px', height: '18px', background: 'var(--colorNeutralStroke2)' },
+  group: { display: 'inline-flex', alignItems: 'center', gap: '2px', flexShrink: 0 },
   spacer: { flex: 1 },
   search: {
     display: 'flex',
@@ -138,8 +141,17 @@ export function NavigationRow() {
             onClick={() => setFileBackstageOpen(true)}
           />
         )}
+        <NavigationButton
+          icon={<LibraryRegular />}
+          label="Library"
+          labelled={labelled}
+          tip="Model and Data Library: case studies, examples, tutorials and data sets"
+          onClick={() => openLibrary()}
+        />
         {line}
-        <WorkspaceSwitch compact={compactness > 0} />
+        <span className={styles.group}>
+          <WorkspaceSwitch compact={compactness > 0} />
+        </span>
         {shell === 'workbench' && mode !== 'use' && (
           <>
             {line}
@@ -179,12 +191,14 @@ export function NavigationRow() {
             </button>
           </AppTooltip>
         )}
-        <DisplaySettingsMenu />
-        <IconButton
-          icon={theme === 'dark' ? <WeatherMoonRegular /> : <WeatherSunnyRegular />}
-          tip="Toggle light / dark"
-          onClick={toggleTheme}
-        />
+        <span className={styles.group}>
+          <DisplaySettingsMenu />
+          <IconButton
+            icon={theme === 'dark' ? <WeatherMoonRegular /> : <WeatherSunnyRegular />}
+            tip="Toggle light / dark"
+            onClick={toggleTheme}
+          />
+        </span>
         <AccountMenu />
         {INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model') && (
           <>

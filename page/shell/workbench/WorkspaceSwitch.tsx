@@ -34,6 +34,7 @@ const useStyles = makeStyles({
   joined: { display: 'inline-flex', flexShrink: 0, borderRadius: '4px', overflow: 'hidden' },
   shown: { background: 'var(--colorBrandBackground2)' },
   caret: { minWidth: '20px', width: '20px', height: '26px', padding: 0, flexShrink: 0 },
+  list: { maxHeight: '80vh', overflowY: 'auto' },
   analyses: { position: 'relative', display: 'inline-flex' },
   dot: {
     position: 'absolute',
@@ -175,7 +176,7 @@ function NetworkMenu() {
           />
         </AppTooltip>
       </MenuTrigger>
-      <MenuPopover>
+      <MenuPopover className={styles.list}>
         <NetworkItems />
       </MenuPopover>
     </Menu>

@@ -5,7 +5,6 @@ import { Autosaver } from '../../calculation/autosave/Autosaver';
 import { CalcSettingsDialog } from '../../calculation/cards/CalcSettingsDialog';
 import { JunctionTreesDialog } from '../../calculation/cards/JunctionTreesDialog';
 import { ExportParticlesDialog } from '../../calculation/particleSets/ExportParticlesDialog';
-import { ParticleSetManifestDialog } from '../../calculation/particleSets/ParticleSetManifestDialog';
 import { ParticleSetsDialog } from '../../calculation/particleSets/ParticleSetsDialog';
 import { SaveParticleSetDialog } from '../../calculation/particleSets/SaveParticleSetDialog';
 import { PrecisionReportDialog } from '../../calculation/precision/PrecisionReportDialog';
@@ -19,6 +18,8 @@ import { RollUpDialog } from '../../dynamic/rollUp/RollUpDialog';
 import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
 import { DataValidationDialog } from '../../inspector/validation/DataValidationDialog';
+import { LibraryBrowser } from '../../library/items/LibraryBrowser';
+import { SaveToLibraryHost } from '../../library/items/SaveToLibraryHost';
 import { AboutModelDialog } from '../../library/text/AboutModelDialog';
 import { AboutModelPopOut } from '../../library/text/AboutModelPopOut';
 import { NotesDialog } from '../../library/text/NotesDialog';
@@ -134,13 +135,14 @@ export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   exportParticles: ExportParticlesDialog,
   saveParticleSet: SaveParticleSetDialog,
   particleSets: ParticleSetsDialog,
-  particleSetManifest: ParticleSetManifestDialog,
   find: FindPanel,
   settings: SettingsWindow,
   notes: NotesDialog,
   versions: VersionHistoryDialog,
   aboutModel: AboutModelDialog,
   aboutModelWindow: AboutModelPopOut,
+  library: LibraryBrowser,
+  saveToLibrary: SaveToLibraryHost,
   about: AboutDialog,
   groupNetworks: GroupNetworksDialog,
   rollUp: RollUpDialog,

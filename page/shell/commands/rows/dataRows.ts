@@ -16,6 +16,7 @@ import {
   GroupDismissRegular,
   GroupRegular,
   GroupReturnRegular,
+  LibraryRegular,
   RenameRegular,
   TableMultipleRegular,
   TableRegular,
@@ -27,6 +28,7 @@ import {
 } from '../../../calculation/particleSets/particleDialogStores';
 import { exportCases, exportCaseTemplate, importCasesWithNotice } from '../../../data/cases/caseGridActions';
 import { openDataFile } from '../../../data/files/openDataFile';
+import { openLibrary } from '../../../library/items/libraryBrowserStore';
 import { useModelStore } from '../../../model/store/modelStore';
 import { showWorkspace } from '../../requests/workspaceViews';
 import { renameCase, showCases, showDataSets, showResults } from '../actions/caseActions';
@@ -132,6 +134,13 @@ function dataSetRows({ dataSide, dataTableMode }: CommandConditions): CommandRow
       icon: DocumentTableRegular,
       ribbonOnly: true,
       run: openDataFile,
+    },
+    {
+      id: 'data.library',
+      label: 'Model and Data Library',
+      icon: LibraryRegular,
+      ribbonOnly: true,
+      run: () => openLibrary('dataSet'),
     },
   ];
 }

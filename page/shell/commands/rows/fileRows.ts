@@ -1,4 +1,6 @@
 import {
+  BookAddRegular,
+  BookStarRegular,
   DismissRegular,
   DocumentAddRegular,
   DocumentTableRegular,
@@ -13,6 +15,8 @@ import {
   StarRegular,
 } from '@fluentui/react-icons';
 import { openDataFile } from '../../../data/files/openDataFile';
+import { openLibrary } from '../../../library/items/libraryBrowserStore';
+import { openSaveToLibrary } from '../../../library/items/SaveToLibraryHost';
 import { saveVersion } from '../../../library/versions/versionHistory';
 import { readFavorites, recentKey } from '../../../model/storage/recentModels';
 import { useModelStore } from '../../../model/store/modelStore';
@@ -28,8 +32,8 @@ import {
 } from '../actions/fileActions';
 import { type Command, section } from '../command';
 
-/** The commands of the File tab, which is the page "Home". */
-export function fileRows(): Command[] {
+/** The commands of the File tab, which is the page "Home". `library`: those that open an item of the library. */
+export function fileRows(library: Command[] = []): Command[] {
   return [
     ...section('File', 'Model', [
       { id: 'file.new', label: 'New model', icon: DocumentAddRegular, run: startModel },
@@ -73,11 +77,32 @@ export function fileRows(): Command[] {
         run: () => useModelStore.getState().setVersionsOpen(true),
       },
       {
+        id: 'file.exampleLibrary',
+        label: 'Model and Data Library',
+        icon: LibraryRegular,
+        run: () => openLibrary(),
+      },
+      {
+        id: 'file.saveToLibrary',
+        label: 'Save to My Library…',
+        icon: BookAddRegular,
+        run: openSaveToLibrary,
+      },
+      {
+        id: 'file.yourLibrary',
+        label: 'My Library',
+        icon: BookStarRegular,
+        run: () => openLibrary('user'),
+      },
+      {
         id: 'file.exampleFolder',
         label: 'Open from the example folder',
         icon: LibraryRegular,
         run: openExample,
       },
+    ]),
+    ...library,
+    ...section('File', 'Model', [
       { id: 'file.close', label: 'Close model', icon: DismissRegular, run: closeModel },
     ]),
     ...section('File', 'Favourites', favouriteCommands()),

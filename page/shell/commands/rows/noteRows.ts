@@ -1,4 +1,11 @@
-import { BookInformationRegular, ImageAddRegular, NoteAddRegular, NoteRegular } from '@fluentui/react-icons';
+import {
+  BookInformationRegular,
+  ImageAddRegular,
+  LibraryRegular,
+  NoteAddRegular,
+  NoteRegular,
+} from '@fluentui/react-icons';
+import { openLibrary } from '../../../library/items/libraryBrowserStore';
 import { useAboutModel } from '../../../library/text/aboutModelStore';
 import { useModelStore } from '../../../model/store/modelStore';
 import { addModelNote, addModelPicture, addNetworkNote, addNetworkPicture } from '../actions/noteActions';
@@ -22,6 +29,13 @@ export function aboutCommands(): Command[] {
         ...about,
         id: 'model.about',
         keywords: ['description', 'story', 'notes', 'readme', 'documentation'],
+      },
+      {
+        id: 'model.library',
+        label: 'Model and Data Library',
+        icon: LibraryRegular,
+        ribbonOnly: true,
+        run: () => openLibrary(),
       },
     ]),
     ...section('Analysis', 'About', [

@@ -1,0 +1,79 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type Application, startApplication } from './application';
+import { addNode, dropFile, networksAre, press, titleShows } from './workbenchPage';
+
+const model = {
+  id: 'harbour',
+  about: '# Harbour wall\n\nHow long it holds.',
+  networks: [{ id: 'sea', name: 'Sea', nodes: [], links: [] }],
+  dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+};
+
+async function openHarbour(): Promise<{ application: Application; path: string }> {
+  const application = await startApplication();
+  const path = join(application.documents, 'Harbour.cmpx');
+  writeFileSync(path, JSON.stringify({ model }));
+  await dropFile(application, path);
+  await titleShows(application, /Harbour.cmpx.*Sea/s);
+  return { application, path };
+}
+
+test('saving takes a checkpoint, and what a restored version replaces is kept', async () => {
+  const { application } = await openHarbour();
+  const { page } = application;
+  await addNode(application, 'Tide');
+  await page.keyboard.press('Control+s');
+  await titleShows(application, /Harbour.cmpx\s*· Sea/);
+  await press(application, 'Add network');
+  await networksAre(application, ['Sea (sea)', 'Network 2 (Network_2)']);
+
+  await press(application, 'Version history');
+  const history = page.getByRole('dialog', { name: 'Version history' });
+  await history.getByText('Auto checkpoint').waitFor();
+  await history.getByRole('button', { name: 'Compare with current' }).click();
+  await history.getByText('Added (1)').waitFor();
+  await history.getByRole('button', { name: 'Restore' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Restore' }).click();
+  await press(application, 'OK');
+  await networksAre(application, ['Sea (sea)']);
+  await titleShows(application, /Harbour.cmpx\s*•/);
+
+  await press(application, 'Version history');
+  await history.getByText('Auto: before restore').waitFor();
+});
+
+test('the description takes pasted pictures, is saved, and shows in a window of its own', async () => {
+  const { application, path } = await openHarbour();
+  const { page } = application;
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('About this model');
+  await page.keyboard.press('Enter');
+  const panel = page.getByRole('region', { name: 'About this model' });
+  await panel.getByRole('button', { name: 'Edit' }).click();
+
+  const description = page.getByRole('textbox', { name: 'Description' });
+  await description.press('Control+End');
+  await page.evaluate(async () => {
+    const canvas = document.createElement('canvas');
+    const picture = new Promise<Blob>((resolve) => canvas.toBlob((blob) => resolve(blob!)));
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await picture })]);
+  });
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => description.inputValue()).toBe(`${model.about}\n![](image:img-1)`);
+  // The first ends writing, the second closes the page.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await panel.locator('img').waitFor();
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(path, 'utf8')).toContain('data:image/png;base64,');
+
+  const opened = page.waitForEvent('popup');
+  await panel.getByRole('button', { name: 'Pop out' }).click();
+  const own = await opened;
+  await own.getByRole('heading', { name: 'Harbour wall' }).waitFor();
+  await panel.waitFor({ state: 'detached' });
+  await own.close({ runBeforeUnload: true });
+  await panel.waitFor();
+});

@@ -1,0 +1,231 @@
+import type {
+  ElicitationCase,
+  FactorShape,
+  FactorValue,
+  FitFactor,
+} from '../../common/routes/elicitationRouteTypes';
+import { numberText, valueText } from './writing';
+
+/** One coefficient's part in every case: what it is multiplied by, as a function and as a formula. */
+export interface Column {
+  key: string;
+  label: string;
+  parent?: string;
+  state?: string;
+  /** An intercept, of all cases or of one part. */
+  intercept?: true;
+  part?: string;
+  shape?: FactorShape;
+  /** The factor's value that shows this effect alone, beside the reference of all others. */
+  moved: ElicitationCase;
+  at(config: ElicitationCase): number;
+  /** Formulas whose sum, each times its factor, is `at`; "" for 1. */
+  pieces: { factor: number; text: string }[];
+}
+
+export interface DesignChoice {
+  shapes: Record<string, FactorShape>;
+  codings: Record<string, 'perState' | 'equalSteps'>;
+}
+
+/** A table split by some of its factors: each part has an intercept of its own. */
+export interface Parts {
+  by: string[];
+  parts: { key: string; states: ElicitationCase }[];
+}
+
+export const INTERCEPT: Column = {
+  key: 'intercept',
+  label: 'Baseline',
+  intercept: true,
+  moved: {},
+  at: () => 1,
+  pieces: [{ factor: 1, text: '' }],
+};
+
+/** The columns of the factors that are in no partition, after an intercept for all or one for each part. */
+export function designColumns(
+  factors: FitFactor[],
+  interactions: { parents: [string, string] }[],
+  { shapes, codings }: DesignChoice,
+  parts?: Parts,
+): Column[] {
+  const own = new Map(
+    factors
+      .filter(({ id }) => !parts?.by.includes(id))
+      .map((factor) => [
+        factor.id,
+        isDiscrete(factor)
+          ? stateColumns(factor, codings[factor.id] ?? 'perState')
+          : scaleColumns(factor, shapes[factor.id] ?? 'linear'),
+      ]),
+  );
+  const pairs = interactions.flatMap(({ parents: [first, second] }) =>
+    (own.get(first) ?? []).flatMap((a) => (own.get(second) ?? []).map((b) => product(a, b))),
+  );
+  return [...interceptsOf(parts), ...[...own.values()].flat(), ...pairs];
+}
+
+export function interceptsOf(parts?: Parts): Column[] {
+  if (!parts) return [INTERCEPT];
+  return parts.parts.map(({ key, states }) => ({
+    ...INTERCEPT,
+    key: `${key}/intercept`,
+    label: `Baseline (${Object.values(states).join(', ')})`,
+    part: key,
+    moved: states,
+    at: (config) => Number(partKey(config, parts.by) === key),
+  }));
+}
+
+export function partKey(config: ElicitationCase, by: string[]): string {
+  return by.map((id) => String(config[id])).join('|');
+}
+
+export function isDiscrete({ range, states }: FitFactor): boolean {
+  return !range && !!states;
+}
+
+export function referenceCase(factors: FitFactor[]): ElicitationCase {
+  return Object.fromEntries(factors.map(({ id, reference }) => [id, reference]));
+}
+
+/** The position of a value among a factor's states, however the number was written; -1 for none. */
+export function statePosition({ states = [] }: FitFactor, value: FactorValue | undefined): number {
+  return states.findIndex((state) => String(state) === String(value));
+}
+
+/** The values that a factor is asked at beside its reference. */
+export function askedValues(factor: FitFactor): FactorValue[] {
+  const { states = [], knots, range = [], reference } = factor;
+  const values = isDiscrete(factor) ? states : knots?.length ? knots : range;
+  return values.filter((value) => String(value) !== String(reference));
+}
+
+export function rowOf(columns: Column[], config: ElicitationCase): Float64Array {
+  return Float64Array.from(columns, (column) => column.at(config));
+}
+
+/** The linear predictor as a formula, in one part. */
+export function predictorText(
+  columns: Column[],
+  coefficients: ArrayLike<number>,
+  part?: string,
+): { factor: number; text: string }[] {
+  return columns.flatMap((column, i) =>
+    column.part !== undefined && column.part !== part
+      ? []
+      : column.pieces.map(({ factor, text }) => ({ factor: factor * coefficients[i], text })),
+  );
+}
+
+function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Column[] {
+  const { id, states = [], reference } = factor;
+  const usual = Math.max(0, statePosition(factor, reference));
+  const indicator = (state: FactorValue) => `Indicator(${id}, ${valueText(state)})`;
+  const others = states.map((state, i) => ({ state, steps: i - usual })).filter(({ steps }) => steps !== 0);
+  if (coding === 'equalSteps' && others.length) {
+    const last = others[others.length - 1].state;
+    return [
+      {
+        key: id,
+        label: `${id}, each step`,
+        parent: id,
+        moved: { [id]: last },
+        at: (config) => Math.max(0, statePosition(factor, config[id])) - usual,
+        pieces: others.map(({ state, steps }) => ({ factor: steps, text: indicator(state) })),
+      },
+    ];
+  }
+  return others.map(({ state }) => ({
+    key: `${id}:${state}`,
+    label: `${id}: ${state}`,
+    parent: id,
+    state: String(state),
+    moved: { [id]: state },
+    at: (config) => Number(String(config[id]) === String(state)),
+    pieces: [{ factor: 1, text: indicator(state) }],
+  }));
+}
+
+function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
+  const { id } = factor;
+  const reference = Number(factor.reference);
+  const asked = askedValues(factor).map(Number);
+  const column = (
+    key: string,
+    label: string,
+    moved: number,
+    at: (x: number) => number,
+    text: string,
+  ): Column => ({
+    key,
+    label,
+    parent: id,
+    shape,
+    moved: { [id]: moved },
+    at: (config) => at(Number(config[id] ?? reference)),
+    pieces: [{ factor: 1, text }],
+  });
+  const last = asked.at(-1) ?? reference;
+  const from = numberText(reference);
+  switch (shape) {
+    case 'linear':
+      return [
+        column(
+          id,
+          `${id}, each unit`,
+          last,
+          (x) => x - reference,
+          reference < 0 ? `(${id} + ${numberText(-reference)})` : reference ? `(${id} - ${from})` : id,
+        ),
+      ];
+    case 'log':
+      return [
+        column(id, `${id}, each doubling`, last, (x) => Math.log2(x / reference), `lg(${id} / ${from})`),
+      ];
+    case 'loglog':
+      return [column(id, `${id}, 10% more`, last, (x) => Math.log(x / reference), `ln(${id} / ${from})`)];
+    case 'piecewise': {
+      const knots = [...new Set([...asked, reference])].sort((a, b) => a - b);
+      return knots.flatMap((knot, i) => {
+        if (knot === reference) return [];
+        const hat = hatOf(id, knots[i - 1], knot, knots[i + 1]);
+        return [
+          { ...column(`${id}:${knot}`, `${id} at ${knot}`, knot, hat.at, hat.text), state: String(knot) },
+        ];
+      });
+    }
+  }
+}
+
+/** 1 at the knot, falling to 0 at its neighbours; it stays 1 beyond the outermost knots. */
+function hatOf(id: string, before: number | undefined, knot: number, after: number | undefined) {
+  const sides: string[] = ['1'];
+  if (before !== undefined) sides.push(`(${id} - ${numberText(before)}) / ${numberText(knot - before)}`);
+  if (after !== undefined) sides.push(`(${numberText(after)} - ${id}) / ${numberText(after - knot)}`);
+  return {
+    text: `max(0, min(${sides.join(', ')}))`.replaceAll('- -', '+ '),
+    at: (x: number) =>
+      Math.max(
+        0,
+        Math.min(
+          1,
+          before === undefined ? 1 : (x - before) / (knot - before),
+          after === undefined ? 1 : (after - x) / (after - knot),
+        ),
+      ),
+  };
+}
+
+function product(a: Column, b: Column): Column {
+  return {
+    key: `${a.key} × ${b.key}`,
+    label: `${a.label} with ${b.label}`,
+    moved: { ...a.moved, ...b.moved },
+    at: (config) => a.at(config) * b.at(config),
+    pieces: a.pieces.flatMap((x) =>
+      b.pieces.map((y) => ({ factor: x.factor * y.factor, text: `${x.text} * ${y.text}` })),
+    ),
+  };
+}

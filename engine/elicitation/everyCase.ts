@@ -1,0 +1,261 @@
+import type {
+  ElicitationFit,
+  ElicitationFitRequest,
+  FitAlternative,
+  FitAnswer,
+  FittedAnswer,
+  FittedPart,
+} from '../../common/routes/elicitationRouteTypes';
+import { Refusal } from '../work/refusal';
+import { caseWords, openShares, weightOf } from './answers';
+import { designColumns, partKey, rowOf } from './design';
+import { type FamilyFacts, familiesFor, familyFacts } from './families';
+import { type FamilyLaw, familyLaw } from './familyLaw';
+import { dot, leastSquares } from './leastSquares';
+import { unsuited } from './numericFit';
+import { fixedFigures, partsOf } from './partitions';
+import { readShares, shareContradictions } from './shareAnswers';
+import { fixedExpression, numberText } from './writing';
+
+const CASE_LIMIT = 4096;
+/** So many answers are enough to choose a kind of curve by. */
+const ENOUGH = 200;
+/** Standard errors from which a case stands apart from the others. */
+const APART = 3;
+
+/** Every combination was asked about: each answer is its column as it stands. */
+export function fitEveryCase(request: ElicitationFitRequest): ElicitationFit {
+  const { child, parents, partitions = {} } = request;
+  const by = parents.map(({ id }) => id);
+  const count = parents.reduce((product, { states }) => product * (states?.length ?? 0), 1);
+  if (!(count > 0 && count <= CASE_LIMIT))
+    throw new Refusal(
+      `“${child.id}” has ${count || 'no'} cases; from 1 to ${CASE_LIMIT} can be asked one by one.`,
+    );
+  const parts = partsOf(request, by);
+  const numeric = child.type === 'ContinuousInterval' || child.type === 'IntegerInterval';
+  const read = numeric ? numericAnswers(request) : readShares(request).answers;
+  const answered = new Map(read.map((answer) => [partKey(answer.config, by), answer]));
+  const missing = parts
+    .filter(({ key }) => !partitions[key]?.fixed && !answered.has(key))
+    .map(({ states }) => ({ message: `No answer yet for ${caseWords(states, parents)}.`, config: states }));
+  const fit: ElicitationFit = {
+    status: missing.length ? 'underdetermined' : 'exact',
+    everyCase: true,
+    expression: null,
+    terms: [],
+    answers: [],
+    missing,
+    conflicts: numeric ? [] : shareContradictions(readShares(request), request),
+    suggestions: [],
+    messages: [],
+    alternatives: [],
+    checks: casesApart(request, read, numeric),
+  };
+  if (fit.conflicts.length) fit.status = 'infeasible';
+  if (numeric) return { ...fit, ...caseLaws(request, parts, answered) };
+
+  const columns = parts.map(({ key }) => {
+    const fixed = partitions[key]?.fixed;
+    return fixed ? fixedFigures(fixed, child.states).probabilities : answered.get(key)?.probabilities;
+  });
+  return {
+    ...fit,
+    answers: read.map(({ id, probabilities }) => ({
+      id,
+      fitted: { probabilities },
+      outside: false,
+      residual: 0,
+    })),
+    ...(request.predictAt && {
+      predictions: request.predictAt.flatMap((config) => {
+        const probabilities = columns[parts.findIndex(({ key }) => key === partKey(config, by))];
+        return probabilities ? [{ config, fitted: { probabilities } }] : [];
+      }),
+    }),
+    ...(request.table && {
+      table: {
+        probabilities: child.states!.map((_, s) => columns.map((column) => column?.[s] ?? null)),
+        partial: columns.includes(undefined),
+      },
+    }),
+  };
+}
+
+function numericAnswers({ answers, model }: ElicitationFitRequest) {
+  return answers.filter(({ value, typical }) =>
+    Number.isFinite(model.family === 'function' ? value : typical),
+  );
+}
+
+/** One law for each case, all of one family. */
+function caseLaws(
+  { child, model, partitions = {}, predictAt, parents }: ElicitationFitRequest,
+  parts: { key: string; states: FitAnswer['config'] }[],
+  answered: Map<string, FitAnswer>,
+): Partial<ElicitationFit> {
+  const answers = [...answered.values()];
+  const { lawOfCase, family, alternatives } =
+    model.family === 'function'
+      ? { lawOfCase: undefined, family: 'function', alternatives: [] }
+      : commonFamily(child, model, answers);
+  const caseOf = (answer: FitAnswer): { expression: string; fitted: FittedAnswer['fitted'] } | undefined => {
+    if (!lawOfCase)
+      return { expression: `Arithmetic(${numberText(answer.value!)})`, fitted: { value: answer.value } };
+    const match = lawOfCase.match(answer);
+    if (!match || (lawOfCase.hasSpread && !Number.isFinite(match.logSpread))) return undefined;
+    const spread = lawOfCase.hasSpread ? Math.exp(match.logSpread) : 1;
+    const parameters = lawOfCase.parameters(match.m, spread, answer.config);
+    if (!parameters) return undefined;
+    return {
+      expression: lawOfCase.write(numberText(match.m), numberText(spread)),
+      fitted: lawOfCase.figures(parameters),
+    };
+  };
+  const cases = new Map([...answered].map(([key, answer]) => [key, caseOf(answer)]));
+  const open = answers.filter(
+    ({ config }) =>
+      !cases.get(
+        partKey(
+          config,
+          parents.map(({ id }) => id),
+        ),
+      ),
+  );
+  const fitted = parts.map(({ key, states }): FittedPart => {
+    const fixed = partitions[key]?.fixed;
+    const expression = fixed ? fixedExpression(fixed) : (cases.get(key)?.expression ?? null);
+    return { key, states, expression, family, status: expression ? 'exact' : 'underdetermined' };
+  });
+  const by = parents.map(({ id }) => id);
+  return {
+    family,
+    alternatives,
+    partitions: fitted,
+    answers: answers.flatMap(({ id, config }) => {
+      const found = cases.get(partKey(config, by));
+      return found ? [{ id, fitted: found.fitted, outside: false, residual: 0 }] : [];
+    }),
+    ...(predictAt && {
+      predictions: predictAt.flatMap((config) => {
+        const found = cases.get(partKey(config, by));
+        return found ? [{ config, fitted: found.fitted }] : [];
+      }),
+    }),
+    ...(open.length && {
+      status: 'underdetermined',
+      missing: open.map(({ config }) => ({
+        message: `Say how far the values spread for ${caseWords(config, parents)}.`,
+        config,
+      })),
+    }),
+  };
+}
+
+function commonFamily(
+  child: ElicitationFitRequest['child'],
+  model: ElicitationFitRequest['model'],
+  answers: FitAnswer[],
+): { lawOfCase: FamilyLaw; family: string; alternatives: FitAlternative[] } {
+  const { family = 'auto' } = model;
+  const sample = answers.slice(0, ENOUGH);
+  const fits = familiesFor(child.type).flatMap((row) => {
+    const facts = familyFacts(row, model, child.bounds);
+    const problem = typeof facts === 'string' ? facts : unsuited(row, facts, answers);
+    if (problem && row.family === family) throw new Refusal(problem);
+    if (problem) return [];
+    const forms = row.forms.map((form) => {
+      const law = familyLaw(row, form, facts as FamilyFacts);
+      const errors = sample.map((answer) => matchError(law, answer));
+      return {
+        law,
+        score: errors.reduce((a, b) => a + b, 0) / Math.max(1, sample.length) + (law.hasSpread ? 0.05 : 0),
+      };
+    });
+    return [{ row, ...forms.reduce((a, b) => (b.score < a.score ? b : a)) }];
+  });
+  const usable = fits.filter(({ score }) => Number.isFinite(score));
+  const best =
+    usable.find(({ row }) => row.family === family) ??
+    usable.reduce<(typeof fits)[number] | undefined>(
+      (a, b) => (a && a.score <= b.score + 1e-9 ? a : b),
+      undefined,
+    );
+  if (!best || (family !== 'auto' && best.row.family !== family))
+    throw new Refusal('No distribution of that kind can take on these values.');
+  return {
+    lawOfCase: best.law,
+    family: best.row.family,
+    alternatives: usable.map(({ row, score }) => {
+      const chosen = row === best.row;
+      return {
+        axis: 'family',
+        value: row.family,
+        label: row.label,
+        chosen,
+        score,
+        nearTie: !chosen && score <= best.score * 1.1 + 1e-6,
+      };
+    }),
+  };
+}
+
+/** Mean squared distance between the stated values and those of the law that meets them best. */
+function matchError(law: FamilyLaw, answer: FitAnswer): number {
+  const match = law.match(answer);
+  const parameters =
+    match &&
+    law.parameters(match.m, Number.isFinite(match.logSpread) ? Math.exp(match.logSpread) : 1, answer.config);
+  if (!parameters) return Number.POSITIVE_INFINITY;
+  const { low10, typical = 0, high10 } = answer;
+  const unit = (high10 ?? typical) - (low10 ?? typical) || Math.abs(typical) || 1;
+  const outline = law.outline(parameters);
+  const errors = [low10, typical, high10].flatMap((value, q) =>
+    value === undefined ? [] : [((outline[q] - value) / (unit / 2.563)) ** 2],
+  );
+  return errors.reduce((a, b) => a + b, 0) / errors.length;
+}
+
+/** Cases that are further from what the factors do elsewhere than the expert's uncertainty explains. */
+function casesApart(
+  { parents, child }: ElicitationFitRequest,
+  answers: FitAnswer[],
+  numeric: boolean,
+): ElicitationFit['checks'] {
+  const columns = designColumns(parents, [], { shapes: {}, codings: {} });
+  if (answers.length <= columns.length) return [];
+  const rows = answers.map(({ config }) => rowOf(columns, config));
+  const apart = new Map<FitAnswer, number>();
+  const compare = (values: number[], weights: number[]) => {
+    const { coefficients } = leastSquares(rows, values, weights);
+    rows.forEach((row, r) => {
+      const distance = Math.abs(values[r] - dot(row, coefficients)) * Math.sqrt(weights[r]);
+      if (distance > APART) apart.set(answers[r], Math.max(distance, apart.get(answers[r]) ?? 0));
+    });
+  };
+  if (numeric) {
+    const values = answers.map(({ typical, value }) => typical ?? value!);
+    const scaled = values.every((value) => value > 0);
+    const place = (value: number) => (scaled ? Math.log(Math.max(value, 1e-300)) : value);
+    const weights = answers.map((answer, i) => {
+      const { low10 = Number.NaN, high10 = Number.NaN } = answer;
+      const spread = (place(high10) - place(low10)) / 2.563;
+      return weightOf(answer) / (spread > 0 ? spread : Math.max(0.2 * Math.abs(place(values[i])), 0.05)) ** 2;
+    });
+    compare(values.map(place), weights);
+  } else {
+    const shares = answers.map(({ probabilities }) => openShares(probabilities!));
+    for (let s = 1; s < child.states!.length; s++) {
+      compare(
+        shares.map((share) => Math.log(share[s] / share[0])),
+        shares.map((share, r) => (weightOf(answers[r]) * share[s] * share[0]) / (share[s] + share[0])),
+      );
+    }
+  }
+  return [...apart]
+    .sort(([, a], [, b]) => b - a)
+    .map(([{ config }]) => {
+      const part = caseWords(config, parents);
+      return { message: `${part}: the answer is far from the pattern of the others.`, part, config };
+    });
+}

@@ -1,0 +1,191 @@
+import { evaluateFormula } from '../../common/expressions/evaluateFormula';
+import { type Formula, parseFormula } from '../../common/expressions/formula';
+import { lawOf, lawParameters } from '../../common/laws/lawTable';
+import type { LawParameters } from '../../common/laws/lawTypes';
+import type { ElicitationCase, FitAnswer, FittedFigures } from '../../common/routes/elicitationRouteTypes';
+import type { FamilyFacts, FamilyRow } from './families';
+import { numberText } from './writing';
+
+/** One form of a family, ready to be matched to answers. */
+export interface FamilyLaw {
+  hasSpread: boolean;
+  /** The value on the scale on which effects add up. */
+  linked(value: number, config: ElicitationCase): number;
+  /** The law for a sum of effects and a spread; undefined where its parameters are out of range. */
+  parameters(m: number, s: number, config: ElicitationCase): LawParameters | undefined;
+  /** The sum of effects and the spread with which the law meets the answer. */
+  match(answer: FitAnswer): { m: number; logSpread: number } | undefined;
+  /** The sum of effects that meets the answer's typical value, the spread given. */
+  matchTypical(answer: FitAnswer, s: number): number | undefined;
+  /** The law's 10 %, middle and 90 % values, as answers are compared with them. */
+  outline(parameters: LawParameters): [low: number, middle: number, high: number];
+  figures(parameters: LawParameters): FittedFigures;
+  /** The expression for formulas in place of the sum and the spread. */
+  write(m: string, s: string): string;
+}
+
+/** The standard normal law's 90 % value. */
+const REACH = 1.2815515655446004;
+
+export function familyLaw(
+  { family, link }: FamilyRow,
+  form: string[],
+  { u, lo, hi, n }: FamilyFacts,
+): FamilyLaw {
+  const law = lawOf(family)!;
+  const formulas: Formula[] = form.map((text) => parseFormula(text));
+  const trials = (config: ElicitationCase) => (typeof n === 'string' ? Number(config[n]) : n);
+  const counted = law.kind === 'discrete';
+
+  const linked = (value: number, config: ElicitationCase) => {
+    if (link === 'identity') return value;
+    if (link === 'log') return Math.log(value - u);
+    const top = family === 'Binomial' ? trials(config) : hi;
+    const share = (value - lo) / (top - lo);
+    return Math.log(share / (1 - share));
+  };
+  /** Counts may well be none: such an answer stands for a small mean. */
+  const typicalOf = ({ typical = Number.NaN, config }: FitAnswer) => {
+    if (!counted) return typical;
+    const top = family === 'Binomial' ? trials(config) - 0.3 : Number.POSITIVE_INFINITY;
+    return Math.min(top, Math.max(u + 0.3, typical));
+  };
+
+  function parameters(m: number, s: number, config: ElicitationCase): LawParameters | undefined {
+    const scope = { m, s, u, lo, hi, w: hi - lo, n: trials(config) };
+    const given = lawParameters(
+      law,
+      formulas.map((formula) => Number(evaluateFormula(formula, scope))),
+    );
+    return law.check(...given) ? undefined : given;
+  }
+
+  function outline(given: LawParameters): [number, number, number] {
+    if (!counted)
+      return [law.quantile(0.1, ...given), law.quantile(0.5, ...given), law.quantile(0.9, ...given)];
+    const mean = law.mean(...given);
+    const reach = REACH * Math.sqrt(law.variance(...given));
+    return [mean - reach, mean, mean + reach];
+  }
+
+  function matchTypical(answer: FitAnswer, s: number) {
+    const { config } = answer;
+    const wanted = linked(typicalOf(answer), config);
+    if (!Number.isFinite(wanted)) return undefined;
+    let m = wanted;
+    for (let step = 0; step < 60; step++) {
+      const given = parameters(m, s, config);
+      if (!given) return undefined;
+      const middle = counted ? law.mean(...given) : law.quantile(0.5, ...given);
+      const missing = wanted - linked(middle, config);
+      if (!Number.isFinite(missing)) return undefined;
+      m += missing;
+      if (Math.abs(missing) < 1e-9 * (1 + Math.abs(m))) break;
+      // A middle that cannot go further would send m away for ever.
+      if (link === 'logit' && Math.abs(m) > 12) return 12 * Math.sign(m);
+    }
+    return m;
+  }
+
+  /** How far apart the stated values are where effects add up; counts are compared as they are. */
+  function widthOf(
+    low: number | undefined,
+    middle: number,
+    high: number | undefined,
+    config: ElicitationCase,
+  ) {
+    const place = (value: number) => (counted ? value : linked(value, config));
+    const ends = [low, high].map((end) => (end === undefined || !Number.isFinite(place(end)) ? middle : end));
+    return { width: place(ends[1]) - place(ends[0]), lower: ends[0] !== middle, upper: ends[1] !== middle };
+  }
+
+  function match(answer: FitAnswer) {
+    const { config, low10, high10 } = answer;
+    const stated = widthOf(low10, typicalOf(answer), high10, config);
+    if (!hasSpread || !(stated.width > 0)) {
+      const m = matchTypical(answer, 1);
+      return m === undefined ? undefined : { m, logSpread: Number.NaN };
+    }
+    /** ln of the law's width over the stated one. */
+    const excess = (logSpread: number) => {
+      const s = Math.exp(logSpread);
+      const m = matchTypical(answer, s);
+      const given = m === undefined ? undefined : parameters(m, s, config);
+      if (!given) return Number.NaN;
+      const [low, middle, high] = outline(given);
+      return Math.log(
+        widthOf(stated.lower ? low : undefined, middle, stated.upper ? high : undefined, config).width /
+          stated.width,
+      );
+    };
+    const logSpread = rootNear(excess, link === 'identity' ? Math.log(stated.width / 2.5) : 0);
+    const m = matchTypical(answer, Math.exp(logSpread));
+    return m === undefined ? undefined : { m, logSpread };
+  }
+
+  const hasSpread = form.some((text) => /\bs\b/.test(text));
+  return {
+    hasSpread,
+    linked,
+    parameters,
+    match,
+    matchTypical,
+    outline,
+    figures: (given) => ({
+      typical: law.quantile(0.5, ...given),
+      low10: law.quantile(0.1, ...given),
+      high10: law.quantile(0.9, ...given),
+      high100: law.quantile(0.99, ...given),
+      distribution: `${family}(${given.slice(0, law.parameters.length).map(numberText).join(', ')})`,
+    }),
+    write(m, s) {
+      const written: Record<string, string> = {
+        m,
+        s,
+        u: numberText(u),
+        lo: numberText(lo),
+        hi: numberText(hi),
+        w: numberText(hi - lo),
+        n: typeof n === 'string' ? n : numberText(n),
+      };
+      const argument = (text: string) =>
+        worked(
+          text
+            .replace(/\b(m|s|u|lo|hi|w|n)\b/g, (name) => written[name])
+            .replace(/^0 \+ /, '')
+            .replace(/(^| )1 \* expit/, '$1expit'),
+        );
+      return `${family}(${form.map(argument).join(', ')})`;
+    },
+  };
+}
+
+/** A formula without names as its number. */
+function worked(text: string): string {
+  try {
+    const value = evaluateFormula(parseFormula(text));
+    return typeof value === 'number' ? numberText(value) : text;
+  } catch {
+    return text;
+  }
+}
+
+/** Where a function that rises or falls steadily is 0, or as near as it comes. */
+function rootNear(f: (x: number) => number, start: number): number {
+  let [x, y] = [start, f(start)];
+  let best = { x, size: Number.isNaN(y) ? Number.POSITIVE_INFINITY : Math.abs(y) };
+  let next = start + 0.4;
+  for (let step = 0; step < 40 && best.size > 1e-8; step++) {
+    const value = f(next);
+    if (Number.isNaN(value)) {
+      next = (next + best.x) / 2 + 1e-3;
+      continue;
+    }
+    if (Math.abs(value) < best.size) best = { x: next, size: Math.abs(value) };
+    const slope = Number.isNaN(y) ? 1 : (value - y) / (next - x);
+    [x, y] = [next, value];
+    if (!slope || !Number.isFinite(slope)) break;
+    next = x - Math.max(-1.5, Math.min(1.5, value / slope));
+  }
+  return best.x;
+}

@@ -1,0 +1,97 @@
+import type { ElicitationFitRequest, FitTerm, FittedAnswer } from '../../common/routes/elicitationRouteTypes';
+import { contradictions, weightOf } from './answers';
+import {
+  type CaseFit,
+  constraintConflicts,
+  expectedSigns,
+  missingEffects,
+  openColumns,
+  statusOf,
+} from './caseFit';
+import { chooseDesign } from './chooseDesign';
+import { type Column, type Parts, predictorText, rowOf } from './design';
+import { dot, isPinned, leastSquares, openDirections } from './leastSquares';
+import { suggestionsFor } from './suggestions';
+import { sumText } from './writing';
+
+/** How exactly a single value is meant, as a share of what the answers span. */
+const TOLERANCE = 0.02;
+
+/** A numeric node that is a fixed function of its factors: a sum of their effects, without any spread. */
+export function fitFunction(request: ElicitationFitRequest, parts?: Parts): CaseFit {
+  const { parents, interactions = [] } = request;
+  const answers = request.answers.filter(({ value }) => Number.isFinite(value));
+  const values = answers.map(({ value }) => value!);
+  const span = Math.max(...values) - Math.min(...values);
+  const error = TOLERANCE * (span || Math.max(1e-9, ...values.map(Math.abs)) || 1);
+  const weights = answers.map((answer) => weightOf(answer) / 40 / error ** 2);
+  const configs = answers.map(({ config }) => config);
+  const { columns, alternatives, messages } = chooseDesign(
+    parents,
+    interactions,
+    { configs, values: [values], weights: [weights] },
+    parts,
+  );
+  const rows = configs.map((config) => rowOf(columns, config));
+  const open = openDirections(rows, columns.length);
+  const isOpen = openColumns(open, columns);
+  const signs = expectedSigns(columns, request);
+  const free = columns.map(() => true);
+  const held = new Set<Column>();
+  let coefficients = new Float64Array(columns.length) as Float64Array;
+  for (let round = 0; answers.length && round <= columns.length; round++) {
+    coefficients = leastSquares(rows, values, weights, free).coefficients;
+    const against = columns.flatMap((_, i) =>
+      free[i] && coefficients[i] * signs[i] < -1e-6 * error ? [i] : [],
+    );
+    if (!against.length) break;
+    for (const i of against) {
+      free[i] = false;
+      held.add(columns[i]);
+    }
+  }
+  const figures: CaseFit['figures'] = (config) => {
+    const row = rowOf(columns, config);
+    return isPinned(row, open) ? { value: dot(row, coefficients) } : undefined;
+  };
+  const judged = answers.flatMap((answer, i): FittedAnswer[] => {
+    const fitted = figures(answer.config);
+    if (!fitted) return [];
+    const residual = (values[i] - fitted.value!) * Math.sqrt(weights[i]);
+    return [{ id: answer.id, fitted, outside: Math.abs(residual) > 2, residual }];
+  });
+  const conflicts = [
+    ...contradictions(answers, parents, (a, b) => a.value !== b.value),
+    ...constraintConflicts(held, request),
+  ];
+  return {
+    status: statusOf(rows, columns.length, open, conflicts),
+    family: 'function',
+    columns,
+    coefficients: [coefficients],
+    terms: columns.map(
+      ({ key, label, parent, state, intercept }, i): FitTerm => ({
+        key,
+        label,
+        kind: intercept ? 'intercept' : 'effect',
+        value: coefficients[i],
+        ...(!intercept && { effect: { kind: 'shift', value: coefficients[i] } }),
+        ...(parent && { parent }),
+        ...(state !== undefined && { state }),
+        ...(isOpen[i] && { identified: false }),
+      }),
+    ),
+    answers: judged,
+    missing: missingEffects(isOpen, columns, parents),
+    conflicts,
+    suggestions: suggestionsFor(request, judged, parts),
+    messages,
+    alternatives,
+    figures,
+    expression(part) {
+      const ofPart = ({ part: own }: Column) => own === undefined || own === part;
+      if (!answers.length || columns.some((column, i) => isOpen[i] && ofPart(column))) return null;
+      return `Arithmetic(${sumText(predictorText(columns, coefficients, part))})`;
+    },
+  };
+}

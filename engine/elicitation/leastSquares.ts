@@ -1,0 +1,93 @@
+import { factorise, solveLower, solveUpper } from '../numeric/linear';
+
+export type Rows = ArrayLike<number>[];
+
+export interface LeastSquares {
+  coefficients: Float64Array;
+  /** Σ w·(target − fitted)². */
+  misfit: number;
+}
+
+/** A pivot below this share of its own entry comes from rounding. */
+const ROUNDING = 1e-10;
+
+/** Coefficients that follow from others, or that no row shows, are 0; so are those that are not `free`. */
+export function leastSquares(
+  rows: Rows,
+  targets: ArrayLike<number>,
+  weights: ArrayLike<number>,
+  free?: boolean[],
+): LeastSquares {
+  const count = rows[0]?.length ?? 0;
+  const matrix = crossProducts(rows, weights, count, free);
+  const coefficients = new Float64Array(count);
+  rows.forEach((row, r) => {
+    for (let i = 0; i < count; i++) {
+      if (free?.[i] !== false) coefficients[i] += weights[r] * row[i] * targets[r];
+    }
+  });
+  factorise(matrix, count, ROUNDING);
+  solveLower(matrix, count, coefficients);
+  solveUpper(matrix, count, coefficients);
+  let misfit = 0;
+  rows.forEach((row, r) => {
+    misfit += weights[r] * (targets[r] - dot(row, coefficients)) ** 2;
+  });
+  return { coefficients, misfit };
+}
+
+/** The directions in which the coefficients can move without changing any row's value. */
+export function openDirections(rows: Rows, count: number): Float64Array[] {
+  const ones = new Float64Array(rows.length).fill(1);
+  const matrix = crossProducts(rows, ones, count);
+  const whole = matrix.slice();
+  return factorise(matrix, count, ROUNDING).map((dependent) => {
+    const direction = Float64Array.from({ length: count }, (_, i) => -whole[i * count + dependent]);
+    solveLower(matrix, count, direction);
+    solveUpper(matrix, count, direction);
+    direction[dependent] = 1;
+    return direction;
+  });
+}
+
+/** Whether a row's value is pinned down by the rows behind the open directions. */
+export function isPinned(row: ArrayLike<number>, open: Float64Array[]): boolean {
+  return open.every((direction) => {
+    let size = 0;
+    for (let i = 0; i < row.length; i++) size += Math.abs(row[i] * direction[i]);
+    return Math.abs(dot(row, direction)) <= 1e-6 * size;
+  });
+}
+
+/** The trace of the inverse of Σ w·row·rowᵀ: the total variance of the coefficients. */
+export function totalVariance(rows: Rows, weights: ArrayLike<number>): number {
+  const count = rows[0]?.length ?? 0;
+  const matrix = crossProducts(rows, weights, count);
+  if (factorise(matrix, count, ROUNDING).length) return Number.POSITIVE_INFINITY;
+  let trace = 0;
+  for (let i = 0; i < count; i++) {
+    const unit = new Float64Array(count);
+    unit[i] = 1;
+    solveLower(matrix, count, unit);
+    for (let j = i; j < count; j++) trace += unit[j] * unit[j];
+  }
+  return trace;
+}
+
+export function dot(a: ArrayLike<number>, b: ArrayLike<number>): number {
+  let sum = 0;
+  for (let i = 0; i < a.length; i++) sum += a[i] * b[i];
+  return sum;
+}
+
+function crossProducts(rows: Rows, weights: ArrayLike<number>, count: number, free?: boolean[]) {
+  const matrix = new Float64Array(count * count);
+  rows.forEach((row, r) => {
+    for (let i = 0; i < count; i++) {
+      const left = free?.[i] === false ? 0 : weights[r] * row[i];
+      if (left === 0) continue;
+      for (let j = 0; j < count; j++) if (free?.[j] !== false) matrix[i * count + j] += left * row[j];
+    }
+  });
+  return matrix;
+}

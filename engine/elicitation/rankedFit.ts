@@ -1,0 +1,163 @@
+import { BOOLEAN_STATE_NAMES } from '../../common/document/booleanStates';
+import { RANKED_AGGREGATIONS, type RankedAggregation } from '../../common/functions/rankedMeans';
+import type {
+  ElicitationFitRequest,
+  FitFactor,
+  FitSuggestion,
+  FitTerm,
+} from '../../common/routes/elicitationRouteTypes';
+import { caseWords } from './answers';
+import { type CaseFit, missingEffects, openColumns, statusOf } from './caseFit';
+import { designColumns, type Parts, partKey, rowOf, statePosition } from './design';
+import { isPinned, leastSquares, openDirections } from './leastSquares';
+import {
+  closestCurve,
+  curveExpression,
+  curveShares,
+  type RankedCurve,
+  type RankedParent,
+} from './rankedCurve';
+import { judgeShares, readShares, type ShareAnswers, shareContradictions } from './shareAnswers';
+
+/** An answer that stays so far off is not followed at all. */
+const FAR = 0.1;
+
+/** A ranked node: one normal curve, moved by a mean of the parents. */
+export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFit {
+  const { child, model } = request;
+  const parents = request.parents.filter(({ id }) => !parts?.by.includes(id));
+  const states = child.states ?? [];
+  const read = readShares(request);
+  const { answers, shares, weights } = read;
+  const steps = Object.fromEntries(parents.map(({ id }) => [id, 'equalSteps' as const]));
+  const columns = designColumns(parents, [], { shapes: {}, codings: steps }, parts);
+  const rows = answers.map(({ config }) => rowOf(columns, config));
+  const open = openDirections(rows, columns.length);
+  const isOpen = openColumns(open, columns);
+  const positionsOf = (config: Record<string, string | number>) =>
+    parents.map((factor) => Math.max(0, statePosition(factor, config[factor.id])));
+  const partOf = (config: Record<string, string | number>) =>
+    parts ? parts.parts.findIndex(({ key }) => key === partKey(config, parts.by)) : 0;
+  const samples = answers.map(({ config }, i) => ({
+    positions: positionsOf(config),
+    part: partOf(config),
+    shares: shares[i],
+    weight: weights[i],
+  }));
+
+  const intercepts = columns.length - parents.length;
+  const slopes = leastSquares(rows, shares.map(centreOf), weights).coefficients;
+  const ranked = parents.map((factor, i) =>
+    rankedParent(factor, isReversed(request, factor, slopes[intercepts + i])),
+  );
+  const wanted = RANKED_AGGREGATIONS.filter(({ key }) => model.link === key);
+  const tried = (wanted.length ? wanted : RANKED_AGGREGATIONS).map(({ key, label }) => {
+    const { curve, divergence } = closestCurve(key, ranked, samples, intercepts);
+    return { key, label, curve, score: divergence };
+  });
+  const best = tried.reduce((a, b) => (b.score < a.score - 1e-4 ? b : a));
+  const conflicts = shareContradictions(read, request);
+  const figures: CaseFit['figures'] = (config) =>
+    isPinned(rowOf(columns, config), open)
+      ? {
+          probabilities: [
+            ...curveShares(best.curve, ranked, positionsOf(config), states.length, partOf(config)),
+          ],
+        }
+      : undefined;
+  const judged = judgeShares(read, ({ config }) => figures(config)?.probabilities);
+  return {
+    status: statusOf(rows, columns.length, open, conflicts),
+    family: 'TNormal',
+    link: best.key,
+    columns,
+    terms: termsOf(best.curve, parents, isOpen.slice(intercepts)),
+    answers: judged,
+    missing: missingEffects(isOpen, columns, request.parents),
+    conflicts,
+    suggestions: handOffs(judged, read, request),
+    messages: ranked
+      .filter(({ reversed }) => reversed)
+      .map(({ id }) => `${id} counts the other way round: more of it means less of the node.`),
+    alternatives: tried.map(({ key, label, score }) => {
+      const chosen = key === best.key;
+      return {
+        axis: 'link',
+        value: key,
+        label,
+        chosen,
+        score,
+        nearTie: !chosen && score < best.score * 1.1 + 1e-3,
+      };
+    }),
+    figures,
+    expression(part) {
+      const pinned = columns.every(
+        (column, i) => !isOpen[i] || (column.part !== undefined && column.part !== part),
+      );
+      const place = parts ? parts.parts.findIndex(({ key }) => key === part) : 0;
+      return pinned && answers.length ? curveExpression(best.curve, ranked, place) : null;
+    },
+  };
+}
+
+export function rankedParent(
+  { id, type, states = [] }: Pick<FitFactor, 'id' | 'type' | 'states'>,
+  reversed: boolean,
+): RankedParent {
+  // Formulas name the states of a yes/no parent by position.
+  const named = type === 'Boolean' ? [...BOOLEAN_STATE_NAMES] : states;
+  return { id, states: named, ranked: type === 'Ranked', reversed };
+}
+
+/** The mean place of a column on the scale from 0 to 1. */
+export function centreOf(shares: ArrayLike<number>): number {
+  let sum = 0;
+  for (let i = 0; i < shares.length; i++) sum += (shares[i] * (i + 0.5)) / shares.length;
+  return sum;
+}
+
+function isReversed({ constraints = [] }: ElicitationFitRequest, { id }: FitFactor, slope: number) {
+  const direction = constraints.find(({ parent }) => parent === id)?.direction;
+  return direction ? direction === 'decreasing' : slope < -1e-3;
+}
+
+function termsOf(
+  { aggregation, weights, variance }: RankedCurve,
+  parents: FitFactor[],
+  isOpen: boolean[],
+): FitTerm[] {
+  const weight = (key: string, label: string, value: number): FitTerm => ({
+    key,
+    label,
+    kind: 'weight',
+    value,
+    effect: { kind: 'weight', value },
+  });
+  const mixture = (name: RankedAggregation, label: string, i: number) =>
+    weight(`mixminmax:${name}`, label, weights[i]);
+  return [
+    ...(aggregation === 'mixminmax'
+      ? [mixture('wmin', 'The weakest factor', 0), mixture('wmax', 'The strongest factor', 1)]
+      : parents.map(({ id }, i) => ({
+          ...weight(id, id, weights[i]),
+          parent: id,
+          ...(isOpen[i] && { identified: false }),
+        }))),
+    { key: 'variance', label: 'Spread', kind: 'variance', value: variance },
+  ];
+}
+
+function handOffs(
+  judged: CaseFit['answers'],
+  { answers, shares }: ShareAnswers,
+  { parents }: ElicitationFitRequest,
+): FitSuggestion[] {
+  return judged.flatMap(({ id, fitted }) => {
+    const at = answers.findIndex((answer) => answer.id === id);
+    const far = Math.max(...shares[at].map((share, s) => Math.abs(share - fitted.probabilities![s])));
+    if (far <= FAR) return [];
+    const message = `No ranked function comes near the answer for ${caseWords(answers[at].config, parents)}: it is ${Math.round(far * 100)} in 100 off.`;
+    return [{ kind: 'handOff' as const, message, answer: id }];
+  });
+}

@@ -1,0 +1,190 @@
+import { safeIdentifier, termIdentifier } from '../../common/document/identifiers';
+import type { GlmSpec } from '../../common/document/learningTypes';
+import { regressionLink } from '../../common/learning/regressionKinds';
+import type {
+  ElicitationCase,
+  ElicitationFitRequest,
+  FitFactor,
+} from '../../common/routes/elicitationRouteTypes';
+import { Refusal } from '../work/refusal';
+import { trueStateOf } from './answers';
+import type { CaseFit } from './caseFit';
+import { isDiscrete, referenceCase, rowOf } from './design';
+import { checkRequest, fitCases } from './fit';
+import { dot } from './leastSquares';
+import { numberText } from './writing';
+
+export interface PriorsRequest {
+  elicitation: ElicitationFitRequest;
+  glm: GlmSpec;
+}
+
+export interface RegressionPriors {
+  /** Law texts by the id of the coefficient's node. */
+  coefPriors: Record<string, string>;
+  unmatched: { term: string; reason: string }[];
+}
+
+/** A logistic curve is about as steep as a normal one with this standard deviation. */
+const LOGIT_PER_PROBIT = 1.702;
+/** The default standard deviation of a coefficient's prior. */
+const USUAL_SCALE = 2.5;
+
+/** Priors of a regression's coefficients, centred on the effects that an expert's answers imply. */
+export function regressionPriors({ elicitation, glm }: PriorsRequest): RegressionPriors {
+  checkRequest(elicitation ?? {});
+  if (!Array.isArray(glm?.covariates) || !Array.isArray(glm.rows))
+    throw new Refusal('The regression is incomplete.');
+  const outcomes = outcomesOf(elicitation, glm);
+  const scale =
+    (glm.coefPrior?.treatment === 'fixed' ? glm.coefPrior.scale : USUAL_SCALE) * outcomeScale(glm);
+  const result: RegressionPriors = { coefPriors: {}, unmatched: [] };
+  const add = (
+    id: string,
+    effect: (config: ElicitationCase) => number[],
+    size: number,
+    from: ElicitationCase,
+    to: ElicitationCase,
+  ) => {
+    const [low, high] = [effect(from), effect(to)];
+    outcomes.suffixes.forEach((suffix, i) => {
+      const centre = (high[i] - low[i]) * size;
+      const spread = Math.max(Math.abs(centre) / 2, 0.2 * scale);
+      result.coefPriors[id + suffix] = `Normal(${numberText(centre)}, ${numberText(spread ** 2)})`;
+    });
+  };
+  const usual = referenceCase(elicitation.parents);
+  for (const parent of elicitation.parents) {
+    const { id, states = [] } = parent;
+    const covariate = glm.covariates.findIndex((name) => isNamed(name, id));
+    const place = (glm.factors ?? [])
+      .filter(({ interaction }) => !interaction)
+      .findIndex(({ name }) => isNamed(name, id));
+    const factor = (glm.factors ?? []).filter(({ interaction }) => !interaction)[place];
+    const ends = covariate >= 0 ? numericEnds(parent) : undefined;
+    if (ends) {
+      const [low, high] = ends;
+      const size = deviationOf(glm, covariate) / (high.number - low.number);
+      const name = `b_${safeIdentifier(glm.covariates[covariate])}`;
+      add(name, outcomes.predictors, size, { ...usual, [id]: low.value }, { ...usual, [id]: high.value });
+    } else if (factor?.effect === 'fixed' && isDiscrete(parent)) {
+      const levels = [...new Set(glm.rows.map(({ levels: own }) => own?.[place] ?? ''))].filter((level) =>
+        level.trim(),
+      );
+      const stateOf = (level: string) =>
+        states.find((state) => String(state).toLowerCase() === level.toLowerCase());
+      const first = stateOf(levels[0] ?? '');
+      for (const level of levels.slice(1)) {
+        const state = stateOf(level);
+        if (first === undefined || state === undefined) {
+          result.unmatched.push({ term: `${id}: ${level}`, reason: 'the elicited node has no such state' });
+          continue;
+        }
+        const name = `u_${safeIdentifier(factor.name)}_${termIdentifier(level)}`;
+        add(name, outcomes.predictors, 1, { ...usual, [id]: first }, { ...usual, [id]: state });
+      }
+    } else result.unmatched.push({ term: id, reason: 'not a regressor of this regression' });
+  }
+  return result;
+}
+
+function isNamed(name: string, id: string) {
+  return [name, safeIdentifier(name)].some((each) => each.toLowerCase() === id.toLowerCase());
+}
+
+/** Two values of a factor with the numbers that stand for them in a column of data. */
+function numericEnds(parent: FitFactor): { value: string | number; number: number }[] | undefined {
+  const { type, states = [], range } = parent;
+  const values: { value: string | number; number: number }[] = range
+    ? range.map((value) => ({ value, number: value }))
+    : type === 'Boolean'
+      ? states.map((value, number) => ({ value, number }))
+      : states.map((value) => ({ value, number: Number(value) }));
+  const ends = [values[0], values[values.length - 1]];
+  return values.length > 1 &&
+    ends.every(({ number }) => Number.isFinite(number)) &&
+    ends[0].number !== ends[1].number
+    ? ends
+    : undefined;
+}
+
+interface Outcomes {
+  /** Of the coefficients' ids, one for each quantity that the regressors move. */
+  suffixes: string[];
+  /** Those quantities in a case, on the regression's scale. */
+  predictors(config: ElicitationCase): number[];
+}
+
+/** The answers fitted on the scale of the regression. */
+function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec): Outcomes {
+  const { child } = request;
+  const link = regressionLink(glm);
+  const numeric = child.type === 'ContinuousInterval' || child.type === 'IntegerInterval';
+  if (child.type === 'Ranked')
+    throw new Refusal(
+      `“${child.id}” weighs its factors as grades, which says nothing about a regression’s coefficients.`,
+    );
+  if (numeric !== (link === 'identity' || link === 'log'))
+    throw new Refusal(`“${child.id}” and the outcome of this regression are of different kinds.`);
+  const family = link === 'identity' ? 'Normal' : child.type === 'IntegerInterval' ? 'Poisson' : 'LogNormal';
+  if (link === 'identity' && child.type === 'IntegerInterval') {
+    return outcomesOf({ ...request, child: { ...child, type: 'ContinuousInterval' } }, glm);
+  }
+  const model = {
+    ...request.model,
+    link: 'logit',
+    ...(numeric && request.model.family !== 'function' && { family }),
+  };
+  const fit = fitCases({ ...request, model });
+  if (fit.status === 'underdetermined')
+    throw new Refusal(
+      `The answers for “${child.id}” don’t pin down every effect yet: answer the open questions first.`,
+    );
+  const at = (config: ElicitationCase) => predictorsOf(fit, config);
+  if (numeric) return { suffixes: [''], predictors: at };
+  const states = child.states ?? [];
+  if (glm.family !== 'categorical') {
+    if (states.length > 2)
+      throw new Refusal(`“${child.id}” has more than two states, and this regression’s outcome has not.`);
+    const turn = (trueStateOf(child) === 0 ? -1 : 1) / (link === 'probit' ? LOGIT_PER_PROBIT : 1);
+    return { suffixes: [''], predictors: (config) => at(config).map((odds) => odds * turn) };
+  }
+  const categories = (glm.categories ?? []).map((name) => ({
+    name,
+    state: states.findIndex((state) => state.toLowerCase() === name.toLowerCase()),
+  }));
+  const unknown = categories.find(({ state }) => state < 0);
+  if (unknown || categories.length < 2)
+    throw new Refusal(
+      `“${child.id}” has no state “${unknown?.name ?? ''}” like the outcome of this regression.`,
+    );
+  const [first, ...others] = categories;
+  return {
+    suffixes: others.map(({ name }) => `_${safeIdentifier(name)}`),
+    predictors(config) {
+      const odds = [0, ...at(config)];
+      return others.map(({ state }) => odds[state] - odds[first.state]);
+    },
+  };
+}
+
+function predictorsOf({ columns, coefficients = [] }: CaseFit, config: ElicitationCase) {
+  const row = rowOf(columns, config);
+  return coefficients.map((each) => dot(row, each));
+}
+
+/** Coefficients of standardised covariates count per standard deviation. */
+function deviationOf({ standardise, rows }: GlmSpec, covariate: number) {
+  return standardise ? sampleDeviation(rows.map(({ x }) => x[covariate])) || 1 : 1;
+}
+
+function outcomeScale({ family, standardise, rows }: GlmSpec) {
+  return family === 'gaussian' && standardise ? sampleDeviation(rows.map(({ y }) => Number(y))) || 1 : 1;
+}
+
+function sampleDeviation(values: number[]) {
+  const mean = values.reduce((a, b) => a + b, 0) / values.length;
+  return Math.sqrt(
+    values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / Math.max(1, values.length - 1),
+  );
+}

@@ -1,0 +1,293 @@
+import type { BetaBinomialSpec, CountBound } from '../../../common/document/learningTypes';
+import { betaQuantile } from '../../../common/laws/inverseFunctions';
+import { logChoose } from '../../../common/laws/specialFunctions';
+import { Refusal } from '../../work/refusal';
+import type { NetworkWriter } from '../networkWriter';
+import { priorLaw } from '../priorLaws';
+import {
+  finite,
+  groupId,
+  groupLabel,
+  groupsOf,
+  isLearned,
+  isShared,
+  poolingAlternatives,
+  predictedParameter,
+  sum,
+} from './groups';
+import type { ClassicalFit, ClassicalTerm, KindRules } from './kindRules';
+
+type Row = BetaBinomialSpec['rows'][number];
+
+/** Successes among trials: each group's probability has a Beta prior, which may be a population that is learned. */
+export const betaBinomial: KindRules<BetaBinomialSpec> = {
+  build(spec, network) {
+    const name = spec.parameter?.trim() || 'p';
+    const populations = populationsOf(spec);
+    const groups = groupsOf(spec.rows);
+    const shared = isShared(spec);
+    const ids = new Map(spec.rows.map((row, i) => [row, dataIdsOf(spec)[i]]));
+    for (const { label, suffix, rows } of populations) {
+      const prior = priorOf(spec, network, label, suffix);
+      const own = groupsOf(rows);
+      const parameter = (group: string, id: string) =>
+        network.numeric(
+          {
+            id: network.id([name, suffix, id].filter(Boolean).join('_')),
+            name: groupLabel(name, [label, group].filter(Boolean).join(', ')),
+          },
+          prior,
+          { role: 'parameter' },
+        );
+      const one = shared ? parameter('', '') : '';
+      const nodes = own.map((group) => one || parameter(group.name, group.id));
+      own.forEach((group, i) => {
+        for (const row of group.rows)
+          addData(network, spec, row, { group: group.name, parameter: nodes[i], id: ids.get(row)! });
+      });
+      if (spec.predict && populations.length === 1) {
+        const fresh = shared ? undefined : parameter('a new group', 'new');
+        const [p] = predictedParameter(network, spec.predict, groups, [{ name, id: name, nodes, fresh }]);
+        const trials = spec.predict.input ?? `${Math.max(1, Math.round(spec.predict.n ?? 20))}`;
+        const n = network.numeric(
+          { id: network.id('n_pred'), name: 'Trials (new case)' },
+          `Arithmetic(${trials})`,
+          { role: 'input' },
+          'IntegerInterval',
+        );
+        network.numeric(
+          { id: network.id('x_pred'), name: 'Successes (new case)' },
+          `Binomial(${n}, ${p})`,
+          { role: 'prediction' },
+          'IntegerInterval',
+        );
+      }
+    }
+    if (spec.predict && populations.length > 1)
+      network.note('Several populations are learned side by side, so there is no prediction for a new case.');
+  },
+
+  priors(spec) {
+    const learned = isLearned(spec);
+    const [a, b] = learned ? ['α', 'β'] : shapesOf(spec).map((shape) => shape.toPrecision(4));
+    const { first, second } = HYPERS[spec.priorParam] ?? HYPERS.ab;
+    return {
+      model: [
+        isShared(spec) ? 'x ~ Binomial(n, p)' : 'x_g ~ Binomial(n_g, p_g)',
+        learned && spec.priorParam !== 'ab'
+          ? `p ~ Beta(μκ, (1 − μ)κ)${spec.priorParam === 'meanSpread' ? ', κ = 1/s² − 1' : ''}`
+          : `p ~ Beta(${a}, ${b})`,
+        ...(learned ? [first, second].map(({ id, key }) => `${id} ~ ${spec[key] ?? ''}`) : []),
+      ],
+      slots: [],
+    };
+  },
+
+  checks(spec) {
+    const rows = spec.rows ?? [];
+    const known = rows.filter(({ nBound, xBound }) => !nBound && !xBound);
+    if (!known.length) return [];
+    const [n, x] = [sum(known.map((row) => row.n)), sum(known.map((row) => row.x))];
+    return [
+      ...(n > 0 && x === 0
+        ? ['There are no successes in the data, so the prior decides how low the probability is.']
+        : []),
+      ...(n > 0 && x === n
+        ? ['Every trial was a success, so the prior decides how high the probability is.']
+        : []),
+    ];
+  },
+
+  data: ({ rows = [] }) => rows.map(({ group, n, x, nBound, xBound }) => [group, n, x, nBound, xBound]),
+
+  layoutTerm(spec) {
+    return -sum(
+      (spec.rows ?? [])
+        .filter((row) => !inTrials(spec, row) && !row.nBound && !row.xBound)
+        .map(({ n, x }) => logChoose(n, x)),
+    );
+  },
+
+  classical(spec): ClassicalFit {
+    const name = spec.parameter?.trim() || 'p';
+    const groups = isShared(spec) ? [{ name: '', id: '', rows: spec.rows ?? [] }] : groupsOf(spec.rows);
+    if ((spec.rows ?? []).some(({ nBound, xBound }) => nBound || xBound) || (spec.splitBy?.length ?? 0) > 0)
+      throw new Refusal(
+        'There is no classical estimate for counts that are only known within a range, or that are split.',
+      );
+    const terms = groups.map(({ id, rows }): ClassicalTerm => {
+      const [n, x] = [sum(rows.map((row) => row.n)), sum(rows.map((row) => row.x))];
+      const node = [name, id].filter(Boolean).join('_');
+      const estimate = x / n;
+      return {
+        id: node,
+        node,
+        estimate,
+        se: Math.sqrt((estimate * (1 - estimate)) / n),
+        ci95: [
+          x === 0 ? 0 : betaQuantile(x, n - x + 1, 0.025),
+          x === n ? 1 : betaQuantile(x + 1, n - x, 0.975),
+        ],
+        ciMethod: 'Clopper–Pearson',
+        wilson95: wilson(x, n),
+      };
+    });
+    return { method: 'maximum likelihood', failures: [], terms };
+  },
+
+  alternatives: (spec) =>
+    poolingAlternatives(spec, spec.rows, (other): BetaBinomialSpec => {
+      if (!isLearned(other)) return { alpha: 1, beta: 1, mean: 0.5, concentration: 2, spread: 0.5, ...other };
+      const { first, second } = HYPERS[other.priorParam] ?? HYPERS.ab;
+      // Two shapes without a bound are hard to learn: a mean and a spread say the same.
+      if (other[first.key] && other[second.key]) return other;
+      return {
+        ...other,
+        priorParam: 'meanSpread',
+        meanPrior: other.meanPrior ?? 'Uniform(0.0, 1.0)',
+        spreadPrior: other.spreadPrior ?? 'Uniform(0.02, 0.95)',
+      };
+    }),
+};
+
+/** The two figures of a learned population, by how the prior is given. */
+const HYPERS = {
+  ab: {
+    first: { id: 'alpha', key: 'alphaPrior', name: 'Successes already seen (α)', support: 'positive' },
+    second: { id: 'beta', key: 'betaPrior', name: 'Failures already seen (β)', support: 'positive' },
+    shapes: (a: string, b: string) => `${a}, ${b}`,
+  },
+  meanConc: {
+    first: { id: 'mu', key: 'meanPrior', name: 'Population mean (μ)', support: 'unit' },
+    second: { id: 'kappa', key: 'concentrationPrior', name: 'Notional sample size (κ)', support: 'positive' },
+    shapes: (mu: string, kappa: string) => `${mu} * ${kappa}, (1 - ${mu}) * ${kappa}`,
+  },
+  meanSpread: {
+    first: { id: 'mu', key: 'meanPrior', name: 'Population mean (μ)', support: 'unit' },
+    second: { id: 's', key: 'spreadPrior', name: 'Spread between groups (s)', support: 'unit' },
+    shapes: (mu: string, s: string) => `${mu} * (1 / ${s}^2 - 1), (1 - ${mu}) * (1 / ${s}^2 - 1)`,
+  },
+} as const;
+
+function priorOf(spec: BetaBinomialSpec, network: NetworkWriter, label: string, suffix: string): string {
+  if (!isLearned(spec)) {
+    const [a, b] = shapesOf(spec);
+    if (!(a > 0 && b > 0 && Number.isFinite(a + b)))
+      throw new Refusal('The prior of the probability needs a mean between 0 and 1 and a weight above 0.');
+    return `Beta(${a}, ${b}, 0, 1)`;
+  }
+  const { first, second, shapes } = HYPERS[spec.priorParam] ?? HYPERS.ab;
+  const [one, other] = [first, second].map(({ id, key, name, support }) =>
+    network.numeric(
+      { id: network.id([id, suffix].filter(Boolean).join('_')), name: groupLabel(name, label) },
+      priorLaw(spec[key], name, support).text,
+      { role: 'hyperparameter' },
+    ),
+  );
+  return `Beta(${shapes(one, other)}, 0, 1)`;
+}
+
+function shapesOf({
+  priorParam,
+  alpha = 1,
+  beta = 1,
+  mean = 0.5,
+  concentration = 2,
+  spread = 0.5,
+}: BetaBinomialSpec) {
+  if (priorParam === 'meanConc') return [mean * concentration, (1 - mean) * concentration];
+  if (priorParam !== 'meanSpread') return [alpha, beta];
+  const weight = 1 / spread ** 2 - 1;
+  return [mean * weight, (1 - mean) * weight];
+}
+
+/** Rows of one population each: one for every combination of the columns that split them. */
+function populationsOf({ rows, splitBy = [] }: BetaBinomialSpec) {
+  const populations = new Map<string, { label: string; suffix: string; rows: Row[] }>();
+  const ids = new Set<string>();
+  for (const row of rows ?? []) {
+    const label = splitBy.map((column) => String(row[column] ?? '').trim()).join(', ');
+    let population = populations.get(label);
+    if (!population) {
+      population = { label, suffix: splitBy.length ? groupId(label, ids) : '', rows: [] };
+      populations.set(label, population);
+    }
+    population.rows.push(row);
+  }
+  if (!populations.size) groupsOf(rows);
+  return [...populations.values()];
+}
+
+const idsOfRows = new WeakMap<object, string[]>();
+
+/** The part of the data nodes' ids that stands for each row. */
+export function dataIdsOf({ rows = [] }: Pick<BetaBinomialSpec, 'rows'>): string[] {
+  let ids = idsOfRows.get(rows);
+  if (!ids) {
+    const taken = new Set<string>();
+    idsOfRows.set(rows, (ids = rows.map(({ group }) => groupId(String(group ?? '').trim(), taken))));
+  }
+  return ids;
+}
+
+/** Whether each trial of the row is a node of its own. */
+function inTrials({ compact }: BetaBinomialSpec, { nBound, xBound }: Row) {
+  return compact === false && !nBound && !xBound;
+}
+
+function addData(
+  network: NetworkWriter,
+  spec: BetaBinomialSpec,
+  row: Row,
+  { group, parameter, id }: { group: string; parameter: string; id: string },
+) {
+  const whose = group ? `“${group}”` : 'the data';
+  const { nBound, xBound } = row;
+  const n = finite(row.n, `The trials of ${whose}`);
+  const x = finite(row.x, `The successes of ${whose}`);
+  if (!nBound && !(Number.isInteger(n) && n >= 0))
+    throw new Refusal(`The trials of ${whose} must be a whole number.`);
+  if (!xBound && !(Number.isInteger(x) && x >= 0))
+    throw new Refusal(`The successes of ${whose} must be a whole number.`);
+  if (!nBound && !xBound && x > n)
+    throw new Refusal(`There are more successes than trials in ${whose}: ${x} of ${n}.`);
+  if (inTrials(spec, row)) {
+    for (let i = 1; i <= n; i++) {
+      const text = { id: network.id(`y_${id}_${i}`), name: groupLabel(`Trial ${i}`, group) };
+      network.data(text, `Binomial(1, ${parameter})`, Number(i <= x), 'IntegerInterval');
+    }
+    return;
+  }
+  const trials = { id: network.id(`n_${id}`), name: groupLabel('Trials', group) };
+  if (nBound) {
+    const { min, max } = trialRange(nBound, x, xBound);
+    if (!xBound && x > max)
+      throw new Refusal(`There are more successes than trials in ${whose}: ${x} of ${max}.`);
+    const role = { role: 'likelihood', working: true };
+    network.numeric(trials, `Uniform(${min}, ${max})`, role, 'IntegerInterval');
+  } else {
+    network.data(trials, `Uniform(0, ${Math.max(1, 2 * n)})`, n, 'IntegerInterval');
+  }
+  network.data(
+    { id: network.id(`x_${id}`), name: groupLabel('Successes', group) },
+    `Binomial(${trials.id}, ${parameter})`,
+    xBound ? { min: xBound.min, ...(xBound.max !== undefined && { max: xBound.max }) } : x,
+    'IntegerInterval',
+  );
+}
+
+/** An open range ends far above what is known. */
+function trialRange({ min, max }: CountBound, x: number, xBound: CountBound | undefined) {
+  const least = Math.max(0, Math.round(min));
+  const most = max ?? 10 * Math.max(1, least, x, xBound?.min ?? 0);
+  if (!(most >= least)) throw new Refusal('A range of trials must not end before it begins.');
+  return { min: least, max: Math.round(most) };
+}
+
+/** Wilson's interval. */
+function wilson(x: number, n: number): [number, number] {
+  const z = 1.959963984540054;
+  const centre = (x + z ** 2 / 2) / (n + z ** 2);
+  const half = (z * Math.sqrt((x * (n - x)) / n + z ** 2 / 4)) / (n + z ** 2);
+  return [Math.max(0, centre - half), Math.min(1, centre + half)];
+}

@@ -1,0 +1,163 @@
+import { safeIdentifier } from '../../../common/document/identifiers';
+import type { CasePrediction, LearningSpec } from '../../../common/document/learningTypes';
+import { Refusal } from '../../work/refusal';
+import type { NetworkWriter } from '../networkWriter';
+import type { Alternative } from './kindRules';
+
+export interface RowGroup<Row> {
+  /** As people wrote it; "" for rows without one. */
+  name: string;
+  /** For node ids: letters and digits alone. */
+  id: string;
+  rows: Row[];
+}
+
+/** The rows by group, in order of first appearance. Refuses data without rows. */
+export function groupsOf<Row extends { group?: unknown }>(rows: readonly Row[] | undefined): RowGroup<Row>[] {
+  if (!rows?.length) throw new Refusal('There are no data to learn from yet: add at least one row.');
+  const groups = new Map<string, RowGroup<Row>>();
+  const ids = new Set<string>();
+  for (const row of rows) {
+    const name = String(row.group ?? '').trim();
+    let group = groups.get(name);
+    if (!group) groups.set(name, (group = { name, id: groupId(name, ids), rows: [] }));
+    group.rows.push(row);
+  }
+  return [...groups.values()];
+}
+
+/** An id part of a group's name that is not among the taken ones; it joins them. */
+export function groupId(name: string, taken: Set<string>): string {
+  const base = name ? safeIdentifier(name).replaceAll('_', '') : 'all';
+  let id = base;
+  for (let n = 2; taken.has(id.toLowerCase()); n++) id = `${base}x${n}`;
+  taken.add(id.toLowerCase());
+  return id;
+}
+
+/** "p" for one parameter, "p (Site A)" for that of a group. */
+export function groupLabel(name: string, group: string): string {
+  return group ? `${name} (${group})` : name;
+}
+
+/** The parameter of a group that is not in the data. */
+export const NEW_GROUP = 'a new group';
+
+/**
+ * The parameter that a prediction reads. With one parameter for all that is it; else a group is chosen by a labelled
+ * node, the last state standing for a new one.
+ */
+export function predictedParameter(
+  network: NetworkWriter,
+  predict: CasePrediction,
+  groups: readonly { name: string }[],
+  parameters: {
+    /** Its name for people. */
+    name: string;
+    id: string;
+    /** One node for all groups, or one for each and one for a new group. */
+    nodes: string[];
+    fresh?: string;
+  }[],
+): string[] {
+  if (!parameters.some(({ fresh }) => fresh)) return parameters.map(({ nodes }) => nodes[0]);
+  if (!groups.some(({ name }) => name)) return parameters.map(({ nodes, fresh }) => fresh ?? nodes[0]);
+  const states = [...groups.map(({ name }) => name || 'all'), NEW_GROUP];
+  const shares = sharesOf(predict, states);
+  const choice = network.labelled(
+    {
+      id: network.id('group_pred'),
+      name: 'Group (new case)',
+      description: 'The group that the prediction is for.',
+    },
+    states,
+    shares,
+    { role: 'input' },
+  );
+  return parameters.map(({ id, name, nodes, fresh }) =>
+    fresh
+      ? network.chosen(
+          { id: network.id(`${id}_pred`), name: `${name} (new case)` },
+          choice,
+          [...nodes, fresh],
+          {
+            role: 'switch',
+            working: true,
+          },
+        )
+      : nodes[0],
+  );
+}
+
+function sharesOf({ group = '', levelProbabilities }: CasePrediction, states: string[]): number[] {
+  const given = levelProbabilities?.group_pred;
+  if (given?.length === states.length && given.some((share) => share > 0)) return given;
+  const chosen = states.indexOf(group.trim());
+  return states.map((_, i) => Number(i === (group.trim() && chosen >= 0 ? chosen : states.length - 1)));
+}
+
+/** Whether one parameter serves all groups. */
+export function isShared({ pooling }: LearningSpec): boolean {
+  return pooling !== 'perGroup';
+}
+
+/** A population is learned over the groups' parameters. */
+export function isLearned({ priorTreatment }: LearningSpec): boolean {
+  return priorTreatment === 'learned';
+}
+
+const POOLINGS = [
+  {
+    id: 'pooled',
+    label: 'Pooled',
+    description: 'All groups share one parameter.',
+    pooling: 'shared',
+    priorTreatment: 'fixed',
+  },
+  {
+    id: 'separate',
+    label: 'Separate',
+    description: 'Each group has a parameter of its own and tells nothing about the others.',
+    pooling: 'perGroup',
+    priorTreatment: 'fixed',
+  },
+  {
+    id: 'hierarchical',
+    label: 'Hierarchical',
+    description: 'Each group has a parameter of its own, drawn from a population that is learned too.',
+    pooling: 'perGroup',
+    priorTreatment: 'learned',
+  },
+] as const;
+
+/** Pooled, separate and hierarchical forms, from two groups on. `completed`: adds the priors that a form needs. */
+export function poolingAlternatives<Spec extends LearningSpec>(
+  spec: Spec,
+  rows: readonly { group?: unknown }[] | undefined,
+  completed: (spec: Spec) => Spec,
+): Alternative[] {
+  if (new Set(rows?.map(({ group }) => String(group ?? '').trim())).size < 2) return [];
+  return POOLINGS.map(({ id, label, description, pooling, priorTreatment }) => {
+    const current =
+      (spec.pooling ?? 'shared') === pooling && (spec.priorTreatment ?? 'fixed') === priorTreatment;
+    const own = current ? spec : completed({ ...spec, pooling, priorTreatment });
+    return { id, type: 'pooling', label, description, spec: own, ...(current && { current }) };
+  });
+}
+
+/** A finite number, or a refusal that says what is wrong with the row. */
+export function finite(value: unknown, words: string): number {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+  if (typeof number === 'number' && Number.isFinite(number)) return number;
+  throw new Refusal(`${words} must be a number.`);
+}
+
+export function positive(value: unknown, words: string): number {
+  const number = finite(value, words);
+  if (number > 0) return number;
+  throw new Refusal(`${words} must be above 0.`);
+}
+
+export function sum(values: readonly number[]): number {
+  return values.reduce((total, value) => total + value, 0);
+}

@@ -1,0 +1,308 @@
+import type { LifetimeSpec } from '../../../common/document/learningTypes';
+import { logFactorial } from '../../../common/laws/specialFunctions';
+import { LIFETIME_LAWS } from '../../../common/learning/lifetimeLaws';
+import { Refusal } from '../../work/refusal';
+import { lawLikelihood, maximumFit } from '../maximumLikelihood';
+import type { NetworkWriter } from '../networkWriter';
+import { priorLaw } from '../priorLaws';
+import { groupParameters, parameterOf, rateFit } from './eventRate';
+import {
+  groupLabel,
+  groupsOf,
+  isLearned,
+  isShared,
+  poolingAlternatives,
+  positive,
+  predictedParameter,
+  sum,
+} from './groups';
+import type { Alternative, ClassicalFit, KindRules, PriorSlot } from './kindRules';
+import { rateModel, ratePriorOf, rateSlots } from './ratePriors';
+
+type Family = LifetimeSpec['family'];
+
+/** Times to failure, some only known to be longer than what was seen. */
+export const lifetime: KindRules<LifetimeSpec> = {
+  build(spec, network) {
+    const groups = groupsOf(spec.rows);
+    for (const { group, time, statusText } of spec.rows) {
+      if (statusText !== undefined && statusText !== '')
+        throw new Refusal(
+          `The status “${statusText}” says neither that the unit failed nor that it still works.`,
+        );
+      positive(time, group ? `Each time of “${group}”` : 'Each time');
+    }
+    const family = familyOf(spec);
+    const { id, name, shape, law } = FAMILIES[family];
+    const form = shape && shapeOf(spec, network, shape);
+    const prior = shape?.lives ? lifePriorOf(spec, network) : ratePriorOf(spec, network);
+    const { nodes, fresh } = groupParameters(network, spec, groups, { name, id, law: prior });
+    if (family === 'exponential') {
+      nodes.forEach((rate, i) => {
+        const group = nodes.length > 1 ? groups[i] : undefined;
+        network.numeric(
+          {
+            id: network.id(['life', group?.id].filter(Boolean).join('_')),
+            name: groupLabel('Mean life', group?.name ?? ''),
+          },
+          `Arithmetic(1 / ${rate})`,
+          { role: 'parameter' },
+        );
+      });
+    }
+    groups.forEach((group, i) => {
+      const parameter = parameterOf(nodes, i);
+      if (isSummed(spec)) {
+        const failed = group.rows.filter(({ survived }) => !survived).length;
+        network.data(
+          { id: network.id(`x_${group.id}`), name: groupLabel('Failures', group.name) },
+          `Poisson(${parameter} * ${sum(group.rows.map(({ time }) => time))})`,
+          failed,
+          'IntegerInterval',
+        );
+        return;
+      }
+      group.rows.forEach(({ time, survived }, row) => {
+        network.data(
+          { id: network.id(`t_${group.id}_${row + 1}`), name: groupLabel(`Life ${row + 1}`, group.name) },
+          `${law(parameter, form ?? '')})`,
+          survived ? { min: time } : time,
+        );
+      });
+    });
+    if (!spec.predict) return;
+    const [parameter] = predictedParameter(network, spec.predict, groups, [{ name, id, nodes, fresh }]);
+    const { age = 0, inputs } = spec.predict;
+    const reached = network.numeric(
+      { id: network.id('age_pred'), name: 'Age reached (new case)' },
+      `Arithmetic(${inputs?.age_pred ?? Math.max(0, age)})`,
+      { role: 'input' },
+    );
+    const life = network.numeric(
+      { id: network.id('life_pred'), name: 'Life (new case)' },
+      `${law(parameter, form ?? '')}, ${reached}, 1e30)`,
+      { role: 'prediction' },
+    );
+    if (age > 0 || inputs?.age_pred) {
+      network.numeric(
+        { id: network.id('remaining_pred'), name: 'Remaining life (new case)' },
+        `Arithmetic(${life} - ${reached})`,
+        { role: 'prediction' },
+      );
+    }
+  },
+
+  priors(spec) {
+    const { text, shape } = FAMILIES[familyOf(spec)];
+    const form = shape ? [`${shape.id} ~ ${spec[shape.key] ?? shape.prior}`] : [];
+    if (!shape?.lives)
+      return {
+        model: [text, ...rateModel(spec), ...form],
+        slots: rateSlots(spec, familyOf(spec) === 'exponential'),
+      };
+    const learned = isLearned(spec);
+    const own = learned
+      ? ['ln life_g ~ Normal(m, s²)', `m ~ ${spec.logLifePrior ?? ''}`, `s ~ ${spec.spreadPrior ?? ''}`]
+      : [`${FAMILIES[familyOf(spec)].id} ~ ${spec.lifePrior || defaultLifePrior(spec)}`];
+    return { model: [text, ...own, ...form], slots: learned ? [] : [lifeSlot(spec)] };
+  },
+
+  checks: ({ rows = [] }) =>
+    rows.length && rows.every(({ survived }) => survived)
+      ? ['No unit has failed, so the data only say that lives are long; how long, the prior decides.']
+      : [],
+
+  data: ({ rows = [] }) => rows.map(({ group, time, survived }) => [group, time, !!survived]),
+
+  layoutTerm(spec) {
+    if (!isSummed(spec) || !spec.rows?.length) return 0;
+    return sum(
+      groupsOf(spec.rows).map(({ rows }) => {
+        const failed = rows.filter(({ survived }) => !survived).length;
+        return logFactorial(failed) - failed * Math.log(sum(rows.map(({ time }) => time)));
+      }),
+    );
+  },
+
+  classical(spec) {
+    const family = familyOf(spec);
+    if (family !== 'exponential') return lawFit(spec, family);
+    const groups = isShared(spec) ? [{ id: '', rows: spec.rows ?? [] }] : groupsOf(spec.rows);
+    return rateFit(
+      groups.map(({ id, rows }) => ({
+        id: ['rate', id].filter(Boolean).join('_'),
+        events: rows.filter(({ survived }) => !survived).length,
+        exposure: sum(rows.map(({ time }) => time)),
+      })),
+    );
+  },
+
+  alternatives: (spec) => [
+    ...poolingAlternatives(spec, spec.rows, withPriors),
+    ...LIFETIME_LAWS.map(({ value, label, what }): Alternative => {
+      const current = familyOf(spec) === value;
+      const other = withPriors({ ...spec, family: value, compact: false });
+      return {
+        id: `family:${value}`,
+        type: 'family',
+        label,
+        description: what,
+        spec: current ? spec : other,
+      };
+    }).filter(({ id }) => id !== `family:${familyOf(spec)}`),
+  ],
+};
+
+interface Shape {
+  id: string;
+  name: string;
+  key: 'shapePrior' | 'sigmaPrior';
+  prior: string;
+  /** The groups' parameters are lives, not rates. */
+  lives: boolean;
+}
+
+/** `law` leaves its bracket open, so that a window can follow. */
+const FAMILIES: Record<
+  Family,
+  { id: string; name: string; text: string; shape?: Shape; law(parameter: string, shape: string): string }
+> = {
+  exponential: {
+    id: 'rate',
+    name: 'Failure rate',
+    text: 't ~ Exponential(rate)',
+    law: (rate) => `Exponential(${rate}`,
+  },
+  weibull: {
+    id: 'eta',
+    name: 'Characteristic life (η)',
+    text: 't ~ Weibull(k, η)',
+    shape: { id: 'k', name: 'Shape (k)', key: 'shapePrior', prior: 'Uniform(0.2, 5.0)', lives: true },
+    law: (eta, k) => `Weibull(${k}, ${eta}`,
+  },
+  lognormal: {
+    id: 'life',
+    name: 'Median life',
+    text: 'ln t ~ Normal(ln life, σ²)',
+    shape: {
+      id: 'sigma',
+      name: 'Spread of log life (σ)',
+      key: 'sigmaPrior',
+      prior: 'Uniform(0.05, 5.0)',
+      lives: true,
+    },
+    law: (life, sigma) => `LogNormal(ln(${life}), ${sigma}`,
+  },
+  gamma: {
+    id: 'rate',
+    name: 'Rate',
+    text: 't ~ Gamma(k, 1/rate)',
+    shape: { id: 'k', name: 'Shape (k)', key: 'shapePrior', prior: 'Uniform(0.2, 10.0)', lives: false },
+    law: (rate, k) => `Gamma(${k}, 1 / ${rate}`,
+  },
+};
+
+function familyOf({ family }: LifetimeSpec): Family {
+  return Object.hasOwn(FAMILIES, family) ? family : 'exponential';
+}
+
+/** Each group's own parameter and the shape that all share. */
+function lawFit(spec: LifetimeSpec, family: Family): ClassicalFit {
+  const { id, shape, law } = FAMILIES[family];
+  const groups = isShared(spec) ? [{ id: '', rows: spec.rows }] : groupsOf(spec.rows);
+  if (groups.some(({ rows }) => rows.every(({ survived }) => survived)))
+    throw new Refusal('There is no estimate of a life where no unit has failed.');
+  const sought = groups.map((group) => {
+    const life = sum(group.rows.map(({ time }) => time)) / group.rows.length;
+    const start = family === 'gamma' ? 1 / life : life;
+    return { id: [id, group.id].filter(Boolean).join('_'), support: 'positive' as const, start };
+  });
+  const data = groups.map(({ rows }) => ({
+    values: rows.filter(({ survived }) => !survived).map(({ time }) => time),
+    above: rows.filter(({ survived }) => survived).map(({ time }) => time),
+  }));
+  const text = `${law('own', 'shape')})`;
+  return maximumFit(
+    [...sought, { id: shape!.id, support: 'positive', start: 1 }],
+    (values) =>
+      sum(
+        data.map((each, i) =>
+          lawLikelihood(text, { own: values[i], shape: values[values.length - 1] }, each),
+        ),
+      ),
+    spec.rows.length,
+  );
+}
+
+/** A group's failures over its total time say as much as each life. */
+function isSummed(spec: LifetimeSpec) {
+  return familyOf(spec) === 'exponential' && spec.compact !== false;
+}
+
+function shapeOf(spec: LifetimeSpec, network: NetworkWriter, { id, name, key, prior }: Shape): string {
+  return network.numeric({ id: network.id(id), name }, priorLaw(spec[key] ?? prior, name, 'positive').text, {
+    role: 'parameter',
+  });
+}
+
+function lifePriorOf(spec: LifetimeSpec, network: NetworkWriter): string {
+  if (!isLearned(spec))
+    return priorLaw(spec.lifePrior || defaultLifePrior(spec), 'the life', 'positive').text;
+  const m = network.numeric(
+    { id: network.id('m'), name: 'Population log life (m)' },
+    priorLaw(spec.logLifePrior, 'the log life').text,
+    { role: 'hyperparameter' },
+  );
+  const s = network.numeric(
+    { id: network.id('s'), name: 'Spread between groups (s)' },
+    priorLaw(spec.spreadPrior, 'the spread between groups', 'positive').text,
+    { role: 'hyperparameter' },
+  );
+  return `LogNormal(${m}, ${s})`;
+}
+
+function defaultLifePrior({ typicalLife, lifeSpread }: LifetimeSpec): string {
+  const life = Math.log(positive(typicalLife ?? 1, 'The typical life'));
+  return `LogNormal(${Number(life.toPrecision(6))}, ${positive(lifeSpread ?? 2, 'The spread of lives')})`;
+}
+
+function lifeSlot(spec: LifetimeSpec): PriorSlot {
+  const conjugate = defaultLifePrior(spec);
+  const value = spec.lifePrior || conjugate;
+  const { id } = FAMILIES[familyOf(spec)];
+  return {
+    key: 'lifePrior',
+    node: id,
+    label: 'Life prior, above 0',
+    default: conjugate,
+    value,
+    form: 'conjugate',
+    conjugate: 'LogNormal',
+    exact: false,
+  };
+}
+
+/** The priors that another family or pooling needs, on the scale of the data. */
+function withPriors(spec: LifetimeSpec): LifetimeSpec {
+  const times = spec.rows.map(({ time }) => time).sort((a, b) => a - b);
+  const life = spec.typicalLife || times[Math.floor(times.length / 2)] || 1;
+  const shape = FAMILIES[familyOf(spec)].shape;
+  const lives = !!shape?.lives;
+  const { shapePrior: _, sigmaPrior: __, ...others } = spec;
+  return {
+    ...others,
+    ...(shape && {
+      [shape.key]: spec.family === familyOf(spec) ? (spec[shape.key] ?? shape.prior) : shape.prior,
+    }),
+    typicalLife: life,
+    lifeSpread: spec.lifeSpread ?? 2,
+    mean: spec.mean ?? 1 / life,
+    strength: spec.strength ?? 1,
+    ...(isLearned(spec) && {
+      spreadPrior: spec.spreadPrior ?? 'Uniform(0.05, 3.0)',
+      ...(lives
+        ? { logLifePrior: spec.logLifePrior ?? `Normal(${Number(Math.log(life).toPrecision(3))}, 4.0)` }
+        : { meanPrior: spec.meanPrior ?? `Uniform(0.0, ${Number((5 / life).toPrecision(3))})` }),
+    }),
+  };
+}

@@ -1,0 +1,302 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { Model } from '../../common/document/documentTypes';
+import type { LearningKind, LearningSpec } from '../../common/document/learningTypes';
+import type { NodeResult, SummaryStatistics } from '../../common/document/resultTypes';
+import { LAWS } from '../../common/laws/lawTable';
+import type { Law } from '../../common/laws/lawTypes';
+import { logBeta, logGamma } from '../../common/laws/specialFunctions';
+import type { CalcAnswer } from '../../common/routes/calculationTypes';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import type { Description } from './describe';
+import type { BuiltNetwork } from './networkWriter';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+async function build(construct: string, spec: object): Promise<BuiltNetwork> {
+  const answer = await engine.ask<{ subgraph: BuiltNetwork; messages?: string[] }>('constructs/build', {
+    construct,
+    spec,
+  });
+  if (!answer.subgraph) throw new Error(answer.messages?.join(' '));
+  return answer.subgraph;
+}
+
+/** Builds a network, calculates it with its data, and gives the figures by node. */
+async function learn(kind: LearningKind, spec: object, count = 4000, changes: Record<string, number> = {}) {
+  const { nodes, links, observations, nodeRoles } = await build(kind, spec);
+  const found = observations.map(({ node, entries }) => ({
+    network: 'net',
+    node,
+    entries: node in changes ? [{ value: String(changes[node]), weight: 1 }] : entries,
+  }));
+  const model: Model = {
+    id: `${kind} model`,
+    networks: [{ id: 'net', name: 'Net', nodes, links }],
+    constructs: [
+      { id: 'construct1', kind, network: 'net', group: '', spec: spec as LearningSpec, roles: nodeRoles },
+    ],
+    dataSets: [],
+    settings: { particle: { count } },
+  } as unknown as Model;
+  const answer = await engine.ask<CalcAnswer & { messages?: string[] }>('calculate/stream', {
+    model,
+    dataSets: [{ id: 'case', observations: found, results: [] }],
+    particle: true,
+  });
+  const [result] = answer.dataSets ?? [];
+  if (!result) throw new Error(answer.messages?.join(' '));
+  const byNode = new Map<string, NodeResult>(result.results.map((each) => [each.node, each]));
+  const figures = (node: string): SummaryStatistics => byNode.get(node)!.summaryStatistics!;
+  return { figures, byNode, diagnostics: result.diagnostics!.net };
+}
+
+/** The mean of a function over a law, in steps of equal probability. */
+function averageOver(
+  law: Law,
+  parameters: [number, number, number, number],
+  f: (x: number) => number,
+  steps = 4000,
+) {
+  let sum = 0;
+  for (let i = 0; i < steps; i++) sum += f(law.quantile((i + 0.5) / steps, ...parameters));
+  return sum / steps;
+}
+
+describe('conjugate priors are updated exactly', () => {
+  const rate = [
+    { group: 'A', events: 4, exposure: 10 },
+    { group: 'B', events: 1, exposure: 5 },
+  ];
+  const lives = [69, 137, 198, 2000, 2000].map((time) => ({ group: '', time, survived: time === 2000 }));
+  test.each<[string, LearningKind, object, string, number, number, number]>([
+    [
+      'successes',
+      'betaBinomial',
+      { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] },
+      'p',
+      4 / 12,
+      Math.sqrt((4 * 8) / 12 ** 2 / 13),
+      logBeta(4, 8),
+    ],
+    [
+      'events',
+      'eventRate',
+      { mean: 1, strength: 1, rows: rate },
+      'rate',
+      6 / 16,
+      Math.sqrt(6) / 16,
+      logGamma(6) - 6 * Math.log(16),
+    ],
+    [
+      'lives',
+      'lifetime',
+      { family: 'exponential', mean: 0.001, strength: 1, rows: lives },
+      'rate',
+      4 / 5404,
+      2 / 5404,
+      logGamma(4) + Math.log(1000) - 4 * Math.log(5404),
+    ],
+    [
+      'shares',
+      'multinomial',
+      { categories: ['a', 'b', 'c'], alpha: [1, 1, 1], counts: [5, 3, 2] },
+      'p_b',
+      4 / 13,
+      Math.sqrt((4 * 9) / 13 ** 2 / 14),
+      Math.log(2) + logGamma(6) + logGamma(4) + logGamma(3) - logGamma(13),
+    ],
+  ])('%s', async (_, kind, spec, node, mean, sd, evidence) => {
+    const summary = await learn(kind, { compact: true, ...spec });
+    expect(summary.figures(node)).toMatchObject({ exact: true });
+    expect(summary.figures(node).mean).toBeCloseTo(mean, 10);
+    expect(summary.figures(node).standardDeviation).toBeCloseTo(sd, 10);
+    expect(summary.diagnostics.logEvidence).toBeCloseTo(evidence, 8);
+    // One node for each observation says the same.
+    const rows = await learn(kind, { ...spec, compact: false });
+    expect(Math.abs(rows.figures(node).mean! / mean - 1)).toBeLessThan(0.01);
+    expect(rows.diagnostics.logEvidence).toBeCloseTo(evidence, 2);
+  });
+});
+
+test('groups with known errors learn from their population', async () => {
+  const rows = [
+    [28, 15],
+    [8, 10],
+    [-3, 16],
+    [7, 11],
+    [-1, 9],
+    [1, 11],
+    [18, 10],
+    [12, 18],
+  ].map(([estimate, se], i) => ({ group: `School ${i + 1}`, estimate, se }));
+  const learned = await learn(
+    'normal',
+    {
+      withinVar: 'known',
+      pooling: 'perGroup',
+      priorTreatment: 'learned',
+      spreadForm: 'sd',
+      meanPrior: 'Normal(0.0, 1000.0)',
+      betweenSdPrior: 'Uniform(0.0, 30.0)',
+      rows,
+    },
+    16_000,
+  );
+  /** The likelihood of a spread, with the means integrated out, and the first group's mean given it. */
+  const given = (tau: number) => {
+    const weights = rows.map(({ se }) => 1 / (se ** 2 + tau ** 2));
+    const sum = (f: (row: (typeof rows)[number], weight: number) => number) =>
+      rows.reduce((total, row, i) => total + f(row, weights[i]), 0);
+    const all = sum((_, weight) => weight);
+    const first = sum(({ estimate }, weight) => weight * estimate);
+    const squares = sum(({ estimate }, weight) => weight * estimate ** 2);
+    const logarithm =
+      -0.5 *
+      (rows.length * Math.log(2 * Math.PI) -
+        sum((_, weight) => Math.log(weight)) +
+        Math.log(1 + 1000 * all) +
+        squares -
+        (first ** 2 * 1000) / (1 + 1000 * all));
+    const mu = first / (1 / 1000 + all);
+    return { likelihood: Math.exp(logarithm), theta: mu + (tau ** 2 / (tau ** 2 + 15 ** 2)) * (28 - mu) };
+  };
+  const over = (f: (tau: number) => number) => averageOver(LAWS.Uniform, [0, 30, 0, 0], f);
+  const evidence = over((tau) => given(tau).likelihood);
+  expect(learned.diagnostics.logEvidence).toBeCloseTo(Math.log(evidence), 1.7);
+  expect(learned.figures('tau').mean).toBeCloseTo(over((tau) => tau * given(tau).likelihood) / evidence, 0);
+  const theta = over((tau) => given(tau).theta * given(tau).likelihood) / evidence;
+  expect(Math.abs(learned.figures('theta_School1').mean! - theta)).toBeLessThan(0.3);
+});
+
+test('units that still work count in a fitted Weibull law', async () => {
+  const times = [1299, 1364, 1804, 2761, 2963, 3043, 4310, 5000];
+  const spec = {
+    family: 'weibull',
+    typicalLife: 3000,
+    lifeSpread: 2,
+    shapePrior: 'Uniform(0.2, 5.0)',
+    rows: times.map((time) => ({ group: '', time, survived: time === 5000 })),
+    predict: { age: 1000 },
+  };
+  const learned = await learn('lifetime', spec, 16_000);
+  const { logDensity, survival } = LAWS.Weibull;
+  const likelihood = (k: number, eta: number) =>
+    times.reduce(
+      (product, time) =>
+        product *
+        (time === 5000 ? survival(time, k, eta, 0, 0) : Math.exp(logDensity(time, k, eta, 0, 0) + 8)),
+      1,
+    );
+  const over = (f: (k: number, eta: number) => number) =>
+    averageOver(
+      LAWS.Uniform,
+      [0.2, 5, 0, 0],
+      (k) => averageOver(LAWS.LogNormal, [Math.log(3000), 2, 0, 0], (eta) => f(k, eta), 800),
+      200,
+    );
+  const evidence = over(likelihood);
+  expect(learned.diagnostics.logEvidence).toBeCloseTo(Math.log(evidence) - 7 * 8, 1.7);
+  expect(learned.figures('k').mean).toBeCloseTo(over((k, eta) => k * likelihood(k, eta)) / evidence, 1);
+  expect(learned.figures('life_pred').percentiles!['0']).toBeGreaterThanOrEqual(1000);
+
+  const { classical } = await engine.ask('constructs/classical', { construct: 'lifetime', spec });
+  const [eta, k] = classical.terms.map(({ estimate }: { estimate: number }) => estimate);
+  expect(likelihood(k, eta)).toBeGreaterThan(Math.max(likelihood(1.01 * k, eta), likelihood(0.99 * k, eta)));
+  expect(likelihood(k, eta)).toBeGreaterThan(Math.max(likelihood(k, 1.01 * eta), likelihood(k, 0.99 * eta)));
+});
+
+test('a case may hold other data than the specification', async () => {
+  const spec = { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] };
+  const changed = await learn('betaBinomial', spec, 1000, { n_A: 20, x_A: 12 });
+  expect(changed.figures('p').mean).toBeCloseTo(13 / 22, 10);
+});
+
+describe('specifications', () => {
+  const rows = [
+    { group: 'A', n: 12, x: 3 },
+    { group: 'B', n: 15, x: 0 },
+  ];
+
+  test('are described, blank ones too', async () => {
+    for (const construct of [
+      'betaBinomial',
+      'normal',
+      'eventRate',
+      'lifetime',
+      'distributionFit',
+      'multinomial',
+    ]) {
+      const { describe: blank } = await engine.ask('constructs/describe', { construct, spec: {} });
+      expect(blank).toMatchObject({ diagnostics: [], fittedForm: false });
+    }
+    const spec = { priorParam: 'ab', rows };
+    const told = async (own: object) =>
+      (
+        await engine.ask('constructs/describe', {
+          construct: 'betaBinomial',
+          spec: own,
+          alternativeSpecs: true,
+        })
+      ).describe;
+    const { alternatives, dataSignature } = (await told(spec)) as Description;
+    expect(alternatives!.map(({ id, current }) => [id, current])).toEqual([
+      ['pooled', true],
+      ['separate', undefined],
+      ['hierarchical', undefined],
+    ]);
+    for (const other of alternatives!) {
+      expect((await told(other.spec!)).dataSignature).toBe(dataSignature);
+      expect((await build('betaBinomial', other.spec!)).nodes.length).toBeGreaterThan(4);
+    }
+    expect((await told({ ...spec, rows: [rows[0]] })).dataSignature).not.toBe(dataSignature);
+  });
+
+  test('are read back from a network that was changed', async () => {
+    const spec = {
+      priorParam: 'ab',
+      rows: [rows[0], { group: 'B', n: 0, x: 2, nBound: { min: 15, max: 30 } }],
+    };
+    const { nodes, observations } = await build('betaBinomial', spec);
+    nodes.find(({ id }) => id === 'p')!.configuration.table!.expressions = ['Beta(2, 7, 0, 1)'];
+    observations.find(({ node }) => node === 'x_A')!.entries = [{ value: '5', weight: 1 }];
+    const body = { construct: 'betaBinomial', spec, network: { id: 'net', nodes }, observations };
+    const { read } = await engine.ask('constructs/read', body);
+    expect(read.rows).toEqual([{ group: 'A', n: 12, x: 5 }, spec.rows[1]]);
+    expect(read.prior).toEqual({ priorParam: 'ab', priorTreatment: 'fixed', alpha: 2, beta: 7 });
+  });
+
+  test.each<[string, object, string]>([
+    ['plate', {}, 'This engine does not know the kind “plate”.'],
+    ['betaBinomial', {}, 'There are no data'],
+    ['betaBinomial', { rows: [{ group: 'A', n: 3, x: 4 }] }, 'more successes than trials in “A”'],
+    ['betaBinomial', { compact: false, rows: [{ group: 'A', n: 30000, x: 4 }] }, 'Choose Summary'],
+    ['normal', { withinVar: 'known', rows: [{ group: 'A', estimate: 3, se: 0 }] }, 'must be above 0'],
+    ['eventRate', { ratePrior: 'Gamma(1', rows: [{ group: '', events: 3, exposure: 1 }] }, 'cannot be read'],
+    [
+      'eventRate',
+      { ratePrior: 'Uniform(-2, -1)', rows: [{ group: '', events: 3, exposure: 1 }] },
+      'nothing above 0',
+    ],
+    ['distributionFit', { family: 'gamma', rows: [{ group: '', value: -3 }] }, 'every value above 0'],
+  ])('of %s %j are refused in words', async (construct, spec, words) => {
+    await expect(build(construct, spec)).rejects.toThrow(words);
+  });
+});
+
+test('text becomes a table whose names stay text', async () => {
+  const { data } = await engine.ask('constructs/data', {
+    text: 'id,time\n007,1.5\n"a, b",\n',
+    reduce: 'raw',
+  });
+  expect(data).toEqual({
+    headers: ['id', 'time'],
+    rows: [
+      ['007', 1.5],
+      ['a, b', null],
+    ],
+  });
+});

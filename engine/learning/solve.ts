@@ -1,0 +1,220 @@
+import type { LearningConstruct } from '../../common/document/learningTypes';
+import type { ExactForm, LearnedNode } from '../../common/document/resultTypes';
+import { closedForm } from '../exact/closedLaws';
+import { solveParticles } from '../particles/calculate';
+import { closedLaws } from '../particles/ownLaws';
+import { type Plan, planOf } from '../particles/plan';
+import { calculate, emptyPopulation } from '../particles/population';
+import { drawGroup, sizesOf } from '../particles/replicates';
+import { constantValue, isFound, type Sampling, samplingOf } from '../particles/sampling';
+import type { Step } from '../particles/steps';
+import { effectiveSize } from '../results/errors';
+import type { GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../results/groupAnswer';
+import { sharedColumn } from '../work/sharedColumns';
+import { neverStop } from '../work/stop';
+import type { KindRules } from './kinds/kindRules';
+import { isLearnable, kindRules } from './kinds/kindTable';
+import { type SolvedPart, solvedPart } from './solvedPart';
+
+/**
+ * Solves the network of a learning construct: parameters with conjugate priors in closed form, others together around
+ * the place where the data leave them. Everything else follows from their draws. What cannot be solved so is sampled as
+ * any other network.
+ */
+export async function solveLearning(
+  task: GroupTask,
+  constructs: readonly LearningConstruct[],
+  context: SolverContext,
+): Promise<GroupAnswer> {
+  const sampling = samplingOf(task);
+  const { known } = sampling;
+  if (task.feeds.size || known.some(({ impossible, set }) => impossible || set !== undefined))
+    return solveParticles(task, context);
+  const plan = planOf(sampling, keyOf(task));
+  const laws = await lawsOf(sampling, constructs);
+  // Layouts hold the same data with different constants; their evidence is that of the data.
+  const layout = laws.reduce((sum, { term }) => sum + term, 0);
+  const solved = solvedParts(task, sampling, plan, laws, context);
+  const answer = solved ?? (await solveParticles(task, context));
+  const ess = answer.draws ? effectiveSize(answer.draws) : task.count;
+  const how = {
+    exact: answer.exactEvidence,
+    solved: !!solved,
+    ess,
+    count: answer.draws?.count ?? task.count,
+  };
+  return {
+    ...answer,
+    logEvidence: answer.logEvidence + layout - (solved ? 0 : designTerm(sampling, plan)),
+    learning: constructs.map(({ network, kind }) => learnedNetwork(String(network), kind, how)),
+  };
+}
+
+function keyOf({ group, address }: GroupTask) {
+  return { seed: group.model.settings.particle.seed, group: address.place };
+}
+
+function solvedParts(
+  task: GroupTask,
+  sampling: Sampling,
+  plan: Plan,
+  laws: { forms: [number, ExactForm][] }[],
+  { stop }: SolverContext,
+): GroupAnswer | undefined {
+  if (plan.tolerant || !plan.blocks.length || plan.blocks.flat().some(({ apart }) => apart)) return undefined;
+  const { replicates, size } = sizesOf(task.count);
+  const count = replicates * size;
+  const columns: (Float64Array | undefined)[] = [];
+  const alike = new Map<number, Float64Array>();
+  for (const { variable, value } of plan.constants) {
+    if (!alike.has(value)) alike.set(value, sharedColumn(count).fill(value));
+    columns[variable.index] = alike.get(value);
+  }
+  const parts: SolvedPart[] = [];
+  for (const steps of plan.blocks) {
+    const own = steps.filter((step) => !isDesign(sampling, step));
+    if (!own.length) continue;
+    const part = solvedPart(sampling, own, plan.constants, stop);
+    if (!part) return undefined;
+    parts.push(part);
+  }
+
+  let logEvidence = 0;
+  let variance = 0;
+  for (const part of parts) {
+    const evidence: number[] = [];
+    for (let replicate = 0; replicate < replicates; replicate++) {
+      const drawn = part.draw(size, { ...keyOf(task), replicate });
+      if (drawn.logEvidence === -Infinity) return undefined;
+      evidence.push(drawn.logEvidence);
+      for (const [index, values] of drawn.columns)
+        (columns[index] ??= sharedColumn(count)).set(values, replicate * size);
+    }
+    const { mean, error } = logMean(evidence);
+    logEvidence += mean;
+    variance += part.dimensions ? error ** 2 : 0;
+  }
+
+  const variables = new Set([...columns.keys()].filter((index) => columns[index]));
+  const draws = { ...drawGroup(task, count, { variables, columns }, stop), replicates };
+  const exact = parts.every(({ dimensions }) => !dimensions);
+  return {
+    variables: answersOf(sampling, draws.columns, {
+      forms: new Map(laws.flatMap(({ forms }) => forms)),
+      closed: new Map(parts.flatMap(({ forms }) => [...forms])),
+      averaged: new Set(parts.flatMap((part) => (part.dimensions ? part.learned : []))),
+    }),
+    logEvidence,
+    exactEvidence: exact,
+    draws,
+    mode: 'islands',
+    route: exact ? 'conjugate learning' : 'learning around the posterior mode',
+    diagnostics: exact ? {} : { evidence: { se: Math.sqrt(variance) } },
+  };
+}
+
+/** The trials of a count are no outcome: they are known because someone chose them. */
+function isDesign({ known }: Sampling, { variable: { index, parents, node } }: Step) {
+  return known[index].value !== undefined && !parents.length && node.type === 'IntegerInterval';
+}
+
+/** What sampling counts for them all the same. */
+function designTerm(sampling: Sampling, { blocks }: Plan): number {
+  const steps = blocks.flat().filter((step) => isDesign(sampling, step));
+  if (!steps.length) return 0;
+  const around = { sampling, shared: [], key: { seed: 0 }, stop: neverStop, first: 0 };
+  const population = emptyPopulation(steps, 1, around);
+  calculate(population, steps);
+  return population.draws.weight[0];
+}
+
+/** What the constructs know of their own nodes in closed form, and what makes their evidence comparable. */
+async function lawsOf({ group, known }: Sampling, constructs: readonly LearningConstruct[]) {
+  const { variables, model } = group;
+  return Promise.all(
+    constructs
+      .filter(({ kind }) => isLearnable(kind))
+      .map(async ({ kind, network, spec, roles }) => {
+        const rules: KindRules = await kindRules(kind);
+        const own = variables.filter(({ node }) => model.networks[node.network].id === network);
+        const places = new Map(own.map(({ node, index }) => [node.id, index]));
+        // What is known beside the data changes more than the data's own laws say.
+        const plain = own.every(({ node, index }) => !isFound(known[index]) || roles?.[node.id]?.working);
+        const closed = plain && rules.closedLaws?.(spec, (node) => known[places.get(node) ?? -1]?.value);
+        const forms = [...(closed || [])].flatMap(([node, form]): [number, ExactForm][] => {
+          const index = places.get(node);
+          return index === undefined ? [] : [[index, form]];
+        });
+        return { forms, term: rules.layoutTerm?.(spec) ?? 0 };
+      }),
+  );
+}
+
+interface KnownLaws {
+  forms: ReadonlyMap<number, ExactForm>;
+  closed: ReadonlyMap<number, ExactForm>;
+  averaged: ReadonlySet<number>;
+}
+
+function answersOf(
+  sampling: Sampling,
+  columns: readonly Float64Array[],
+  { forms, closed, averaged }: KnownLaws,
+): VariableAnswer[] {
+  const { variables } = sampling.group;
+  const own = new Map(
+    closedLaws(sampling, new Array<boolean>(variables.length).fill(false)).map((law) => [law.index, law]),
+  );
+  return variables.map((variable): VariableAnswer => {
+    const { index, node, parents } = variable;
+    const value = constantValue(sampling, variable);
+    if (value !== undefined && !node.states)
+      return { marginal: { kind: 'value', value }, routing: { kind: 'observed' } };
+    const form = forms.get(index) ?? closed.get(index);
+    if (form) return { marginal: { kind: 'form', form }, routing: { kind: 'conjugate' } };
+    if (node.states && !parents.length && node.table.kind === 'grid' && value === undefined)
+      return { marginal: { kind: 'states', shares: node.table.cells }, routing: { kind: 'closed' } };
+    const law = own.get(index);
+    const free = law && !law.upon.length && closedForm([{ ...law.laws[0], weight: 1 }], law.whole);
+    if (free) return { marginal: { kind: 'form', form: free }, routing: { kind: 'closed' } };
+    // A formula of nothing but certain values gives the same in every draw.
+    const column = columns[index];
+    if (!node.states && column.every((each) => each === column[0]))
+      return { marginal: { kind: 'value', value: column[0] }, routing: { kind: 'closed' } };
+    return {
+      marginal: { kind: 'draws' },
+      routing: { kind: averaged.has(index) ? 'rao-blackwell' : 'sampled' },
+    };
+  });
+}
+
+function learnedNetwork(
+  network: string,
+  kind: string,
+  { exact, solved, ess, count }: { exact: boolean; solved: boolean; ess: number; count: number },
+): LearnedNode {
+  const method = exact
+    ? 'conjugate updates'
+    : solved
+      ? 'weighted draws around the posterior mode, the rest in closed form'
+      : 'particles led to the data step by step';
+  return {
+    node: network,
+    construct: 'network',
+    model: kind,
+    method,
+    ...(exact && { exact: 'exact: conjugate priors updated in closed form' }),
+    particles: count,
+    ess,
+    summary: { method, effectiveSampleSize: ess },
+  };
+}
+
+function logMean(logarithms: number[]): { mean: number; error: number } {
+  const highest = Math.max(...logarithms);
+  const each = logarithms.map((logarithm) => Math.exp(logarithm - highest));
+  const mean = each.reduce((sum, value) => sum + value, 0) / each.length;
+  const squares = each.reduce((sum, value) => sum + (value - mean) ** 2, 0);
+  const error = Math.sqrt(squares / Math.max(1, each.length - 1) / each.length) / mean;
+  return { mean: highest + Math.log(mean), error };
+}

@@ -1,0 +1,40 @@
+import { Button, MenuItem } from '@fluentui/react-components';
+import { useModelStore } from '../../model/store/modelStore';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { recomputeStaleAnalyses, staleAnalyses } from './recomputeBatch';
+
+/** Computes all analyses anew that are out of date. Shown only while there are some and none is being computed. */
+export function RecomputeStaleButton() {
+  const model = useModelStore((state) => state.model);
+  const busy = useModelStore(({ recompute }) => !!recompute);
+  const calculating = useModelStore((state) => state.calculating);
+  const count = staleAnalyses(model).length;
+  if (busy || !count) return null;
+  return (
+    <AppTooltip
+      content="Recompute every analysis whose data changed (locked baselines are left untouched)."
+      relationship="description"
+    >
+      <Button
+        size="small"
+        appearance="primary"
+        disabled={calculating}
+        onClick={() => recomputeStaleAnalyses()}
+      >
+        Recompute stale ({count})
+      </Button>
+    </AppTooltip>
+  );
+}
+
+/** The same for some analyses, in a menu. */
+export function RecomputeTheseItem({ ids }: { ids: readonly string[] }) {
+  const model = useModelStore((state) => state.model);
+  const busy = useModelStore(({ recompute }) => !!recompute);
+  const count = staleAnalyses(model).filter(({ id }) => ids.includes(id)).length;
+  return (
+    <MenuItem disabled={busy || !count} onClick={() => recomputeStaleAnalyses(ids)}>
+      Recompute those that need it ({count})
+    </MenuItem>
+  );
+}

@@ -1,0 +1,166 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import { newUuid } from '../../../common/document/ids';
+import { applyResults } from '../../engine/client/applyResults';
+import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
+import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
+import type { RecomputeProgress } from '../../model/store/storeRecords';
+import { stripErrorPrefix } from '../blocks/chartText';
+import { storeAnalysisResult } from '../run/storeAnalysisResult';
+import type { AnalysisRun } from '../run/useAnalysisCancel';
+import { isRecomputableKind, type Recomputed, recomputeAnalysis } from './recomputeAnalysis';
+import { beginRecomputeAll } from './recomputeCancel';
+import { recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
+
+export interface RecomputeOptions extends AnalysisRun {
+  /** Calculates cases, all when none is named, and answers the model with their results. */
+  calculate(model: Model, caseIds: string[], engine: 'tpx' | 'dd'): Promise<Model>;
+  /** Answers false when the analysis did not take the result. */
+  setResult(analysis: Analysis, result: Recomputed): Promise<boolean>;
+  onProgress(progress: RecomputeProgress): void;
+  isCancelled(): boolean;
+}
+
+const NOT_TAKEN = 'It was changed, locked or deleted meanwhile, so nothing was stored.';
+
+/** Computes analyses anew, one after another. One that fails keeps its old result, and the others go on. */
+export async function recomputeAnalyses(
+  model: Model,
+  analyses: readonly Analysis[],
+  { signal, calcId, calculate, setResult, onProgress, isCancelled }: RecomputeOptions,
+): Promise<RecomputeProgress> {
+  const progress: RecomputeProgress = { done: 0, total: analyses.length, ok: 0, failed: [] };
+  const tell = (step: Partial<RecomputeProgress> = {}) =>
+    onProgress({ ...progress, failed: [...progress.failed], ...step });
+  const fail = ({ id, title }: Analysis, reason: string) => progress.failed.push({ id, title, reason });
+  tell();
+  for (const group of recomputeGroups(analyses)) {
+    if (isCancelled()) break;
+    let calculated = model;
+    try {
+      const engine = recomputeEngine(group[0]);
+      const caseIds = casesToCalculate(model, group);
+      if (caseIds) {
+        const shown = `${caseIds.join(', ') || 'case'} (${engine === 'tpx' ? 'TRAVEX' : 'DD'})`;
+        tell({ calculating: true, current: `Calculating ${shown}…` });
+        calculated = await calculate(model, caseIds, engine);
+      }
+    } catch (error) {
+      for (const analysis of group) fail(analysis, `case calculation failed: ${reasonOf(error)}`);
+      progress.done += group.length;
+      tell({ calculating: false });
+      continue;
+    }
+    for (const analysis of group) {
+      if (isCancelled()) break;
+      tell({ calculating: false, current: analysis.title });
+      try {
+        const result = await recomputeAnalysis({ model: calculated, signal, calcId }, analysis);
+        if (signal.aborted) break;
+        if (await setResult(analysis, result)) progress.ok++;
+        else fail(analysis, NOT_TAKEN);
+      } catch (error) {
+        if (signal.aborted || isCancelled()) break;
+        fail(analysis, reasonOf(error));
+      }
+      progress.done++;
+      tell({ calculating: false });
+    }
+  }
+  tell({ calculating: false });
+  return progress;
+}
+
+/**
+ * The cases that a group reads from a calculation; undefined when it needs none. The engine holds only the
+ * particles of its last calculation, while discretised results lie in the model.
+ */
+function casesToCalculate(model: Model, group: readonly Analysis[]): string[] | undefined {
+  const casesOf = (analyses: readonly Analysis[]) => [
+    ...new Set(analyses.flatMap((analysis) => recomputeCases(model, analysis))),
+  ];
+  if (recomputeEngine(group[0]) === 'tpx') return casesOf(group);
+  const isReady = (id: string) => {
+    const each = caseById(model, id);
+    return caseCalcStatus(model, each, {}) === 'calculated' && each?.engine !== 'particle';
+  };
+  const missing = casesOf(group.filter(({ kind }) => kind === 'risk')).filter((id) => !isReady(id));
+  return missing.length ? missing : undefined;
+}
+
+function reasonOf(error: unknown) {
+  return stripErrorPrefix(error instanceof Error ? error.message : String(error));
+}
+
+/** The analyses that are out of date and can be computed anew without their pages. */
+export function staleAnalyses(model: Model): Analysis[] {
+  return (model.analyses ?? []).filter(
+    (analysis) => isRecomputableKind(analysis.kind) && analysisNeedsRecompute(model, analysis),
+  );
+}
+
+/** Computes the analyses that are out of date anew, of those named or of all, and tells how it went. */
+export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<void> {
+  const { model, recompute, notify, setCalcProgress } = useModelStore.getState();
+  if (recompute || refusedWhileCalculating()) return;
+  const stale = staleAnalyses(model).filter(({ id }) => !ids || ids.includes(id));
+  if (!stale.length) return;
+  const onProgress = (progress: RecomputeProgress) => useModelStore.setState({ recompute: progress });
+  const cancelAsked = beginRecomputeAll();
+  const isCancelled = () => cancelAsked() || useModelStore.getState().model.id !== model.id;
+  const end = await recomputeAnalyses(model, stale, {
+    // A cancel lets the request in hand come to its end.
+    signal: new AbortController().signal,
+    calcId: newUuid(),
+    calculate,
+    onProgress,
+    isCancelled,
+    async setResult({ id, computedAt }, { data, engine, caseIds }) {
+      await calculationEnded();
+      const now = useModelStore.getState().model.analyses?.find((each) => each.id === id);
+      // Its page may have run meanwhile, with other choices.
+      if (now?.computedAt !== computedAt) return false;
+      return storeAnalysisResult(id, data, engine, { from: model, caseIds });
+    },
+  }).finally(() => {
+    useModelStore.setState({ recompute: null });
+    setCalcProgress(null);
+  });
+  notify(...closingNotice(end, isCancelled()));
+}
+
+/** The results stay out of the open model: only the analyses read them. */
+async function calculate(model: Model, caseIds: string[], engine: 'tpx' | 'dd'): Promise<Model> {
+  await calculationEnded();
+  const { setCalcProgress } = useModelStore.getState();
+  const label = `Calculating (${engine === 'tpx' ? 'TRAVEX' : 'DD'})…`;
+  try {
+    const results = await calculatePerCase(model, {
+      ...(engine === 'tpx' ? { particle: true } : { ownModel: true }),
+      forAnalysis: true,
+      source: 'Recompute analyses',
+      ...(caseIds.length && { dataSetIds: caseIds }),
+      onProgress: (current, total, message) => setCalcProgress({ label, current, total, message }),
+    });
+    return applyResults(model, results);
+  } finally {
+    setCalcProgress(null);
+  }
+}
+
+function closingNotice(
+  { ok, failed }: RecomputeProgress,
+  cancelled: boolean,
+): [title: string, body?: string] {
+  const counts = [`${ok} recomputed`, failed.length && `${failed.length} failed`, cancelled && 'cancelled'];
+  const title = `Analyses: ${counts.filter(Boolean).join(', ')}`;
+  if (!failed.length) return [title];
+  return [
+    title,
+    ['Could not recompute:', ...failed.map((each) => `• ${each.title} — ${each.reason}`)].join('\n'),
+  ];
+}

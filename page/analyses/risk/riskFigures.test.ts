@@ -1,0 +1,161 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { Model } from '../../../common/document/documentTypes';
+import { marginalBins } from '../../../common/results/marginalBins';
+import { forgetModelToken, rememberModelToken } from '../../engine/client/modelToken';
+import { answeringEngine } from '../../engine/client/testing/realEngine';
+import { resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
+import { ddRiskFigures } from './ddRiskFigures';
+import { figuresAtLevel } from './levelFigures';
+import { riskEligibleNodes } from './riskEligibleNodes';
+import { riskEvaluateSubject, riskValueAt } from './riskLevels';
+import { riskNodeLabel, riskNodesOf } from './riskNodes';
+import { readRiskFigures } from './riskRead';
+import { type RiskNodeFigures, storedRiskCases } from './riskReport';
+import { formatCursorValue, formatRiskFigure } from './riskTexts';
+import { tailCursor } from './TailChart';
+import { tailMeanFromBins, tailMeanFromGrid } from './tailFigures';
+
+/** Even on 0 to 10. */
+const EVEN = [{ label: '0 - 10', value: 1 }];
+const numeric = (id: string, more: object = {}) => ({
+  id,
+  name: 'Loss',
+  configuration: { type: 'ContinuousInterval', states: ['0 - 5', '5 - 10'], ...more },
+});
+const result = (node: string, resultValues: object[]) => ({ network: 'plant', node, resultValues });
+const model = {
+  id: 'm',
+  networks: [
+    {
+      id: 'plant',
+      name: 'Plant',
+      links: [],
+      nodes: [
+        numeric('loss'),
+        numeric('fixed'),
+        numeric('one', { states: ['1'] }),
+        numeric('fed', { states: ['1'], input: true }),
+        numeric('seen'),
+        numeric('type', { type: 'Labelled' }),
+      ],
+    },
+    { id: 'site', name: 'Site', links: [], nodes: [numeric('loss')] },
+  ],
+  dataSets: [
+    {
+      id: 'A',
+      engine: 'dd',
+      observations: [{ node: 'seen', network: 'plant', entries: [{ value: 3 }] }],
+      results: [result('loss', EVEN), result('fixed', [{ label: '4', value: 1 }])],
+    },
+    { id: 'B', engine: 'particle', observations: [], results: [] },
+  ],
+} as unknown as Model;
+const loss = { node: 'loss', network: 'plant' };
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  forgetModelToken();
+});
+
+test('tails of a discretised result', () => {
+  const [figures] = ddRiskFigures(model, 'A', [loss, { node: 'loss', network: 'site' }]);
+  expect(figures).toMatchObject({ mean: 5, median: 5, min: 0, max: 10, n: 0 });
+  expect(figures.var!['99.5']).toBeCloseTo(9.95);
+  expect(figures.cvar!['90']).toBeCloseTo(9.5);
+  expect(figures.exceedance![0]).toEqual([0, 1]);
+  expect(figures.exceedance!.at(-1)).toEqual([10, 0]);
+  // A level between those stored is read from the grid, without the engine.
+  const atLevel = figuresAtLevel(figures, { engine: 'dd' }, { level: 97.5, display: 'se' });
+  expect([atLevel.var.value, atLevel.cvar.value]).toEqual([expect.closeTo(9.75), expect.closeTo(9.875)]);
+});
+
+test('means beyond a level', () => {
+  const points = marginalBins([
+    { label: '1', value: 0.5 },
+    { label: '3', value: 0.5 },
+  ])!;
+  expect([tailMeanFromBins(points, 90), tailMeanFromBins(points, 40)]).toEqual([3, 2]);
+  const grid = [
+    [0, 0],
+    [50, 2],
+    [100, 10],
+  ] as const;
+  expect([tailMeanFromGrid(grid, 50), tailMeanFromGrid(grid, 100)]).toEqual([6, 10]);
+  expect(tailMeanFromGrid([], 50)).toBeNaN();
+});
+
+test('a sampled figure shows its error at the levels that have one', () => {
+  const node: RiskNodeFigures = {
+    node: 'loss',
+    var: { '95': 7 },
+    varSe: { '95': 1 },
+    percentiles: [[97.5 + 1e-11, 8]],
+  };
+  const at = (level: number, exact = false) =>
+    figuresAtLevel({ ...node, exact }, { engine: 'tpx' }, { level, display: 'interval' }).var;
+  expect(at(95)).toEqual({ value: 7, error: 1.645 });
+  expect(at(95, true).error).toBeUndefined();
+  expect(at(97.5)).toEqual({ value: 8, error: undefined });
+  expect(riskValueAt(node, 60)).toBeUndefined();
+  const fill = { var: 5, cvar: 'no finite mean' };
+  expect(figuresAtLevel(node, {}, { level: 60, display: 'se', fill })).toMatchObject({
+    var: { value: 5 },
+    cvar: { text: 'no finite mean' },
+  });
+  expect(riskEvaluateSubject({ percentiles: [[50, 2]] })).toEqual({ percentiles: { 50: 2 } });
+  expect(riskEvaluateSubject({})).toBeNull();
+});
+
+test('only what varies in a chosen case has a tail', () => {
+  const scope = resolveParticleScope(model, true, WHOLE_MODEL);
+  const { eligible, notShown } = riskEligibleNodes(model, scope, ['A']);
+  expect(eligible.map(({ n, netId }) => `${netId} ${n.id}`)).toEqual([
+    'plant loss',
+    'plant fed',
+    'site loss',
+  ]);
+  expect(notShown.map(({ n, reason }) => [n.id, reason.slice(0, 13)])).toEqual([
+    ['fixed', 'fixed or sing'],
+    ['one', 'is a constant'],
+    ['seen', 'fixed or sing'],
+  ]);
+  // In the other case both may vary.
+  expect(riskEligibleNodes(model, scope, ['A', 'B']).notShown.map(({ n }) => n.id)).toEqual(['one']);
+});
+
+test('each case is read from its own engine', async () => {
+  rememberModelToken('', '{}', 'token', 'm');
+  const reportSummary = { networksNotCalculated: ['site'], nodesSkippedDiscrete: ['Type'] };
+  const answer = { nodes: [loss], reportSummary };
+  const requests = answeringEngine({ 'tools/risk': () => ({ status: 'success', results: answer }) });
+  const run = { model, signal: new AbortController().signal, calcId: 'c' };
+  const read = await readRiskFigures(run, { nodes: [loss], caseIds: ['A', 'B'] });
+  expect(requests).toHaveLength(1);
+  expect(read).toMatchObject({ engine: 'tpx', isNetworkMissing: true, report: { engine: 'mixed' } });
+  expect(read.report.cases.map(({ caseId, engine }) => [caseId, engine])).toEqual([
+    ['A', 'dd'],
+    ['B', 'tpx'],
+  ]);
+  answer.nodes = [];
+  await expect(readRiskFigures(run, { nodes: [loss], caseIds: ['B'] })).rejects.toThrow(
+    'Not on a numeric scale, so it has no tail figures: Type.',
+  );
+});
+
+test('nodes of one name are told apart, also in the answer for a single case', () => {
+  const cases = storedRiskCases({ nodes: [loss, { ...loss, network: 'site' }, { node: 'other' }] }, 'A');
+  expect(cases[0].caseId).toBe('A');
+  const nodes = riskNodesOf([...cases, ...cases], (id) => id.toUpperCase());
+  expect([...nodes.values()].map(riskNodeLabel)).toEqual(['loss · PLANT', 'loss · SITE', 'other']);
+  expect(storedRiskCases({ cases: [{ caseId: 'A', nodes: [] }] }, 'A')).toEqual([]);
+});
+
+test('what a tail chart reads', () => {
+  const mb = marginalBins(EVEN)!;
+  expect(tailCursor({ mb, pct: 90 })).toEqual({ value: 9, text: '9' });
+  const ss = { percentiles: { 5: 1, 95: 8 } };
+  expect(tailCursor({ mb, ss, pct: 99 })).toEqual({ value: 8, text: 'beyond P95' });
+  expect([0.00001234, 123456, 2_000_000].map(formatRiskFigure)).toEqual(['1.23e-5', '123460', '2.00e+6']);
+  expect([0.005, 1.23456, Number.NaN].map(formatCursorValue)).toEqual(['5.00e-3', '1.235', '—']);
+});

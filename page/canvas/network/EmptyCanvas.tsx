@@ -1,0 +1,50 @@
+import { Button, makeStyles } from '@fluentui/react-components';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { AddNodeIcon } from '../../shell/display/CommandIcons';
+import { NothingYet } from '../../shell/display/NothingYet';
+import { addNodeAt } from './useConnectTool';
+import { useEditGates } from './useEditGates';
+
+const useStyles = makeStyles({
+  // The canvas below it is dragged and right-clicked as ever.
+  place: {
+    position: 'absolute',
+    inset: 0,
+    zIndex: 4,
+    display: 'grid',
+    placeItems: 'center',
+    pointerEvents: 'none',
+  },
+  button: { pointerEvents: 'auto' },
+});
+
+/** What to do first, on the canvas of a network without nodes. */
+export function EmptyCanvas() {
+  const styles = useStyles();
+  const isEmpty = useModelStore(
+    ({ model, activeNetworkId }) => networkById(model, activeNetworkId)?.nodes.length === 0,
+  );
+  const { canEditStructure, calculating } = useEditGates();
+  if (!isEmpty || !canEditStructure) return null;
+  return (
+    <div className={styles.place}>
+      <NothingYet
+        icon={<AddNodeIcon />}
+        title="This network is empty"
+        action={
+          <Button
+            size="small"
+            className={styles.button}
+            disabled={calculating}
+            onClick={() => addNodeAt('node')}
+          >
+            Add the first node
+          </Button>
+        }
+      >
+        Add each uncertain thing as a node (N), then link causes to effects (Alt and drag).
+      </NothingYet>
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { runnerImport } from 'vite';
+
+const library = join(dirname(fileURLToPath(import.meta.url)), '..', 'library');
+const SHELVES = ['case-studies', 'data-sets', 'examples'];
+const INDEX = 'library-index.json';
+
+/** Brings the library to the page: its items as they are, and the index that lists them. */
+export function libraryPlugin() {
+  return {
+    name: 'library',
+    async generateBundle() {
+      this.emitFile({ type: 'asset', fileName: `library/${INDEX}`, source: await libraryIndex() });
+      for (const file of itemFiles())
+        this.emitFile({
+          type: 'asset',
+          fileName: `library/${file}`,
+          source: readFileSync(join(library, file)),
+        });
+    },
+    configureServer({ middlewares }) {
+      middlewares.use('/library', async (request, response, next) => {
+        const path = decodeURI(request.url.split('?')[0].slice(1));
+        if (path === INDEX) response.end(await libraryIndex());
+        else if (itemFiles().includes(path)) response.end(readFileSync(join(library, path)));
+        else next();
+      });
+    },
+  };
+}
+
+/** Its builder reads models as the page does. Imported only here, it doesn't make the page's files part of Vite's settings. */
+async function libraryIndex() {
+  const { module } = await runnerImport(join(library, 'buildLibraryIndex.ts'));
+  return JSON.stringify(module.buildLibraryIndex(library));
+}
+
+function itemFiles() {
+  return SHELVES.filter((shelf) => existsSync(join(library, shelf))).flatMap((shelf) =>
+    readdirSync(join(library, shelf), { recursive: true })
+      .map((file) => `${shelf}/${file.replaceAll('\\', '/')}`)
+      .filter((file) => statSync(join(library, file)).isFile()),
+  );
+}
