@@ -54,6 +54,7 @@ test('the open model is kept in My Library, opened from there, updated and remov
   expect(item('model.cmpx')).toContain('Fan speed');
 
   await press(application, 'Library');
+  await page.getByRole('searchbox', { name: 'Search the library' }).fill('');
   await button('Fans').click();
   // The key closes the dialog alone.
   await press(application, 'Edit');

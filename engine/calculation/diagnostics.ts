@@ -30,7 +30,7 @@ export function networkDiagnostics(
     seed,
     ...answer.diagnostics,
     ...(surprise && { observationSurprise: surprise }),
-    ...((found || !possible) && { logEvidence: possible ? logEvidence : undefined }),
+    ...((found || answer.learning || !possible) && { logEvidence: possible ? logEvidence : undefined }),
     logEvidenceExact: exactEvidence,
     evidence: {
       ...(possible && { log: logEvidence }),

@@ -14,6 +14,12 @@ export async function solveGroup(task: GroupTask, context: SolverContext): Promi
   const { group, model } = task.group;
   const dd = group.engine === 'dd';
   const mode = model.settings.particle.calculationMode;
+  const names = new Set(group.networks.map((network) => model.networks[network].id));
+  const constructs = (model.constructs ?? []).filter(({ network }) => network && names.has(network));
+  if (constructs.length && !dd) {
+    const { solveLearning } = await import('../learning/solve');
+    return solveLearning(task, constructs, context);
+  }
   if (dd || mode !== 'sampled') {
     try {
       const answer = solveDiscreteGroup(task, context);
@@ -23,12 +29,6 @@ export async function solveGroup(task: GroupTask, context: SolverContext): Promi
       const tooLarge = error instanceof Refusal && error.members.tooLarge;
       if (!tooLarge || (dd ? tooLarge !== 'table' : mode === 'exact')) throw error;
     }
-  }
-  const names = new Set(group.networks.map((network) => model.networks[network].id));
-  const constructs = (model.constructs ?? []).filter(({ network }) => network && names.has(network));
-  if (constructs.length && !dd && mode !== 'sampled') {
-    const { solveLearning } = await import('../learning/solve');
-    return solveLearning(task, constructs, context);
   }
   const solver = await SOLVERS[group.engine]();
   return solver(task, context);

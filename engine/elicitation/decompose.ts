@@ -8,7 +8,7 @@ import type {
 import { gridCells, gridRows } from '../document/grid';
 import { Refusal } from '../work/refusal';
 import { caseWords, trueStateOf } from './answers';
-import { designColumns, predictorText, referenceCase, rowOf, statePosition } from './design';
+import { designColumns, predictorTerms, referenceCase, rowOf, statePosition } from './design';
 import { oddsTerm } from './discreteFit';
 import { checkCells } from './expressionTable';
 import { oddsShares } from './oddsRegression';
@@ -80,7 +80,7 @@ export function decomposeTable({ child, parents, probabilities }: DecomposeReque
   const trueState = trueStateOf(child);
   return {
     status: residual.max < LEAST * 1.5 ? 'exact' : 'fitted',
-    expression: `MultinomialLogit(${coefficients.map((each) => sumText(predictorText(columns, each))).join(', ')})`,
+    expression: `MultinomialLogit(${coefficients.map((each) => sumText(predictorTerms(columns, each))).join(', ')})`,
     link: 'logit',
     terms: coefficients.flatMap((each, s) =>
       columns.map((column, i) => oddsTerm(column, each[i], false, s + 1, trueState, states)),

@@ -4,7 +4,7 @@ import type {
   FactorValue,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
-import { numberText, valueText } from './writing';
+import { numberText, type Term, valueText } from './writing';
 
 /** One coefficient's part in every case: what it is multiplied by, as a function and as a formula. */
 export interface Column {
@@ -20,7 +20,7 @@ export interface Column {
   moved: ElicitationCase;
   at(config: ElicitationCase): number;
   /** Formulas whose sum, each times its factor, is `at`; "" for 1. */
-  pieces: { factor: number; text: string }[];
+  pieces: Term[];
 }
 
 export interface DesignChoice {
@@ -106,12 +106,8 @@ export function rowOf(columns: Column[], config: ElicitationCase): Float64Array 
   return Float64Array.from(columns, (column) => column.at(config));
 }
 
-/** The linear predictor as a formula, in one part. */
-export function predictorText(
-  columns: Column[],
-  coefficients: ArrayLike<number>,
-  part?: string,
-): { factor: number; text: string }[] {
+/** The terms of what the factors add up to, in one part. */
+export function predictorTerms(columns: Column[], coefficients: ArrayLike<number>, part?: string): Term[] {
   return columns.flatMap((column, i) =>
     column.part !== undefined && column.part !== part
       ? []

@@ -8,13 +8,16 @@ import {
   statusOf,
 } from './caseFit';
 import { chooseDesign } from './chooseDesign';
-import { type Column, type Parts, predictorText, rowOf } from './design';
+import { type Column, type Parts, predictorTerms, rowOf } from './design';
 import { isPinned, openDirections } from './leastSquares';
 import { fitNoisyOr, noisyOrBlocker } from './noisyOrFit';
 import { fitOdds, oddsShares } from './oddsRegression';
 import { judgeShares, readShares, type ShareAnswers, shareContradictions } from './shareAnswers';
-import { suggestionsFor } from './suggestions';
+import { linkSuggestion, suggestionsFor } from './suggestions';
 import { sumText } from './writing';
+
+/** Squared standard errors by which another way of combining the factors fits clearly better. */
+const CLEARLY = 8;
 
 /** A node with named states: by odds that each factor multiplies, or by causes that can each bring it about. */
 export function fitDiscrete(request: ElicitationFitRequest, parts?: Parts): CaseFit {
@@ -23,13 +26,14 @@ export function fitDiscrete(request: ElicitationFitRequest, parts?: Parts): Case
   const blocker = noisyOrBlocker(request, parts);
   const odds = fitByOdds(request, read, parts);
   if (link === 'noisyOr' && blocker) return { ...odds, messages: [...odds.messages, blocker] };
-  if (link === 'logit' || blocker) return odds;
+  if (blocker) return odds;
   const causes = fitNoisyOr(request, read);
   const fits = [
     { value: 'logit', label: 'Each factor multiplies the odds', fit: odds, score: misfitOf(odds) },
     { value: 'noisyOr', label: 'Each factor can cause it on its own', fit: causes, score: misfitOf(causes) },
   ];
-  const best = link === 'noisyOr' ? fits[1] : fits[1].score < fits[0].score - 0.5 ? fits[1] : fits[0];
+  const best =
+    fits.find(({ value }) => value === link) ?? (fits[1].score < fits[0].score - 0.5 ? fits[1] : fits[0]);
   const alternatives = fits.map(({ value, label, score }) => {
     const chosen = value === best.value;
     return {
@@ -41,7 +45,8 @@ export function fitDiscrete(request: ElicitationFitRequest, parts?: Parts): Case
       nearTie: !chosen && score < best.score + 0.5,
     };
   });
-  return { ...best.fit, alternatives: [...alternatives, ...best.fit.alternatives] };
+  const suggestions = [...linkSuggestion(alternatives, CLEARLY), ...best.fit.suggestions];
+  return { ...best.fit, suggestions, alternatives: [...alternatives, ...best.fit.alternatives] };
 }
 
 function misfitOf({ answers }: CaseFit) {
@@ -119,7 +124,7 @@ function fitByOdds(request: ElicitationFitRequest, read: ShareAnswers, parts?: P
         (column, i) => !isOpen[i] || (column.part !== undefined && column.part !== part),
       );
       if (!pinned || !answers.length) return null;
-      const predictors = coefficients.map((each) => sumText(predictorText(columns, each, part)));
+      const predictors = coefficients.map((each) => sumText(predictorTerms(columns, each, part)));
       return `MultinomialLogit(${predictors.join(', ')})`;
     },
   };

@@ -108,7 +108,7 @@ function caseLaws(
     const parameters = lawOfCase.parameters(match.m, spread, answer.config);
     if (!parameters) return undefined;
     return {
-      expression: lawOfCase.write(numberText(match.m), numberText(spread)),
+      expression: lawOfCase.write([{ factor: match.m, text: '' }], [{ factor: Math.log(spread), text: '' }]),
       fitted: lawOfCase.figures(parameters),
     };
   };

@@ -17,6 +17,8 @@ export interface TableParent {
 
 /** Points inside each state of a ranked parent, as a model without settings of its own has them. */
 const POINTS = 5;
+/** So many points in all can be followed while someone types; large tables then have fewer in each state. */
+export const QUICK_POINTS = 300_000;
 
 /**
  * The node's probabilities for each combination of its parents' states, column by column, as the engine makes them
@@ -26,8 +28,7 @@ export function expressionTable(
   child: FitChild,
   parents: TableParent[],
   expressions: string[],
-  by: string[] = [],
-  stop?: Stop,
+  { by = [], mostPoints = 1e7, stop }: { by?: string[]; mostPoints?: number; stop?: Stop } = {},
 ): Float64Array {
   checkCells(child, parents);
   const nodes = parents.map(({ id, type = 'Labelled', states }) => readNode(id, type, states));
@@ -35,6 +36,9 @@ export function expressionTable(
     nodes.map((node, position): [string, Named] => [node.id, { kind: 'column', position, node }]),
   );
   const node = readNode(child.id, child.type, child.states);
+  const columns = parents.reduce((product, { states = [] }) => product * Math.max(1, states.length), 1);
+  const ranked = parents.filter(({ type }) => type === 'Ranked').length;
+  const fitting = Math.floor((mostPoints / columns) ** (1 / Math.max(1, ranked)) + 1e-9);
   return tableOf({
     node: { ...node, states: node.states! },
     parents: nodes,
@@ -48,7 +52,7 @@ export function expressionTable(
       parents: [...named.values()],
       figure: () => Number.NaN,
     },
-    points: POINTS,
+    points: Math.max(2, Math.min(POINTS, fitting)),
     stop,
   });
 }

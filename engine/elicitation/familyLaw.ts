@@ -1,10 +1,10 @@
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, parseFormula } from '../../common/expressions/formula';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
-import type { LawParameters } from '../../common/laws/lawTypes';
+import type { Law, LawParameters } from '../../common/laws/lawTypes';
 import type { ElicitationCase, FitAnswer, FittedFigures } from '../../common/routes/elicitationRouteTypes';
 import type { FamilyFacts, FamilyRow } from './families';
-import { numberText } from './writing';
+import { numberText, sumText, type Term } from './writing';
 
 /** One form of a family, ready to be matched to answers. */
 export interface FamilyLaw {
@@ -19,13 +19,15 @@ export interface FamilyLaw {
   matchTypical(answer: FitAnswer, s: number): number | undefined;
   /** The law's 10 %, middle and 90 % values, as answers are compared with them. */
   outline(parameters: LawParameters): [low: number, middle: number, high: number];
+  /** The value that 1 in 100 are above. */
+  tail(parameters: LawParameters): number;
   figures(parameters: LawParameters): FittedFigures;
-  /** The expression for formulas in place of the sum and the spread. */
-  write(m: string, s: string): string;
+  /** The expression for what the factors add up to, and for the logarithm of the spread. */
+  write(sum: Term[], logSpread: Term[]): string;
 }
 
-/** The standard normal law's 90 % value. */
-const REACH = 1.2815515655446004;
+/** Of numbers that come from a search. */
+const DIGITS = 6;
 
 export function familyLaw(
   { family, link }: FamilyRow,
@@ -44,12 +46,15 @@ export function familyLaw(
     const share = (value - lo) / (top - lo);
     return Math.log(share / (1 - share));
   };
-  /** Counts may well be none: such an answer stands for a small mean. */
-  const typicalOf = ({ typical = Number.NaN, config }: FitAnswer) => {
-    if (!counted) return typical;
-    const top = family === 'Binomial' ? trials(config) - 0.3 : Number.POSITIVE_INFINITY;
-    return Math.min(top, Math.max(u + 0.3, typical));
+  /** Counts may well be none, or all: such an answer stands for one near the end. */
+  const within = (value: number, config: ElicitationCase) => {
+    if (!counted) return value;
+    const top = family === 'Binomial' ? trials(config) - NEAR_END : Number.POSITIVE_INFINITY;
+    return Math.min(top, Math.max(u + NEAR_END, value));
   };
+  const middleOf = ({ typical = Number.NaN, config }: FitAnswer) => within(typical, config);
+  const quantile = (p: number, given: LawParameters) =>
+    counted ? smoothQuantile(law, p, given) : law.quantile(p, ...given);
 
   function parameters(m: number, s: number, config: ElicitationCase): LawParameters | undefined {
     const scope = { m, s, u, lo, hi, w: hi - lo, n: trials(config) };
@@ -60,23 +65,21 @@ export function familyLaw(
     return law.check(...given) ? undefined : given;
   }
 
-  function outline(given: LawParameters): [number, number, number] {
-    if (!counted)
-      return [law.quantile(0.1, ...given), law.quantile(0.5, ...given), law.quantile(0.9, ...given)];
-    const mean = law.mean(...given);
-    const reach = REACH * Math.sqrt(law.variance(...given));
-    return [mean - reach, mean, mean + reach];
-  }
+  const outline = (given: LawParameters): [number, number, number] => [
+    quantile(0.1, given),
+    quantile(0.5, given),
+    quantile(0.9, given),
+  ];
 
   function matchTypical(answer: FitAnswer, s: number) {
     const { config } = answer;
-    const wanted = linked(typicalOf(answer), config);
+    const wanted = linked(middleOf(answer), config);
     if (!Number.isFinite(wanted)) return undefined;
     let m = wanted;
     for (let step = 0; step < 60; step++) {
       const given = parameters(m, s, config);
       if (!given) return undefined;
-      const middle = counted ? law.mean(...given) : law.quantile(0.5, ...given);
+      const middle = within(quantile(0.5, given), config);
       const missing = wanted - linked(middle, config);
       if (!Number.isFinite(missing)) return undefined;
       m += missing;
@@ -101,7 +104,7 @@ export function familyLaw(
 
   function match(answer: FitAnswer) {
     const { config, low10, high10 } = answer;
-    const stated = widthOf(low10, typicalOf(answer), high10, config);
+    const stated = widthOf(low10, middleOf(answer), high10, config);
     if (!hasSpread || !(stated.width > 0)) {
       const m = matchTypical(answer, 1);
       return m === undefined ? undefined : { m, logSpread: Number.NaN };
@@ -131,27 +134,37 @@ export function familyLaw(
     match,
     matchTypical,
     outline,
+    tail: (given) => quantile(0.99, given),
     figures: (given) => ({
       typical: law.quantile(0.5, ...given),
       low10: law.quantile(0.1, ...given),
       high10: law.quantile(0.9, ...given),
       high100: law.quantile(0.99, ...given),
-      distribution: `${family}(${given.slice(0, law.parameters.length).map(numberText).join(', ')})`,
+      distribution: `${family}(${given
+        .slice(0, law.parameters.length)
+        .map((value) => numberText(value, DIGITS))
+        .join(', ')})`,
     }),
-    write(m, s) {
+    write(sum, logSpread) {
+      const fixed = logSpread.every(({ text }) => !text);
+      const spread = Math.exp(logSpread.reduce((total, { factor }) => total + factor, 0));
+      const moved = (way: number) => sumText([...sum, { factor: way * spread, text: '' }], DIGITS);
       const written: Record<string, string> = {
-        m,
-        s,
+        m: sumText(sum, DIGITS),
+        s: fixed ? numberText(spread, DIGITS) : `exp(${sumText(logSpread, DIGITS)})`,
+        // A fixed spread joins the number that stands in the sum.
+        ...(fixed && { 'm + s': moved(1), 'm - s': moved(-1) }),
         u: numberText(u),
         lo: numberText(lo),
         hi: numberText(hi),
         w: numberText(hi - lo),
         n: typeof n === 'string' ? n : numberText(n),
       };
+      const names = fixed ? /\b(m [+-] s|m|s|u|lo|hi|w|n)\b/g : /\b(m|s|u|lo|hi|w|n)\b/g;
       const argument = (text: string) =>
         worked(
           text
-            .replace(/\b(m|s|u|lo|hi|w|n)\b/g, (name) => written[name])
+            .replace(names, (name) => written[name])
             .replace(/^0 \+ /, '')
             .replace(/(^| )1 \* expit/, '$1expit'),
         );
@@ -160,11 +173,20 @@ export function familyLaw(
   };
 }
 
+const NEAR_END = 0.3;
+
+/** The quantile of a law of whole numbers as if each were spread evenly over k ± ½, so that it moves without jumps. */
+function smoothQuantile(law: Law, p: number, given: LawParameters): number {
+  const whole = law.quantile(p, ...given);
+  const mass = law.density(whole, ...given);
+  return whole + 0.5 - (law.cdf(whole, ...given) - p) / mass;
+}
+
 /** A formula without names as its number. */
 function worked(text: string): string {
   try {
     const value = evaluateFormula(parseFormula(text));
-    return typeof value === 'number' ? numberText(value) : text;
+    return typeof value === 'number' ? numberText(value, DIGITS) : text;
   } catch {
     return text;
   }

@@ -9,7 +9,13 @@ import type {
 import { expressionTable } from './expressionTable';
 import { fitAnswers, tableCases } from './fit';
 
-const yesNo = (id: string): FitFactor => ({ id, type: 'Boolean', states: ['False', 'True'], reference: 'False', coding: 'perState' });
+const yesNo = (id: string): FitFactor => ({
+  id,
+  type: 'Boolean',
+  states: ['False', 'True'],
+  reference: 'False',
+  coding: 'perState',
+});
 const graded = (id: string, coding: FitFactor['coding'] = 'perState'): FitFactor => ({
   id,
   type: 'Ranked',
@@ -17,9 +23,19 @@ const graded = (id: string, coding: FitFactor['coding'] = 'perState'): FitFactor
   reference: 'Low',
   coding,
 });
-const amount: FitFactor = { id: 'x', type: 'ContinuousInterval', reference: 10, range: [5, 40], shape: 'auto' };
+const amount: FitFactor = {
+  id: 'x',
+  type: 'ContinuousInterval',
+  reference: 10,
+  range: [5, 40],
+  shape: 'auto',
+};
 
-const answered = (config: ElicitationCase, given: Partial<FitAnswer>, i = 0): FitAnswer => ({ id: `a${i + 1}`, config, ...given });
+const answered = (config: ElicitationCase, given: Partial<FitAnswer>, i = 0): FitAnswer => ({
+  id: `a${i + 1}`,
+  config,
+  ...given,
+});
 
 const request = (
   child: ElicitationFitRequest['child'],
@@ -29,19 +45,30 @@ const request = (
 ): ElicitationFitRequest => ({ child, parents, answers, model: { link: 'auto' }, ...more });
 
 const fault = { id: 'fault', type: 'Boolean', states: ['False', 'True'] } as const;
-const column = (table: Float64Array, states: number, i: number) => [...table.subarray(i * states, (i + 1) * states)];
+const column = (table: Float64Array, states: number, i: number) => [
+  ...table.subarray(i * states, (i + 1) * states),
+];
 
 /** Answers read off the table of an expression: every one of the chosen columns. */
-function answersFrom(expression: string, child: ElicitationFitRequest['child'], parents: FitFactor[], columns: number[]) {
+function answersFrom(
+  expression: string,
+  child: ElicitationFitRequest['child'],
+  parents: FitFactor[],
+  columns: number[],
+) {
   const table = expressionTable(child, parents, [expression]);
   const cases = tableCases(parents);
-  return columns.map((at, i) => answered(cases[at], { probabilities: column(table, child.states!.length, at) }, i));
+  return columns.map((at, i) =>
+    answered(cases[at], { probabilities: column(table, child.states!.length, at) }, i),
+  );
 }
 
 describe('answers that an expression gave lead back to its table', () => {
   const colour = { id: 'colour', type: 'Labelled' as const, states: ['red', 'a "b"', 'blue'] };
   const grade = { id: 'grade', type: 'Ranked' as const, states: ['Poor', 'Fair', 'Good', 'Best'] };
-  it.each<[string, ElicitationFitRequest['child'], FitFactor[], number[], string, Partial<ElicitationFitRequest>]>([
+  it.each<
+    [string, ElicitationFitRequest['child'], FitFactor[], number[], string, Partial<ElicitationFitRequest>]
+  >([
     [
       'MultinomialLogit(-2 + 1.5 * Indicator(a, "True") + 0.7 * Indicator(g, "Medium") + 2 * Indicator(g, "High"))',
       { ...fault, states: ['No', 'Yes'] },
@@ -66,67 +93,411 @@ describe('answers that an expression gave lead back to its table', () => {
       'fitted',
       {},
     ],
-    ['TNormal(wmean(3, g, 1, h), 0.02, 0, 1)', grade, [graded('g'), graded('h')], [0, 2, 4, 6, 8], 'fitted', {}],
+    [
+      'TNormal(wmean(3, g, 1, h), 0.02, 0, 1)',
+      grade,
+      [graded('g'), graded('h')],
+      [0, 2, 4, 6, 8],
+      'fitted',
+      {},
+    ],
     ['TNormal(wmax(1, g, 4, h), 0.01, 0, 1)', grade, [graded('g'), graded('h')], [0, 2, 6, 8], 'fitted', {}],
-    ['TNormal(mixminmax(4, 1, 1 - g, h), 0.03, 0, 1)', grade, [graded('g'), graded('h')], [0, 2, 4, 6, 8], 'fitted', {}],
+    [
+      'TNormal(mixminmax(4, 1, 1 - g, h), 0.03, 0, 1)',
+      grade,
+      [graded('g'), graded('h')],
+      [0, 2, 4, 6, 8],
+      'fitted',
+      {},
+    ],
   ])('%s', (expression, child, parents, columns, status, more) => {
     const answers = answersFrom(expression, child, parents, columns);
     const fit = fitAnswers(request(child, parents, answers, { ...more, table: true }));
     expect(fit.status).toBe(status);
-    const [wanted, found] = [expression, fit.expression!].map((text) => expressionTable(child, parents, [text]));
+    const [wanted, found] = [expression, fit.expression!].map((text) =>
+      expressionTable(child, parents, [text]),
+    );
+    // The states of yes/no parents count by their place, whatever they are called.
+    const renamed = parents.map((parent) =>
+      parent.type === 'Boolean' ? { ...parent, states: ['Yes', 'No'] } : parent,
+    );
+    expect(expressionTable(child, renamed, [fit.expression!])).toEqual(found);
     const largest = Math.max(...wanted.map((cell, i) => Math.abs(cell - found[i])));
     expect(largest, fit.expression!).toBeLessThan(child.type === 'Ranked' ? 0.02 : 1e-5);
     expect(fit.table!.partial).toBe(false);
     fit.answers.forEach(({ fitted, outside }, i) => {
       expect(outside).toBe(false);
-      fitted.probabilities!.forEach((share, s) => expect(share).toBeCloseTo(answers[i].probabilities![s], child.type === 'Ranked' ? 1 : 5));
+      const off = fitted.probabilities!.map((share, s) => Math.abs(share - answers[i].probabilities![s]));
+      expect(Math.max(...off)).toBeLessThan(child.type === 'Ranked' ? 0.02 : 1e-5);
     });
   });
 });
 
 describe('a numeric node', () => {
   test.each<[string, number[][], Partial<ElicitationFitRequest['model']>]>([
-    ['Normal', [[10, 4], [14, 4]], {}],
-    ['Logistic', [[10, 2], [14, 2]], {}],
-    ['Laplace', [[10, 2], [14, 2]], {}],
-    ['Cauchy', [[10, 2], [14, 2]], {}],
-    ['ExtremeValue', [[1, -10, 2], [1, -14, 2]], {}],
-    ['GEV', [[10, 2, 0.2], [14, 2, 0.2]], {}],
-    ['LogNormal', [[2, 0.5], [3, 0.5]], {}],
-    ['Gamma', [[2.5, 3], [2.5, 9]], {}],
-    ['Weibull', [[1.7, 3], [1.7, 9]], {}],
+    [
+      'Normal',
+      [
+        [10, 4],
+        [14, 4],
+      ],
+      {},
+    ],
+    [
+      'Logistic',
+      [
+        [10, 2],
+        [14, 2],
+      ],
+      {},
+    ],
+    [
+      'Laplace',
+      [
+        [10, 2],
+        [14, 2],
+      ],
+      {},
+    ],
+    [
+      'Cauchy',
+      [
+        [10, 2],
+        [14, 2],
+      ],
+      {},
+    ],
+    [
+      'ExtremeValue',
+      [
+        [1, -10, 2],
+        [1, -14, 2],
+      ],
+      {},
+    ],
+    [
+      'GEV',
+      [
+        [10, 2, 0.2],
+        [14, 2, 0.2],
+      ],
+      {},
+    ],
+    [
+      'LogNormal',
+      [
+        [2, 0.5],
+        [3, 0.5],
+      ],
+      {},
+    ],
+    [
+      'Gamma',
+      [
+        [2.5, 3],
+        [2.5, 9],
+      ],
+      {},
+    ],
+    [
+      'Weibull',
+      [
+        [1.7, 3],
+        [1.7, 9],
+      ],
+      {},
+    ],
     ['Exponential', [[0.1], [0.02]], {}],
-    ['Pareto', [[2, 3], [5, 3]], {}],
-    ['LogUniform', [[1, 10], [3, 30]], {}],
-    ['GeneralisedPareto', [[5, 2, 0.3], [5, 6, 0.3]], { threshold: 5 }],
-    ['Uniform', [[1, 5], [3, 7]], {}],
-    ['Beta', [[2, 6, 0, 50], [5, 3, 0, 50]], { lower: 0, upper: 50 }],
-    ['TNormal', [[10, 90, 0, 50], [30, 90, 0, 50]], { lower: 0, upper: 50 }],
-    ['BetaPert', [[10, 4, 0, 50], [30, 4, 0, 50]], { lower: 0, upper: 50 }],
-    ['Triangle', [[0, 50, 10], [0, 50, 30]], { lower: 0, upper: 50 }],
+    [
+      'Pareto',
+      [
+        [2, 3],
+        [5, 3],
+      ],
+      {},
+    ],
+    [
+      'LogUniform',
+      [
+        [1, 10],
+        [3, 30],
+      ],
+      {},
+    ],
+    [
+      'GeneralisedPareto',
+      [
+        [5, 2, 0.3],
+        [5, 6, 0.3],
+      ],
+      { threshold: 5 },
+    ],
+    [
+      'Uniform',
+      [
+        [1, 5],
+        [3, 7],
+      ],
+      {},
+    ],
+    [
+      'Beta',
+      [
+        [2, 6, 0, 50],
+        [5, 3, 0, 50],
+      ],
+      { lower: 0, upper: 50 },
+    ],
+    [
+      'TNormal',
+      [
+        [10, 90, 0, 50],
+        [30, 90, 0, 50],
+      ],
+      { lower: 0, upper: 50 },
+    ],
+    [
+      'BetaPert',
+      [
+        [10, 4, 0, 50],
+        [30, 4, 0, 50],
+      ],
+      { lower: 0, upper: 50 },
+    ],
+    [
+      'Triangle',
+      [
+        [0, 50, 10],
+        [0, 50, 30],
+      ],
+      { lower: 0, upper: 50 },
+    ],
     ['Poisson', [[40], [90]], {}],
-    ['NegativeBinomial', [[6, 0.1], [6, 0.05]], {}],
-    ['Binomial', [[200, 0.3], [200, 0.6]], { n: 200 }],
+    [
+      'NegativeBinomial',
+      [
+        [6, 0.1],
+        [6, 0.05],
+      ],
+      {},
+    ],
+    [
+      'Binomial',
+      [
+        [200, 0.3],
+        [200, 0.6],
+      ],
+      { n: 200 },
+    ],
     ['Geometric', [[0.02], [0.005]], {}],
   ])('is fitted to %s', (family, laws, model) => {
     const law = lawOf(family)!;
-    const outline = (given: number[]) => [0.1, 0.5, 0.9].map((p) => law.quantile(p, ...lawParameters(law, given)));
+    const outline = (given: number[]) =>
+      [0.1, 0.5, 0.9].map((p) => law.quantile(p, ...lawParameters(law, given)));
     const answers = laws.map((given, i) => {
       const [low10, typical, high10] = outline(given);
       return answered({ a: i ? 'True' : 'False' }, { low10, typical, high10 }, i);
     });
     const type = law.kind === 'discrete' ? 'IntegerInterval' : 'ContinuousInterval';
-    const fit = fitAnswers(request({ id: 'y', type }, [yesNo('a')], answers, { model: { family, ...model } }));
+    const fit = fitAnswers(
+      request({ id: 'y', type }, [yesNo('a')], answers, { model: { family, ...model } }),
+    );
     expect(fit).toMatchObject({ status: 'exact', family });
     expect(fit.alternatives.find(({ value }) => value === family)).toMatchObject({ chosen: true });
     fit.answers.forEach(({ fitted }, i) => {
       const [low, middle, high] = outline(laws[i]);
       const close = law.kind === 'discrete' ? 0.06 * (high - low) + 1 : 0.01 * (high - low);
-      expect(Math.abs(fitted.low10! - low), `${fit.expression} ${fitted.low10} ${low}`).toBeLessThanOrEqual(close);
+      expect(Math.abs(fitted.low10! - low), `${fit.expression} ${fitted.low10} ${low}`).toBeLessThanOrEqual(
+        close,
+      );
       expect(Math.abs(fitted.typical! - middle)).toBeLessThanOrEqual(close);
       expect(Math.abs(fitted.high10! - high)).toBeLessThanOrEqual(close);
     });
-    console.log(fit.expression, fit.answers[0].fitted.distribution, fit.alternatives.filter((a) => a.axis === 'family').sort((a, b) => a.score - b.score).slice(0, 3).map((a) => `${a.value} ${a.score.toFixed(3)}`).join());
+  });
+
+  it('takes the curve and the shape that the answers have, and says what each unit does', () => {
+    const answers = [10, 5, 20, 40].map((x, i) =>
+      answered({ x }, { low10: 0.5 * x ** 2, typical: x ** 2, high10: 2 * x ** 2 }, i),
+    );
+    const fit = fitAnswers(
+      request({ id: 'y', type: 'ContinuousInterval' }, [amount], answers, {
+        model: {},
+        predictAt: [{ x: 30 }],
+      }),
+    );
+    expect(fit).toMatchObject({ status: 'fitted', family: 'LogNormal' });
+    expect(fit.terms[1].effect).toEqual({ kind: 'elasticity', value: expect.closeTo(2, 4) });
+    expect(fit.predictions![0].fitted.typical).toBeCloseTo(900, 1);
+  });
+
+  it('lets the spread change with the factors named for it', () => {
+    const answers = [
+      answered({ a: 'False' }, { low10: 9, typical: 10, high10: 11 }, 0),
+      answered({ a: 'True' }, { low10: 10, typical: 20, high10: 30 }, 1),
+    ];
+    const model = { family: 'Normal', spread: 'byParents' as const, spreadParents: ['a'] };
+    const fit = fitAnswers(
+      request({ id: 'y', type: 'ContinuousInterval' }, [yesNo('a')], answers, { model }),
+    );
+    expect(fit.answers.map(({ fitted }) => fitted.high10!)).toEqual([
+      expect.closeTo(11, 3),
+      expect.closeTo(30, 3),
+    ]);
+    expect(fit.expression).toContain('exp(');
+  });
+
+  it('refuses a family that cannot give the answers, in words', () => {
+    const answers = [answered({}, { low10: -2, typical: -1, high10: 3 })];
+    const ask = (family: string) => () =>
+      fitAnswers(request({ id: 'y', type: 'ContinuousInterval' }, [], answers, { model: { family } }));
+    expect(ask('Gamma')).toThrow('Gamma is for values above 0; an answer is not.');
+    expect(ask('Beta')).toThrow('Beta needs the lowest and the highest possible value.');
   });
 });
-void amount;
+
+describe('answers that say too little or too much', () => {
+  it.each<ElicitationFitRequest['child']>([
+    { id: 'y', type: 'Boolean', states: ['False', 'True'] },
+    { id: 'y', type: 'Ranked', states: ['Low', 'High'] },
+    { id: 'y', type: 'ContinuousInterval' },
+  ])('asks for everything while a $type node has no answer', (child) => {
+    const fit = fitAnswers(request(child, [yesNo('a')], [], { table: true, predictAt: [{ a: 'True' }] }));
+    expect(fit).toMatchObject({ status: 'underdetermined', expression: null, predictions: [] });
+    expect(fit.missing.map(({ config }) => config)).toEqual([{ a: 'False' }, { a: 'True' }]);
+  });
+
+  const parents = [yesNo('a'), graded('g')];
+  const chance = (p: number) => ({ probabilities: [1 - p, p] });
+  const usual = { a: 'False', g: 'Low' };
+
+  it('names the question that would pin each open effect down, and fills the cells that are known', () => {
+    const answers = [answered(usual, chance(0.1)), answered({ ...usual, g: 'High' }, chance(0.4), 1)];
+    const fit = fitAnswers(
+      request({ ...fault, states: ['False', 'True'] }, parents, answers, { table: true }),
+    );
+    expect(fit).toMatchObject({ status: 'underdetermined', expression: null });
+    expect(fit.missing.map(({ config }) => config)).toEqual([
+      { a: 'True', g: 'Low' },
+      { a: 'False', g: 'Medium' },
+    ]);
+    const [, second] = fit.table!.probabilities;
+    expect(second.map((cell) => cell !== null)).toEqual([true, false, true, false, false, false]);
+    expect(fit.table!.partial).toBe(true);
+  });
+
+  it('reports two answers for one case, and an effect that goes against what was said', () => {
+    const answers = [
+      answered(usual, chance(0.3)),
+      answered(usual, chance(0.5), 1),
+      answered({ ...usual, a: 'True' }, chance(0.1), 2),
+    ];
+    const fit = fitAnswers(
+      request({ ...fault, states: ['False', 'True'] }, [parents[0]], answers, {
+        model: { link: 'logit' },
+        constraints: [{ parent: 'a', direction: 'increasing' }],
+      }),
+    );
+    expect(fit.status).toBe('infeasible');
+    expect(fit.conflicts.map((conflict) => conflict.answers)).toEqual([['a1', 'a2'], ['a3']]);
+    expect(fit.terms[1]).toMatchObject({ parent: 'a', value: 0 });
+  });
+
+  it('marks the answer that the others contradict, and proposes to ask about the two factors together', () => {
+    const pair = [yesNo('a'), yesNo('b')];
+    const given: [string, string, number][] = [
+      ['False', 'False', 0.1],
+      ['True', 'False', 0.3],
+      ['False', 'True', 0.3],
+      ['True', 'True', 0.05],
+    ];
+    const answers = given.map(([a, b, p], i) => answered({ a, b }, { ...chance(p), confidence: 'high' }, i));
+    const fit = fitAnswers(
+      request({ ...fault, states: ['False', 'True'] }, pair, answers, { model: { link: 'logit' } }),
+    );
+    expect(fit.answers[3].outside).toBe(true);
+    expect(fit.suggestions).toMatchObject([{ kind: 'interaction', parents: ['a', 'b'] }]);
+  });
+
+  it('says which answer no ranked function comes near', () => {
+    const child = { id: 'grade', type: 'Ranked' as const, states: ['Poor', 'Fair', 'Good'] };
+    const answers = [
+      answered({ g: 'Low' }, { probabilities: [0.5, 0, 0.5] }),
+      answered({ g: 'High' }, { probabilities: [0.1, 0.2, 0.7] }, 1),
+    ];
+    const { suggestions } = fitAnswers(request(child, [graded('g')], answers));
+    expect(suggestions).toContainEqual(expect.objectContaining({ kind: 'handOff', answer: 'a1' }));
+  });
+});
+
+describe('a table in parts', () => {
+  const child = { id: 'colour', type: 'Labelled' as const, states: ['red', 'green'] };
+  const parents = [yesNo('a'), yesNo('b')];
+  const chance = (p: number) => ({ probabilities: [1 - p, p] });
+  const fixed = { state: 'green' };
+
+  it('shares the effects, with a baseline for each part', () => {
+    const answers = [
+      answered({ a: 'False', b: 'False' }, chance(0.1)),
+      answered({ a: 'False', b: 'True' }, chance(0.25), 1),
+      answered({ a: 'True', b: 'False' }, chance(0.5), 2),
+    ];
+    const partitions = { False: { effects: 'shared' as const }, True: { effects: 'shared' as const } };
+    const fit = fitAnswers(request(child, parents, answers, { partitionBy: ['a'], partitions, table: true }));
+    expect(fit.status).toBe('exact');
+    expect(fit.partitions!.map(({ key }) => key)).toEqual(['False', 'True']);
+    // The odds are three times as high with b in both parts: 1/9 to 1/3, and 1 to 3.
+    expect(fit.table!.probabilities[1]).toEqual([0.1, 0.25, 0.5, 0.75].map((p) => expect.closeTo(p, 6)));
+  });
+
+  it('fits each part on its own beside a fixed one', () => {
+    const answers = [
+      answered({ a: 'False', b: 'False' }, chance(0.1)),
+      answered({ a: 'False', b: 'True' }, chance(0.3), 1),
+    ];
+    const partitions = {
+      False: { effects: 'separate' as const },
+      True: { effects: 'separate' as const, fixed },
+    };
+    const fit = fitAnswers(request(child, parents, answers, { partitionBy: ['a'], partitions, table: true }));
+    expect(fit.partitions).toMatchObject([
+      { status: 'exact' },
+      { expression: 'Comparative("green")', status: 'exact' },
+    ]);
+    expect(fit.table!.probabilities[1]).toEqual([0.1, 0.3, 1, 1].map((p) => expect.closeTo(p, 6)));
+  });
+
+  it('takes every case as it was answered', () => {
+    const answers = [
+      answered({ a: 'True', b: 'False' }, chance(0.2)),
+      answered({ a: 'False', b: 'False' }, chance(0.1), 1),
+    ];
+    const everyCase = { everyCase: true, partitions: { 'True|True': { fixed } }, table: true };
+    const fit = fitAnswers(request(child, parents, answers, everyCase));
+    expect(fit).toMatchObject({
+      everyCase: true,
+      status: 'underdetermined',
+      missing: [{ config: { a: 'False', b: 'True' } }],
+    });
+    expect(fit.table).toEqual({
+      partial: true,
+      probabilities: [
+        [0.9, null, 0.8, 0],
+        [0.1, null, 0.2, 1],
+      ],
+    });
+  });
+
+  it('gives each case of a numeric node a curve of one kind, and points to the one that stands apart', () => {
+    const three = [yesNo('a'), yesNo('b'), yesNo('c')];
+    const answers = tableCases(three).map((config, i) => {
+      const typical = i === 5 ? 1000 : 10 + i;
+      return answered(config, { low10: typical * 0.8, typical, high10: typical * 1.25 }, i);
+    });
+    const fit = fitAnswers(
+      request({ id: 'y', type: 'ContinuousInterval' }, three, answers, { everyCase: true, model: {} }),
+    );
+    expect(fit.status).toBe('exact');
+    expect(fit.partitions![5].expression).toMatch(/^LogNormal\(6.907/);
+    expect(fit.checks![0].config).toEqual(answers[5].config);
+  });
+});

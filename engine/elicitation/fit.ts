@@ -10,7 +10,7 @@ import type { CaseFit } from './caseFit';
 import type { Parts } from './design';
 import { fitDiscrete } from './discreteFit';
 import { fitEveryCase } from './everyCase';
-import { checkCells, expressionTable } from './expressionTable';
+import { checkCells, expressionTable, QUICK_POINTS } from './expressionTable';
 import { fitNumeric } from './numericFit';
 import { fitPartitions } from './partitions';
 import { fitRanked } from './rankedFit';
@@ -59,7 +59,10 @@ function tableOf(
   const written = expressions.filter((text) => text !== null);
   if (written.length === expressions.length) {
     return {
-      probabilities: gridRows(expressionTable(child, parents, written, by, stop), states.length),
+      probabilities: gridRows(
+        expressionTable(child, parents, written, { by, mostPoints: QUICK_POINTS, stop }),
+        states.length,
+      ),
       partial: false,
     };
   }

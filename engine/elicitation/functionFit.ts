@@ -9,7 +9,7 @@ import {
   statusOf,
 } from './caseFit';
 import { chooseDesign } from './chooseDesign';
-import { type Column, type Parts, predictorText, rowOf } from './design';
+import { type Column, type Parts, predictorTerms, rowOf } from './design';
 import { dot, isPinned, leastSquares, openDirections } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 import { sumText } from './writing';
@@ -91,7 +91,7 @@ export function fitFunction(request: ElicitationFitRequest, parts?: Parts): Case
     expression(part) {
       const ofPart = ({ part: own }: Column) => own === undefined || own === part;
       if (!answers.length || columns.some((column, i) => isOpen[i] && ofPart(column))) return null;
-      return `Arithmetic(${sumText(predictorText(columns, coefficients, part))})`;
+      return `Arithmetic(${sumText(predictorTerms(columns, coefficients, part))})`;
     },
   };
 }

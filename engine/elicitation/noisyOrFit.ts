@@ -72,7 +72,11 @@ export function fitNoisyOr(request: ElicitationFitRequest, read: ShareAnswers): 
     figures,
     expression() {
       if (open.length || !answers.length) return null;
-      const causes = parents.flatMap(({ id }, i) => [id, numberText(chance(strengths[i + 1]))]);
+      // A bare name would be true in the state called Yes, which need not be the second one.
+      const causes = parents.flatMap(({ id }, i) => [
+        `${id} == "True"`,
+        numberText(chance(strengths[i + 1])),
+      ]);
       return `Comparative(noisyor(${[...causes, numberText(chance(strengths[0]))].join(', ')}))`;
     },
   };

@@ -3,6 +3,7 @@ import type {
   ElicitationFitRequest,
   FitAlternative,
   FitAnswer,
+  FitSuggestion,
   FitTerm,
   FittedAnswer,
 } from '../../common/routes/elicitationRouteTypes';
@@ -17,18 +18,19 @@ import {
   statusOf,
 } from './caseFit';
 import { type ChosenDesign, chooseDesign } from './chooseDesign';
-import { type Column, designColumns, type Parts, predictorText, rowOf } from './design';
+import { type Column, designColumns, type Parts, predictorTerms, rowOf } from './design';
 import { type FamilyFacts, type FamilyRow, familiesFor, familyFacts } from './families';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { fitFunction } from './functionFit';
 import { dot, isPinned, leastSquares, openDirections } from './leastSquares';
 import { suggestionsFor } from './suggestions';
-import { numberText, sumText } from './writing';
 
 /** Cost of a parameter, in mean squared errors of the stated values. */
 const PARAMETER_COST = 0.05;
 /** Between the 10 % and the 90 % value of a normal law lie so many standard deviations. */
 const STATED_WIDTH = 2.563;
+/** How far the fitted 1-in-100 value may be off, as a share of all that was stated. */
+const TAIL_TOLERANCE = 0.25;
 /** The relative spread while no answer says one. */
 const UNSAID = 0.2;
 
@@ -71,6 +73,11 @@ export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseF
   const messages = model.hurdle
     ? ['The fitted distribution has no separate chance of none: cases with none are part of the same curve.']
     : [];
+  if (family === 'auto' && parents.length) {
+    messages.push(
+      best.row.link === 'identity' ? 'Each factor adds to the value.' : 'Each factor scales the value.',
+    );
+  }
   const design = designs.get(designKey(best.row))!;
   return {
     ...completeFit(asked, best.row, best.fit, parts),
@@ -227,12 +234,13 @@ function fitFamily(
   for (const [i, answer] of answers.entries()) {
     const given = law.parameters(dot(rows[i], coefficients), spreadAt(answer.config), answer.config);
     if (!given) return undefined;
-    const { typical = 0, low10, high10 } = answer;
+    const { typical = 0, low10, high10, high100 } = answer;
     const unit = (high10 ?? typical) - (low10 ?? typical);
     const scale = unit > 0 ? unit / STATED_WIDTH : UNSAID * Math.max(Math.abs(typical), 1e-9);
-    [low10, typical, high10].forEach((value, q) => {
+    const fitted = [...law.outline(given), law.tail(given)];
+    [low10, typical, high10, high100].forEach((value, q) => {
       if (value === undefined) return;
-      error += Math.min(100, ((law.outline(given)[q] - value) / scale) ** 2);
+      error += Math.min(100, ((fitted[q] - value) / scale) ** 2);
       stated++;
     });
   }
@@ -315,20 +323,30 @@ function completeFit(
     terms: columns.map((column, i) => numericTerm(column, coefficients[i], isOpen[i], link)),
     answers: judged,
     conflicts,
-    suggestions: suggestionsFor(request, judged, parts),
+    suggestions: [...suggestionsFor(request, judged, parts), ...missedTails(request, judged)],
     figures,
     expression(part) {
       const ofPart = ({ part: own }: Column) => own === undefined || own === part;
       if (!answers.length || spreadOpen || columns.some((column, i) => isOpen[i] && ofPart(column)))
         return null;
-      const terms = predictorText(spreadColumns, spreadCoefficients, part);
-      const constant = terms.every(({ text }) => !text);
-      const spread = constant
-        ? numberText(Math.exp(terms.reduce((sum, { factor }) => sum + factor, 0)))
-        : `exp(${sumText(terms)})`;
-      return law.write(sumText(predictorText(columns, coefficients, part)), spread);
+      const spread = predictorTerms(spreadColumns, spreadCoefficients, part);
+      return law.write(predictorTerms(columns, coefficients, part), spread);
     },
   };
+}
+
+/** Answers whose rare high values the curve doesn't reach, or goes far beyond. */
+function missedTails({ answers }: ElicitationFitRequest, judged: FittedAnswer[]): FitSuggestion[] {
+  return judged.flatMap(({ id, fitted }) => {
+    const { high100, typical = 0, low10 = typical } = answers.find((answer) => answer.id === id)!;
+    const reached = fitted.high100!;
+    if (high100 === undefined || Math.abs(reached - high100) <= TAIL_TOLERANCE * (high100 - low10)) return [];
+    const message =
+      reached < high100
+        ? 'the curve seldom gets so high; one with a heavier tail would'
+        : 'the curve gets higher; one with a lighter tail would stay below';
+    return [{ kind: 'handOff', message, answer: id }];
+  });
 }
 
 export function numericTerm(

@@ -11,10 +11,10 @@ export function fitOdds(
   rows: Rows,
   shares: number[][],
   weights: ArrayLike<number>,
-  free?: boolean[][],
+  free: boolean[][],
 ): Float64Array[] {
-  const count = rows[0]?.length ?? 0;
-  const odds = Math.max(0, (shares[0]?.length ?? 1) - 1);
+  const odds = free.length;
+  const count = free[0]?.length ?? 0;
   const size = odds * count;
   let current = Array.from({ length: odds }, () => new Float64Array(count));
   let value = likelihood(rows, shares, weights, current);
@@ -26,13 +26,13 @@ export function fitOdds(
       for (let s = 0; s < odds; s++) {
         const missing = weights[r] * (shares[r][s + 1] - fitted[s + 1]);
         for (let i = 0; i < count; i++) {
-          if (row[i] === 0 || free?.[s][i] === false) continue;
+          if (row[i] === 0 || !free[s][i]) continue;
           const at = s * count + i;
           gradient[at] += missing * row[i];
           for (let t = 0; t < odds; t++) {
             const spread = weights[r] * fitted[s + 1] * (Number(s === t) - fitted[t + 1]) * row[i];
             for (let j = 0; j < count; j++) {
-              if (free?.[t][j] !== false) information[at * size + t * count + j] += spread * row[j];
+              if (free[t][j]) information[at * size + t * count + j] += spread * row[j];
             }
           }
         }

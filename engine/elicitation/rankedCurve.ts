@@ -13,6 +13,8 @@ export interface RankedParent {
   ranked: boolean;
   /** More of it means less of the node. */
   reversed: boolean;
+  /** Roughly how strongly it moves the node: where a search begins. */
+  pull: number;
 }
 
 export interface RankedCurve {
@@ -32,10 +34,7 @@ export interface RankedSample {
   weight: number;
 }
 
-/** Places within the parents' states at which a column is taken, while searching and in the end. */
-const FEW_PLACES = 25;
-const MANY_PLACES = 625;
-const EVALUATIONS = 300;
+const EVALUATIONS = 250;
 
 /** The curve of that kind which comes closest to the samples: the least mean divergence. */
 export function closestCurve(
@@ -51,32 +50,38 @@ export function closestCurve(
     variance: varianceAt(point[0]),
     ...(moved && { shifts: [0, ...point.slice(1, 1 + moved).map((shift) => shift / 2)] }),
   });
-  const count =
-    aggregation === 'mixminmax' ? 1 : aggregation === 'wmean' ? parents.length - 1 : parents.length;
+  const shares = quickShares(parents, samples[0]?.shares.length ?? 0);
+  const distance = (curve: RankedCurve) => meanDivergence(samples, shares(curve));
   const height = (point: number[]) => {
-    // Beyond their bounds the parameters stay as they are, and a little slope leads back.
-    const beyond = point.slice(1).reduce((sum, x) => sum + Math.max(0, Math.abs(x) - 2.4), 0);
-    return divergence(curveAt(point), parents, samples, FEW_PLACES) + 1e-3 * beyond;
+    // Beyond their bounds the parameters stay as they are, and a slope leads back.
+    const beyond = point.slice(1 + moved).reduce((sum, x) => sum + Math.max(0, x - 1.7, -1.7 - x), 0);
+    return distance(curveAt(point)) + 0.01 * beyond;
   };
-  const starts = [Math.log(0.01), Math.log(0.08)].map((variance) => [
-    variance,
-    ...Array(moved).fill(0),
-    ...Array(count).fill(aggregation === 'wmean' || aggregation === 'mixminmax' ? 0 : 0.5),
-  ]);
-  const found = starts
-    .map((start) => lowestPoint(height, start, 0.7, EVALUATIONS + 100 * moved))
-    .reduce((a, b) => (b.height < a.height ? b : a));
+  const start = [Math.log(0.03), ...Array<number>(moved).fill(0), ...startingWeights(aggregation, parents)];
+  // A second search from where the first one ended finds the way on when its corners had collapsed.
+  const first = lowestPoint(height, start, 0.5, EVALUATIONS + 60 * moved);
+  const found = lowestPoint(height, first.point, 0.2, EVALUATIONS + 60 * moved);
   const rounded = curveAt(found.point);
   rounded.weights = rounded.weights.map((weight) => Math.round(weight * 100) / 100);
   // The variance follows the rounded weights.
   const refined = lowestPoint(
-    ([variance]) => divergence({ ...rounded, variance: varianceAt(variance) }, parents, samples, FEW_PLACES),
+    ([variance]) => distance({ ...rounded, variance: varianceAt(variance) }),
     [Math.log(rounded.variance)],
     0.05,
     40,
   );
   const variance = Number(varianceAt(refined.point[0]).toPrecision(4));
   return { curve: { ...rounded, variance }, divergence: refined.height };
+}
+
+/** Where the search for the weights begins, in the terms of `WEIGHTS`. */
+function startingWeights(aggregation: RankedAggregation, parents: RankedParent[]): number[] {
+  if (aggregation === 'mixminmax') return [0];
+  const strongest = Math.max(...parents.map(({ pull }) => pull)) || 1;
+  const pulls = parents.map(({ pull }) => Math.log(Math.max(0.1, pull / strongest)));
+  if (aggregation === 'wmean') return pulls.slice(1).map((pull) => pull - pulls[0]);
+  const weakest = Math.min(...pulls);
+  return pulls.map((pull) => Math.min(1.5, pull - weakest + 0.1));
 }
 
 function varianceAt(logarithm: number) {
@@ -105,17 +110,13 @@ function oneToFive(x: number) {
   return Math.min(5, Math.max(1, Math.exp(x)));
 }
 
-/** The mean weight of Σ stated · ln(stated / fitted) over the samples. */
-export function divergence(
-  curve: RankedCurve,
-  parents: RankedParent[],
-  samples: RankedSample[],
-  places = MANY_PLACES,
-): number {
+/** The mean of Σ stated · ln(stated / fitted) over the samples. */
+function meanDivergence(samples: RankedSample[], fittedTo: (sample: RankedSample) => Float64Array): number {
   let sum = 0;
   let weights = 0;
-  for (const { positions, shares, weight, part } of samples) {
-    const fitted = curveShares(curve, parents, positions, shares.length, part, places);
+  for (const sample of samples) {
+    const { shares, weight } = sample;
+    const fitted = fittedTo(sample);
     for (let i = 0; i < fitted.length; i++) {
       if (shares[i] > 0) sum += weight * shares[i] * Math.log(shares[i] / Math.max(1e-9, fitted[i]));
     }
@@ -124,59 +125,117 @@ export function divergence(
   return weights ? sum / weights : 0;
 }
 
+/**
+ * Columns as searches compare them: how far a parent moves the mean from one end of its state to the other counts as
+ * more variance. The result is one list that changes with each call.
+ */
+function quickShares(parents: RankedParent[], states: number) {
+  const sum = new Float64Array(states);
+  /** A ranked parent's standard deviation within its state. */
+  const within = parents.map((parent) => (parent.ranked ? 1 / (Math.sqrt(12) * parent.states.length) : 0));
+  return (curve: RankedCurve) => {
+    const { aggregation, variance, shifts } = curve;
+    const { evaluateList } = AGGREGATIONS[aggregation];
+    const { list, place } = argumentsOf(curve, parents.length);
+    return ({ positions, part = 0 }: RankedSample) => {
+      for (let i = 0; i < parents.length; i++) list[place(i)] = valueAt(parents[i], positions[i] + 0.5);
+      const centre = evaluateList(list);
+      let mean = centre + (shifts?.[part] ?? 0);
+      let spread = variance;
+      for (let i = 0; i < parents.length; i++) {
+        if (!within[i]) continue;
+        const value = list[place(i)];
+        list[place(i)] = value + within[i];
+        const above = evaluateList(list);
+        list[place(i)] = value - within[i];
+        const below = evaluateList(list);
+        list[place(i)] = value;
+        mean += (above + below) / 2 - centre;
+        spread += ((above - below) / 2) ** 2;
+      }
+      sum.fill(0);
+      addCurve(sum, mean, Math.sqrt(spread));
+      return sum;
+    };
+  };
+}
+
+/** Places within the parents' states at which a column is taken. */
+const PLACES = 125;
+
 /** The probability of each state in one column of the table. */
 export function curveShares(
-  { aggregation, weights, variance, shifts }: RankedCurve,
+  curve: RankedCurve,
   parents: RankedParent[],
   positions: ArrayLike<number>,
   states: number,
   part = 0,
-  places = MANY_PLACES,
 ): Float64Array {
-  const { evaluateList } = RANKED_AGGREGATIONS.find(({ key }) => key === aggregation)!;
-  const mixed = aggregation === 'mixminmax';
-  const list = mixed ? [...weights, ...parents.map(() => 0)] : weights.flatMap((weight) => [weight, 0]);
-  const deviation = Math.sqrt(variance);
+  const { evaluateList } = AGGREGATIONS[curve.aggregation];
+  const { list, place } = argumentsOf(curve, parents.length);
+  const deviation = Math.sqrt(curve.variance);
   const sum = new Float64Array(states);
-  const offsets = placesWithin(parents.filter(({ ranked }) => ranked).length, places);
+  const offsets = placesWithin(parents.filter(({ ranked }) => ranked).length);
   for (const offset of offsets) {
     let next = 0;
     parents.forEach((parent, i) => {
-      const within = parent.ranked ? offset[next++] : 0.5;
-      const value = (positions[i] + within) / parent.states.length;
-      list[mixed ? 2 + i : 2 * i + 1] = parent.reversed ? 1 - value : value;
+      list[place(i)] = valueAt(parent, positions[i] + (parent.ranked ? offset[next++] : 0.5));
     });
-    const mean = evaluateList(list) + (shifts?.[part] ?? 0);
-    const lowest = standardNormalCdf(-mean / deviation);
-    const whole = standardNormalCdf((1 - mean) / deviation) - lowest;
-    let below = lowest;
-    for (let state = 0; state < states; state++) {
-      const upTo = standardNormalCdf(((state + 1) / states - mean) / deviation);
-      sum[state] += (upTo - below) / whole;
-      below = upTo;
-    }
+    addCurve(sum, evaluateList(list) + (curve.shifts?.[part] ?? 0), deviation);
   }
   return sum.map((share) => share / offsets.length);
 }
 
+const AGGREGATIONS = Object.fromEntries(RANKED_AGGREGATIONS.map((row) => [row.key, row])) as Record<
+  RankedAggregation,
+  (typeof RANKED_AGGREGATIONS)[number]
+>;
+
+/** The arguments of the mean, and where each parent's value stands among them. */
+function argumentsOf({ aggregation, weights }: RankedCurve, parents: number) {
+  if (aggregation === 'mixminmax') {
+    return { list: [...weights, ...Array<number>(parents).fill(0)], place: (i: number) => 2 + i };
+  }
+  const list = Array<number>(2 * parents).fill(0);
+  for (let i = 0; i < parents; i++) list[2 * i] = weights[i];
+  return { list, place: (i: number) => 2 * i + 1 };
+}
+
+function valueAt({ states, reversed }: RankedParent, position: number) {
+  const value = position / states.length;
+  return reversed ? 1 - value : value;
+}
+
+/** Adds the share of a normal curve, cut to 0 … 1, in each of as many equal parts as `sum` has. */
+function addCurve(sum: Float64Array, mean: number, deviation: number) {
+  const states = sum.length;
+  const lowest = standardNormalCdf(-mean / deviation);
+  const whole = standardNormalCdf((1 - mean) / deviation) - lowest;
+  let below = lowest;
+  for (let state = 0; state < states; state++) {
+    const upTo = standardNormalCdf(((state + 1) / states - mean) / deviation);
+    sum[state] += (upTo - below) / whole;
+    below = upTo;
+  }
+}
+
 const GRID = 5;
-const known = new Map<string, number[][]>();
+const known = new Map<number, number[][]>();
 
 /** Places that fill the unit cube evenly: the grid that tables are made with, or a lattice where that is too large. */
-function placesWithin(dimensions: number, most: number): number[][] {
-  const key = `${dimensions} ${most}`;
-  let places = known.get(key);
+function placesWithin(dimensions: number): number[][] {
+  let places = known.get(dimensions);
   if (places) return places;
   const grid = GRID ** dimensions;
   places =
-    grid <= most
+    grid <= PLACES
       ? Array.from({ length: grid }, (_, i) =>
           Array.from({ length: dimensions }, (_, d) => ((Math.floor(i / GRID ** d) % GRID) + 0.5) / GRID),
         )
-      : Array.from({ length: most }, (_, i) =>
-          Array.from({ length: dimensions }, (_, d) => (0.5 / most + i * ROOTS[d % ROOTS.length]) % 1),
+      : Array.from({ length: PLACES }, (_, i) =>
+          Array.from({ length: dimensions }, (_, d) => (0.5 / PLACES + i * ROOTS[d % ROOTS.length]) % 1),
         );
-  known.set(key, places);
+  known.set(dimensions, places);
   return places;
 }
 
@@ -191,7 +250,7 @@ export function curveExpression(
   const values = parents.map(placeText);
   const list =
     aggregation === 'mixminmax'
-      ? [...weights.map(numberText), ...values]
+      ? [...weights.map((weight) => numberText(weight)), ...values]
       : values.flatMap((value, i) => [numberText(weights[i]), value]);
   const mean = sumText([
     { factor: 1, text: `${aggregation}(${list.join(', ')})` },

@@ -2,6 +2,7 @@ import { BOOLEAN_STATE_NAMES } from '../../common/document/booleanStates';
 import { RANKED_AGGREGATIONS, type RankedAggregation } from '../../common/functions/rankedMeans';
 import type {
   ElicitationFitRequest,
+  FitAlternative,
   FitFactor,
   FitSuggestion,
   FitTerm,
@@ -18,9 +19,12 @@ import {
   type RankedParent,
 } from './rankedCurve';
 import { judgeShares, readShares, type ShareAnswers, shareContradictions } from './shareAnswers';
+import { linkSuggestion } from './suggestions';
 
 /** An answer that stays so far off is not followed at all. */
 const FAR = 0.1;
+/** Mean divergence by which another function follows the answers clearly better. */
+const CLEARLY = 0.03;
 
 /** A ranked node: one normal curve, moved by a mean of the parents. */
 export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFit {
@@ -48,14 +52,25 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
   const intercepts = columns.length - parents.length;
   const slopes = leastSquares(rows, shares.map(centreOf), weights).coefficients;
   const ranked = parents.map((factor, i) =>
-    rankedParent(factor, isReversed(request, factor, slopes[intercepts + i])),
+    rankedParent(factor, slopes[intercepts + i], isReversed(request, factor)),
   );
-  const wanted = RANKED_AGGREGATIONS.filter(({ key }) => model.link === key);
-  const tried = (wanted.length ? wanted : RANKED_AGGREGATIONS).map(({ key, label }) => {
+  const tried = RANKED_AGGREGATIONS.map(({ key, label }) => {
     const { curve, divergence } = closestCurve(key, ranked, samples, intercepts);
     return { key, label, curve, score: divergence };
   });
-  const best = tried.reduce((a, b) => (b.score < a.score - 1e-4 ? b : a));
+  const best =
+    tried.find(({ key }) => key === model.link) ?? tried.reduce((a, b) => (b.score < a.score - 1e-4 ? b : a));
+  const alternatives = tried.map(({ key, label, score }): FitAlternative => {
+    const chosen = key === best.key;
+    return {
+      axis: 'link',
+      value: key,
+      label,
+      chosen,
+      score,
+      nearTie: !chosen && score < best.score * 1.1 + 1e-3,
+    };
+  });
   const conflicts = shareContradictions(read, request);
   const figures: CaseFit['figures'] = (config) =>
     isPinned(rowOf(columns, config), open)
@@ -75,21 +90,11 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
     answers: judged,
     missing: missingEffects(isOpen, columns, request.parents),
     conflicts,
-    suggestions: handOffs(judged, read, request),
+    suggestions: [...linkSuggestion(alternatives, CLEARLY), ...handOffs(judged, read, request)],
     messages: ranked
       .filter(({ reversed }) => reversed)
       .map(({ id }) => `${id} counts the other way round: more of it means less of the node.`),
-    alternatives: tried.map(({ key, label, score }) => {
-      const chosen = key === best.key;
-      return {
-        axis: 'link',
-        value: key,
-        label,
-        chosen,
-        score,
-        nearTie: !chosen && score < best.score * 1.1 + 1e-3,
-      };
-    }),
+    alternatives,
     figures,
     expression(part) {
       const pinned = columns.every(
@@ -101,13 +106,15 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
   };
 }
 
+/** `slope`: how far a step of the parent moves the node. */
 export function rankedParent(
   { id, type, states = [] }: Pick<FitFactor, 'id' | 'type' | 'states'>,
-  reversed: boolean,
+  slope: number,
+  reversed = slope < -1e-3,
 ): RankedParent {
   // Formulas name the states of a yes/no parent by position.
   const named = type === 'Boolean' ? [...BOOLEAN_STATE_NAMES] : states;
-  return { id, states: named, ranked: type === 'Ranked', reversed };
+  return { id, states: named, ranked: type === 'Ranked', reversed, pull: Math.abs(slope) * states.length };
 }
 
 /** The mean place of a column on the scale from 0 to 1. */
@@ -117,9 +124,10 @@ export function centreOf(shares: ArrayLike<number>): number {
   return sum;
 }
 
-function isReversed({ constraints = [] }: ElicitationFitRequest, { id }: FitFactor, slope: number) {
+/** What the expert said about the factor goes before what the answers look like. */
+function isReversed({ constraints = [] }: ElicitationFitRequest, { id }: FitFactor) {
   const direction = constraints.find(({ parent }) => parent === id)?.direction;
-  return direction ? direction === 'decreasing' : slope < -1e-3;
+  return direction && direction === 'decreasing';
 }
 
 function termsOf(

@@ -71,7 +71,7 @@ export function fitStoredTable(
     samples.map(({ shares }) => centreOf(shares)),
     samples.map(() => 1),
   ).coefficients;
-  const ranked = parents.map((parent, i) => rankedParent(parent, slopes[i + 1] < -1e-3));
+  const ranked = parents.map((parent, i) => rankedParent(parent, slopes[i + 1]));
 
   const tried = RANKED_AGGREGATIONS.map(({ key, label }) => {
     stop?.check();
@@ -80,7 +80,7 @@ export function fitStoredTable(
     return {
       label,
       expression,
-      fitError: errorOf(cells, expressionTable(child, parents, [expression], [], stop), states.length),
+      fitError: errorOf(cells, expressionTable(child, parents, [expression], { stop }), states.length),
     };
   });
   const best = tried.reduce((a, b) => (b.fitError.meanKL < a.fitError.meanKL - 1e-6 ? b : a));

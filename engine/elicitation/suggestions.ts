@@ -1,5 +1,6 @@
 import type {
   ElicitationFitRequest,
+  FitAlternative,
   FitSuggestion,
   FittedAnswer,
 } from '../../common/routes/elicitationRouteTypes';
@@ -40,5 +41,28 @@ export function suggestionsFor(
       });
     }
   }
-  return [...suggestions.values()];
+  return withPartition([...suggestions.values()]);
+}
+
+/** A factor that changes the effects of several others is better a division of the table. */
+function withPartition(suggestions: FitSuggestion[]): FitSuggestion[] {
+  const pairs = suggestions.flatMap(({ parents = [] }) => parents);
+  const common = pairs.find((id, i) => pairs.indexOf(id) !== i);
+  if (!common) return suggestions;
+  return [
+    {
+      kind: 'partition',
+      parent: common,
+      message: `The effects of several factors seem to depend on ${common}: each of its states can have its own part of the table.`,
+    },
+    ...suggestions.filter(({ parents = [] }) => !parents.includes(common)),
+  ];
+}
+
+/** Proposes another way of combining the factors whose score is better by so much. */
+export function linkSuggestion(alternatives: FitAlternative[], better: number): FitSuggestion[] {
+  const chosen = alternatives.find((each) => each.chosen);
+  const best = alternatives.reduce((a, b) => (b.score < a.score ? b : a));
+  if (!chosen || !(best.score < chosen.score - better)) return [];
+  return [{ kind: 'link', to: best.value, message: `The answers fit better with “${best.label}”.` }];
 }

@@ -1,8 +1,8 @@
 import type { FactorValue, FixedOutcome } from '../../common/routes/elicitationRouteTypes';
 
 /** A number as expressions write it. */
-export function numberText(value: number): string {
-  return String(Number(value.toPrecision(9)));
+export function numberText(value: number, digits = 9): string {
+  return String(Number(value.toPrecision(digits)));
 }
 
 export function quoted(text: string): string {
@@ -14,12 +14,22 @@ export function valueText(value: FactorValue): string {
   return typeof value === 'number' ? numberText(value) : quoted(value);
 }
 
-/** A sum of coefficients times formulas; an empty formula stands for 1. Terms of 0 are left out. */
-export function sumText(terms: { factor: number; text: string }[]): string {
+/** A formula times a number; an empty formula stands for 1. */
+export interface Term {
+  factor: number;
+  text: string;
+}
+
+/** The sum of the terms as a formula, the number first. Terms of 0 stay, so that every parent is named. */
+export function sumText(terms: Term[], digits?: number): string {
+  const numbers = terms.filter(({ text }) => !text).map(({ factor }) => factor);
+  const total = numbers.reduce((a, b) => a + b, 0);
+  // What is left of numbers that cancel is no number.
+  const constant = Math.abs(total) < 1e-12 * Math.max(...numbers.map(Math.abs)) ? 0 : total;
   let sum = '';
-  for (const { factor, text } of terms) {
-    const size = numberText(Math.abs(factor));
-    if (size === '0') continue;
+  for (const { factor, text } of [{ factor: constant, text: '' }, ...terms.filter((term) => term.text)]) {
+    const size = numberText(Math.abs(factor), digits);
+    if (!text && size === '0') continue;
     const term = !text ? size : size === '1' ? text : `${size} * ${text}`;
     sum += sum ? (factor < 0 ? ` - ${term}` : ` + ${term}`) : factor < 0 ? `-${term}` : term;
   }

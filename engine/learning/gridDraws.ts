@@ -1,4 +1,4 @@
-import type { BatchFunction } from '../numeric/optimise';
+import { type BatchFunction, inverse, newtonMaximum } from '../numeric/optimise';
 import type { Stop } from '../work/stop';
 import type { Proposal } from './proposal';
 
@@ -17,44 +17,84 @@ const CELLS = [1, 400, 64];
 export const MOST_ON_GRID = CELLS.length - 1;
 /** Beyond lies a share of 1e-15 of the prior. */
 const EDGE = 8;
-const NEGLIGIBLE = 1e-9;
-const MOST_ROUNDS = 24;
+const NEGLIGIBLE = 1e-12;
+const MOST_ROUNDS = 40;
+/** How far the first grid goes around the highest place, in standard deviations. */
+const REACH = 8;
 
-/** Finds where the posterior lies: a grid over all the prior, and finer ones over what counts in it. */
 export function gridProposal(
   likelihood: BatchFunction,
   dimensions: number,
   stop: Stop,
 ): Proposal | undefined {
+  const found = posteriorGrid(likelihood, dimensions, stop);
+  if (!found) return undefined;
+  const { weights, cells } = found;
+  const grid = { ...found, shares: cumulative(smoothed(weights, cells, dimensions)) };
+  return { draw: (places, { uniform }) => drawFromGrid(grid, places, uniform) };
+}
+
+/** Between which places nearly all of the posterior of a single parameter lies. */
+export function posteriorRange(
+  likelihood: BatchFunction,
+  stop: Stop,
+): [lower: number, upper: number] | undefined {
+  const found = posteriorGrid(likelihood, 1, stop);
+  return found && [found.lower[0], found.lower[0] + found.cells * found.width[0]];
+}
+
+/** A grid over all in which the posterior lies: around its highest place, as far as more than next to nothing is left. */
+function posteriorGrid(likelihood: BatchFunction, dimensions: number, stop: Stop) {
+  const posterior: BatchFunction = (places, count) => {
+    const values = likelihood(places, count);
+    for (const column of places) for (let i = 0; i < count; i++) values[i] -= 0.5 * column[i] ** 2;
+    return values;
+  };
   const cells = CELLS[dimensions];
   const total = cells ** dimensions;
   const places = Array.from({ length: dimensions }, () => new Float64Array(total));
-  let lower = new Array<number>(dimensions).fill(-EDGE);
-  let width = new Array<number>(dimensions).fill((2 * EDGE) / cells);
-  for (let round = 0; ; round++) {
-    stop.check();
+  const fill = (lower: number[], width: number[]) => {
     places.forEach((column, k) => {
       const step = cells ** k;
       for (let i = 0; i < total; i++)
         column[i] = lower[k] + width[k] * ((Math.floor(i / step) % cells) + 0.5);
     });
-    const logarithms = likelihood(places, total);
-    let highest = -Infinity;
-    for (let i = 0; i < total; i++) {
-      for (const column of places) logarithms[i] -= 0.5 * column[i] ** 2;
-      if (logarithms[i] > highest) highest = logarithms[i];
-    }
-    if (highest === -Infinity) return undefined;
+    return posterior(places, total);
+  };
+  const whole = (2 * EDGE) / cells;
+  const first = fill(new Array<number>(dimensions).fill(-EDGE), new Array<number>(dimensions).fill(whole));
+  const best = first.reduce((at, value, i) => (value > first[at] ? i : at), 0);
+  if (first[best] === -Infinity) return undefined;
+  const start = Float64Array.from(places, (column) => column[best]);
+  const { place, curvature } = newtonMaximum(
+    posterior,
+    start,
+    start.map(() => whole / 4),
+    stop,
+  );
+  const spread = inverse(curvature, dimensions);
+  let from = Array.from(place, (at, k) => at - REACH * Math.sqrt(spread[k * dimensions + k]));
+  let to = Array.from(place, (at, k) => at + REACH * Math.sqrt(spread[k * dimensions + k]));
+  for (let round = 0; ; round++) {
+    stop.check();
+    from = from.map((end) => Math.max(-EDGE, end));
+    to = to.map((end) => Math.min(EDGE, end));
+    const width = from.map((end, k) => (to[k] - end) / cells);
+    const logarithms = fill(from, width);
+    const highest = logarithms.reduce((a, b) => Math.max(a, b), -Infinity);
     const weights = logarithms.map((each) => Math.exp(each - highest));
     const spans = places.map((_, k) => span(weights, cells, cells ** k));
-    const small = spans.some(([from, to]) => to - from < 0.6 * cells);
-    if (!small || round === MOST_ROUNDS) {
-      const grid = { lower, width, cells, shares: cumulative(smoothed(weights, cells, dimensions)) };
-      return { draw: (places, { uniform }) => drawFromGrid(grid, places, uniform) };
-    }
-    const before = { lower, width };
-    lower = spans.map(([from], k) => before.lower[k] + before.width[k] * from);
-    width = spans.map(([from, to], k) => (before.width[k] * (to - from)) / cells);
+    const open = spans.map(([low, high], k) => [
+      low === 0 && from[k] > -EDGE,
+      high === cells && to[k] < EDGE,
+    ]);
+    const small = spans.some(([low, high]) => high - low < 0.6 * cells);
+    if ((!small && !open.flat().some(Boolean)) || round === MOST_ROUNDS)
+      return { lower: from, width, cells, weights };
+    const before = from;
+    const length = width.map((each) => each * cells);
+    from = spans.map(([low], k) => (open[k][0] ? before[k] - length[k] / 2 : before[k] + width[k] * low));
+    to = spans.map(([, high], k) => (open[k][1] ? to[k] + length[k] / 2 : before[k] + width[k] * high));
   }
 }
 

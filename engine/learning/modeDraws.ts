@@ -9,7 +9,6 @@ import type { Proposal } from './proposal';
 const MOST_DIMENSIONS = 60;
 /** Degrees of freedom of the proposal: its tails are heavier than those of most posteriors. */
 const FREEDOM = 5;
-const PILOT = 3000;
 /** Rounds in which the proposal takes the shape of what it found, in so many pieces. */
 const ROUNDS = [1, 1, 4, 6, 8, 8];
 /** A worth at which the shape is good enough. */
@@ -19,11 +18,12 @@ const MATCHING_STEPS = 12;
 /**
  * Draws around the posterior's highest place, in the shape that it has there, and then in the shape that such draws show
  * it to have: in several pieces where it is bent. `likelihood`: of places with standard normal priors; `start`: a place
- * that is not impossible.
+ * that is not impossible; `pilot`: how many draws show the shape.
  */
 export function modeProposal(
   likelihood: BatchFunction,
   start: Float64Array,
+  pilot: number,
   random: RandomStream,
   stop: Stop,
 ): Proposal | undefined {
@@ -40,10 +40,10 @@ export function modeProposal(
   let best = { pieces, worth: 0 };
   for (const count of ROUNDS) {
     stop.check();
-    const places = Array.from({ length: dimensions }, () => new Float64Array(PILOT));
+    const places = Array.from({ length: dimensions }, () => new Float64Array(pilot));
     const densities = draw(pieces, places, random);
-    const weights = likelihood(places, PILOT);
-    for (let i = 0; i < PILOT; i++) weights[i] -= densities[i];
+    const weights = likelihood(places, pilot);
+    for (let i = 0; i < pilot; i++) weights[i] -= densities[i];
     const worth = worthOf(weights);
     if (worth > best.worth) best = { pieces, worth };
     if (worth > GOOD) break;
@@ -51,7 +51,7 @@ export function modeProposal(
     if (!next) return undefined;
     pieces = widened(next);
   }
-  return { draw: (places, stream) => draw(best.pieces, places, stream) };
+  return { worth: best.worth, draw: (places, stream) => draw(best.pieces, places, stream) };
 }
 
 /** The part of draws that those of equal weight would have to be. */

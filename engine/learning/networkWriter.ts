@@ -80,10 +80,10 @@ export function networkWriter() {
           : { value: '', weight: 1, censoring: found };
       observations.push({ node: text.id, entries: [entry] });
     },
-    /** One of several nodes by the state of a labelled one. */
-    chosen(text: NodeText, choice: string, options: string[], role: NodeRole) {
+    /** One of several nodes by the state of a labelled one, or of several; the state of the last changes fastest. */
+    chosen(text: NodeText, choices: string | string[], options: string[], role: NodeRole) {
       const expressions = options.map((option) => `Arithmetic(${option})`);
-      const table = { type: 'Partitioned' as const, partitions: [choice], expressions };
+      const table = { type: 'Partitioned' as const, partitions: [choices].flat(), expressions };
       return add(text, { type: 'ContinuousInterval', simulated: true, states: [], table }, role);
     },
     /** A node with states and their shares. */

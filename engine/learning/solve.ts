@@ -1,19 +1,19 @@
 import type { LearningConstruct } from '../../common/document/learningTypes';
 import type { ExactForm, LearnedNode } from '../../common/document/resultTypes';
-import { closedForm } from '../exact/closedLaws';
 import { solveParticles } from '../particles/calculate';
-import { closedLaws } from '../particles/ownLaws';
 import { type Plan, planOf } from '../particles/plan';
 import { calculate, emptyPopulation } from '../particles/population';
 import { drawGroup, sizesOf } from '../particles/replicates';
-import { constantValue, isFound, type Sampling, samplingOf } from '../particles/sampling';
+import { isFound, type Sampling, samplingOf } from '../particles/sampling';
 import type { Step } from '../particles/steps';
 import { effectiveSize } from '../results/errors';
-import type { GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../results/groupAnswer';
+import type { GroupAnswer, GroupTask, SolverContext } from '../results/groupAnswer';
 import { sharedColumn } from '../work/sharedColumns';
 import { neverStop } from '../work/stop';
+import { answersOf } from './answers';
 import type { KindRules } from './kinds/kindRules';
 import { isLearnable, kindRules } from './kinds/kindTable';
+import { solveRegression } from './regression/solveRegression';
 import { type SolvedPart, solvedPart } from './solvedPart';
 
 /**
@@ -30,6 +30,11 @@ export async function solveLearning(
   const { known } = sampling;
   if (task.feeds.size || known.some(({ impossible, set }) => impossible || set !== undefined))
     return solveParticles(task, context);
+  const regression = constructs.find(({ kind }) => kind === 'glm');
+  if (regression && constructs.length === 1) {
+    const answer = solveRegression(task, sampling, regression, context);
+    if (answer) return answer;
+  }
   const plan = planOf(sampling, keyOf(task));
   const laws = await lawsOf(sampling, constructs);
   // Layouts hold the same data with different constants; their evidence is that of the data.
@@ -148,44 +153,6 @@ async function lawsOf({ group, known }: Sampling, constructs: readonly LearningC
         return { forms, term: rules.layoutTerm?.(spec) ?? 0 };
       }),
   );
-}
-
-interface KnownLaws {
-  forms: ReadonlyMap<number, ExactForm>;
-  closed: ReadonlyMap<number, ExactForm>;
-  averaged: ReadonlySet<number>;
-}
-
-function answersOf(
-  sampling: Sampling,
-  columns: readonly Float64Array[],
-  { forms, closed, averaged }: KnownLaws,
-): VariableAnswer[] {
-  const { variables } = sampling.group;
-  const own = new Map(
-    closedLaws(sampling, new Array<boolean>(variables.length).fill(false)).map((law) => [law.index, law]),
-  );
-  return variables.map((variable): VariableAnswer => {
-    const { index, node, parents } = variable;
-    const value = constantValue(sampling, variable);
-    if (value !== undefined && !node.states)
-      return { marginal: { kind: 'value', value }, routing: { kind: 'observed' } };
-    const form = forms.get(index) ?? closed.get(index);
-    if (form) return { marginal: { kind: 'form', form }, routing: { kind: 'conjugate' } };
-    if (node.states && !parents.length && node.table.kind === 'grid' && value === undefined)
-      return { marginal: { kind: 'states', shares: node.table.cells }, routing: { kind: 'closed' } };
-    const law = own.get(index);
-    const free = law && !law.upon.length && closedForm([{ ...law.laws[0], weight: 1 }], law.whole);
-    if (free) return { marginal: { kind: 'form', form: free }, routing: { kind: 'closed' } };
-    // A formula of nothing but certain values gives the same in every draw.
-    const column = columns[index];
-    if (!node.states && column.every((each) => each === column[0]))
-      return { marginal: { kind: 'value', value: column[0] }, routing: { kind: 'closed' } };
-    return {
-      marginal: { kind: 'draws' },
-      routing: { kind: averaged.has(index) ? 'rao-blackwell' : 'sampled' },
-    };
-  });
 }
 
 function learnedNetwork(

@@ -10,17 +10,14 @@ import { columnsFor, constantValue, type Sampling, valuesOf } from '../particles
 import type { Step } from '../particles/steps';
 import { logLikelihoods } from '../particles/temper';
 import type { Stop } from '../work/stop';
-import { gridProposal, MOST_ON_GRID } from './gridDraws';
-import { modeProposal, worthOf } from './modeDraws';
-import type { Proposal } from './proposal';
+import { MOST_ON_GRID } from './gridDraws';
+import { columnsOf, posteriorPlaces, type Sought, seek } from './posteriorPlaces';
 
 /** Cells of columns that are calculated at once. */
 const CELLS_AT_ONCE = 4_000_000;
-/** Draws must be worth at least this part of their number. */
-const LEAST_WORTH = 0.08;
 const PILOT = 2000;
-/** Random numbers of the proposal, of the choice among its draws, and of the search for it. */
-const [PLACES, CHOICE, SEARCH] = [-4, -5, -6];
+/** Random numbers of the places drawn, and of the search for them. */
+const [PLACES, SEARCH] = [-4, -6];
 
 /** Parameters and data that belong together, with what the data leave of the parameters. */
 export interface SolvedPart {
@@ -86,28 +83,21 @@ export function solvedPart(
       return weights;
     };
 
-  const choices: { run: ReturnType<typeof runner>; proposal?: Proposal; worth: number }[] = [];
-  const consider = (run: ReturnType<typeof runner>, proposal: Proposal | undefined) => {
-    if (!proposal) return;
-    const places = columnsOf(dimensions, PILOT);
-    const random = randomStream({ seed: 0, node: head.index, purpose: SEARCH });
-    const densities = proposal.draw(places, random);
-    choices.push({ run, proposal, worth: worthOf(run(places, PILOT).map((each, i) => each - densities[i])) });
-  };
   const plain = runner(new Map());
-  if (!dimensions) choices.push({ run: plain, worth: 1 });
-  else if (dimensions <= MOST_ON_GRID) consider(plain, gridProposal(plain, dimensions, stop));
-  else {
-    const random = randomStream({ seed: 0, node: head.index, purpose: SEARCH });
-    const start = firstPlace(plain, dimensions, random);
+  const random = randomStream({ seed: 0, node: head.index, purpose: SEARCH });
+  let run = plain;
+  let sought: Sought | undefined;
+  if (dimensions) {
+    const start =
+      dimensions > MOST_ON_GRID ? firstPlace(plain, dimensions, random) : new Float64Array(dimensions);
     if (!start) return undefined;
-    consider(plain, modeProposal(plain, start, random, stop));
+    sought = seek(plain, start, random, stop, 4 * steps.length);
     // Where the data say much of each group, its parameter is better sought by its value than by its place in a law
     // that is itself uncertain.
     const centred = new Map(free.flatMap((step) => centringOf(sampling, step, free) ?? []));
-    if (centred.size && !(choices[0]?.worth > 0.5)) {
-      const run = runner(centred);
-      const values = Float64Array.from(start);
+    if (dimensions > MOST_ON_GRID && centred.size && !(sought && sought.worth > 0.5)) {
+      const other = runner(centred);
+      const values = start.slice();
       plain(
         Array.from(start, (each) => Float64Array.of(each)),
         1,
@@ -119,50 +109,27 @@ export function solvedPart(
           });
         },
       );
-      consider(run, modeProposal(run, values, random, stop));
+      const found = seek(other, values, random, stop, 4 * steps.length);
+      if (found && !(sought && sought.worth >= found.worth)) [run, sought] = [other, found];
     }
+    if (!sought) return undefined;
   }
-  const best = choices.sort((a, b) => b.worth - a.worth)[0];
-  if (!(best?.worth > LEAST_WORTH)) return undefined;
 
   return {
     dimensions,
     learned,
     forms: dimensions ? new Map() : formsOf(steps, around({ seed: 0 })),
     draw(count, key) {
-      // Twice as many draws as are worth the number asked for, so that few of those chosen are alike.
-      const tried = best.proposal ? Math.ceil((2 * count) / best.worth) : count;
-      const places = columnsOf(dimensions, tried);
       const stream = randomStream({ ...key, node: head.index, purpose: PLACES });
-      const densities = best.proposal?.draw(places, stream);
+      const found = sought && posteriorPlaces(sought, dimensions, count, stream);
       const wanted = steps.filter(({ variable }) => constantValue(sampling, variable) === undefined);
-      const columns = new Map(wanted.map(({ variable }) => [variable.index, new Float64Array(tried)]));
-      const weights = best.run(places, tried, key, (first, { draws }) => {
+      const columns = new Map(wanted.map(({ variable }) => [variable.index, new Float64Array(count)]));
+      const weights = run(found?.places ?? [], count, key, (first, { draws }) => {
         for (const [index, column] of columns) column.set(valuesOf(draws.columns[index]), first);
       });
-      if (densities) for (let i = 0; i < tried; i++) weights[i] -= densities[i];
-      const highest = weights.reduce((a, b) => Math.max(a, b), -Infinity);
-      const relative = weights.map((each) => Math.exp(each - highest));
-      const logEvidence = highest + Math.log(relative.reduce((a, b) => a + b, 0) / tried);
-      if (!densities || highest === -Infinity) return { columns, logEvidence };
-      const chosen = chosenDraws(
-        relative,
-        count,
-        randomStream({ ...key, node: head.index, purpose: CHOICE }),
-      );
-      for (const [index, column] of columns) {
-        columns.set(
-          index,
-          Float64Array.from(chosen, (i) => column[i]),
-        );
-      }
-      return { columns, logEvidence };
+      return { columns, logEvidence: found ? found.logEvidence : weights[0] };
     },
   };
-}
-
-function columnsOf(dimensions: number, count: number) {
-  return Array.from({ length: dimensions }, () => new Float64Array(count));
 }
 
 /** The best of some places that the priors find likely. */
@@ -177,24 +144,6 @@ function firstPlace(likelihood: BatchFunction, dimensions: number, random: Rando
   let best = 0;
   for (let i = 1; i < PILOT; i++) if (values[i] > values[best]) best = i;
   return values[best] > -Infinity ? Float64Array.from(places, (column) => column[best]) : undefined;
-}
-
-/** Positions of draws, each about as often as it weighs, evenly taken and then in random order. */
-function chosenDraws(weights: Float64Array, count: number, { uniform }: RandomStream): Int32Array {
-  const sum = weights.reduce((a, b) => a + b, 0);
-  const chosen = new Int32Array(count);
-  const start = uniform();
-  let reached = weights[0];
-  let i = 0;
-  for (let j = 0; j < count; j++) {
-    while (i < weights.length - 1 && reached < ((j + start) / count) * sum) reached += weights[++i];
-    chosen[j] = i;
-  }
-  for (let j = count - 1; j > 0; j--) {
-    const other = Math.floor(uniform() * (j + 1));
-    [chosen[j], chosen[other]] = [chosen[other], chosen[j]];
-  }
-  return chosen;
 }
 
 /** A parameter found by its value, in place of the share of its law that lies below. */

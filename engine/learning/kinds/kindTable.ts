@@ -13,6 +13,7 @@ const KINDS: Record<string, () => Promise<KindRules<never>>> = {
   reliabilityGrowth: async () => (await import('./reliabilityGrowth')).reliabilityGrowth,
   multinomial: async () => (await import('./multinomial')).multinomial,
   dirichletMultinomial: async () => (await import('./multinomial')).multinomial,
+  glm: async () => (await import('./glm')).glm,
 };
 
 export async function kindRules(kind: unknown): Promise<KindRules> {

@@ -7,7 +7,6 @@ import { recomputeStaleAnalyses, staleAnalyses } from './recomputeBatch';
 export function RecomputeStaleButton() {
   const model = useModelStore((state) => state.model);
   const busy = useModelStore(({ recompute }) => !!recompute);
-  const calculating = useModelStore((state) => state.calculating);
   const count = staleAnalyses(model).length;
   if (busy || !count) return null;
   return (
@@ -15,12 +14,7 @@ export function RecomputeStaleButton() {
       content="Recompute every analysis whose data changed (locked baselines are left untouched)."
       relationship="description"
     >
-      <Button
-        size="small"
-        appearance="primary"
-        disabled={calculating}
-        onClick={() => recomputeStaleAnalyses()}
-      >
+      <Button size="small" appearance="primary" onClick={() => recomputeStaleAnalyses()}>
         Recompute stale ({count})
       </Button>
     </AppTooltip>

@@ -5,7 +5,7 @@ import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
-import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
+import { analysisCaseId, analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RecomputeProgress } from '../../model/store/storeRecords';
@@ -24,6 +24,8 @@ export interface RecomputeOptions extends AnalysisRun {
   onProgress(progress: RecomputeProgress): void;
   isCancelled(): boolean;
 }
+
+const ENGINE_NAMES = { tpx: 'TRAVEX', dd: 'DD' };
 
 const NOT_TAKEN = 'It was changed, locked or deleted meanwhile, so nothing was stored.';
 
@@ -45,8 +47,9 @@ export async function recomputeAnalyses(
       const engine = recomputeEngine(group[0]);
       const caseIds = casesToCalculate(model, group);
       if (caseIds) {
-        const shown = `${caseIds.join(', ') || 'case'} (${engine === 'tpx' ? 'TRAVEX' : 'DD'})`;
-        tell({ calculating: true, current: `Calculating ${shown}…` });
+        const shown = analysisCaseId(group[0]) || 'case';
+        const current = `Calculating ${shown} (${ENGINE_NAMES[engine]})…`;
+        tell({ calculating: true, current });
         calculated = await calculate(model, caseIds, engine);
       }
     } catch (error) {
@@ -105,7 +108,7 @@ export function staleAnalyses(model: Model): Analysis[] {
 
 /** Computes the analyses that are out of date anew, of those named or of all, and tells how it went. */
 export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<void> {
-  const { model, recompute, notify, setCalcProgress } = useModelStore.getState();
+  const { model, recompute, notify } = useModelStore.getState();
   if (recompute || refusedWhileCalculating()) return;
   const stale = staleAnalyses(model).filter(({ id }) => !ids || ids.includes(id));
   if (!stale.length) return;
@@ -126,10 +129,7 @@ export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<v
       if (now?.computedAt !== computedAt) return false;
       return storeAnalysisResult(id, data, engine, { from: model, caseIds });
     },
-  }).finally(() => {
-    useModelStore.setState({ recompute: null });
-    setCalcProgress(null);
-  });
+  }).finally(() => useModelStore.setState({ recompute: null }));
   notify(...closingNotice(end, isCancelled()));
 }
 
@@ -137,7 +137,7 @@ export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<v
 async function calculate(model: Model, caseIds: string[], engine: 'tpx' | 'dd'): Promise<Model> {
   await calculationEnded();
   const { setCalcProgress } = useModelStore.getState();
-  const label = `Calculating (${engine === 'tpx' ? 'TRAVEX' : 'DD'})…`;
+  const label = `Calculating (${ENGINE_NAMES[engine]})…`;
   try {
     const results = await calculatePerCase(model, {
       ...(engine === 'tpx' ? { particle: true } : { ownModel: true }),

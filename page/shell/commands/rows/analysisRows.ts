@@ -1,4 +1,10 @@
-import type { FluentIcon } from '@fluentui/react-icons';
+import {
+  DataBarHorizontalRegular,
+  DataLineRegular,
+  type FluentIcon,
+  GridRegular,
+  TableRegular,
+} from '@fluentui/react-icons';
 import { hasAnalysisPage } from '../../../analyses/AnalysisPage';
 import { ANALYSIS_KIND_ICONS, ANALYSIS_KIND_TITLES } from '../../../analyses/catalogue/analysisKinds';
 import { useModelStore } from '../../../model/store/modelStore';
@@ -11,7 +17,7 @@ interface AnalysisCommand {
   /** Begins the titles of new ones. */
   word: string;
   /** Each view has a command of its own. */
-  views?: Record<string, string>;
+  views?: Record<string, [label: string, icon: FluentIcon]>;
 }
 
 const KINDS: AnalysisCommand[] = [
@@ -19,10 +25,10 @@ const KINDS: AnalysisCommand[] = [
     kind: 'sensitivity',
     word: 'Sensitivity',
     views: {
-      tornado: 'Tornado',
-      mi: 'Mutual information',
-      curves: 'Sensitivity charts',
-      table: 'Tables',
+      tornado: ['Tornado', ANALYSIS_KIND_ICONS.sensitivity as FluentIcon],
+      mi: ['Mutual information', DataBarHorizontalRegular],
+      curves: ['Sensitivity charts', DataLineRegular],
+      table: ['Tables', TableRegular],
     },
   },
   { kind: 'dependency', word: 'Dependency' },
@@ -31,7 +37,10 @@ const KINDS: AnalysisCommand[] = [
   {
     kind: 'responseSurface',
     word: 'Response surface',
-    views: { chart: 'Response chart', surface: 'Response surface' },
+    views: {
+      chart: ['Response chart', GridRegular],
+      surface: ['Response surface', ANALYSIS_KIND_ICONS.responseSurface as FluentIcon],
+    },
   },
 ];
 
@@ -42,9 +51,10 @@ export function analysisRows({ idle, hasNetwork, analyses }: CommandConditions):
   const rows = KINDS.filter(({ kind }) => hasAnalysisPage(kind)).flatMap((each): CommandRow[] => {
     const { kind, word, views = {} } = each;
     const icon = ANALYSIS_KIND_ICONS[kind] as FluentIcon;
-    const onView = Object.entries(views).map(([view, label]) => ({
+    const onView = Object.entries(views).map(([view, [label, viewIcon]]) => ({
       view,
       label,
+      icon: viewIcon,
       run: () => openOnView(kind, word, view),
     }));
     const menu = menuOf(
@@ -60,10 +70,10 @@ export function analysisRows({ idle, hasNetwork, analyses }: CommandConditions):
         run: () => openAnalysisOfKind(kind, word),
         ...(menu.length && { menu, menuPrimaryLabel: `New ${ANALYSIS_KIND_TITLES[kind].toLowerCase()}` }),
       },
-      ...onView.map(({ view, label, run }) => ({
+      ...onView.map(({ view, label, icon: viewIcon, run }) => ({
         id: `analysis.${kind}.${view}`,
         label: `${word}: ${label}`,
-        icon,
+        icon: viewIcon,
         enabled,
         paletteOnly: true,
         run,
@@ -73,10 +83,16 @@ export function analysisRows({ idle, hasNetwork, analyses }: CommandConditions):
   return section('Analysis', 'Analyses', rows);
 }
 
-function menuOf(views: { label: string; run(): void }[], existing: ExistingAnalysis[]): CommandMenuItem[] {
+interface ViewItem {
+  label: string;
+  icon: FluentIcon;
+  run(): void;
+}
+
+function menuOf(views: ViewItem[], existing: ExistingAnalysis[]): CommandMenuItem[] {
   return [
     ...(views.length ? [{ header: 'Open on a view' }] : []),
-    ...views.map(({ label, run }) => ({ label, onClick: run })),
+    ...views.map(({ label, icon, run }) => ({ label, icon, onClick: run })),
     ...(views.length && existing.length ? [{ divider: true as const }] : []),
     ...(existing.length ? [{ header: 'Open existing' }] : []),
     ...existing.map(({ id, title, hint }) => ({
