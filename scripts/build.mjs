@@ -79,6 +79,8 @@ function newestChange(sources) {
 
 async function buildPage(folder) {
   const { build: viteBuild } = await import('vite');
+  // A test that builds names another environment, and would get React's slow development code.
+  process.env.NODE_ENV = 'production';
   await viteBuild({
     configFile: join(root, 'vite.config.ts'),
     // Its warnings are about the packages that the page uses.

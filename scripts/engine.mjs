@@ -5,7 +5,7 @@ import { installPackages } from './setUp.mjs';
 
 installPackages();
 const { build, dist } = await import('./build.mjs');
-await build({ log: () => {} });
+await build({ only: ['engine'], log: () => {} });
 const service = spawn(process.execPath, [join(dist, 'engine', 'main.mjs'), ...process.argv.slice(2)], {
   stdio: 'inherit',
 });

@@ -21,10 +21,11 @@ export function libraryPlugin() {
         });
     },
     configureServer({ middlewares }) {
-      middlewares.use('/library', async (request, response, next) => {
-        const path = decodeURI(request.url.split('?')[0].slice(1));
-        if (path === INDEX) response.end(await libraryIndex());
-        else if (itemFiles().includes(path)) response.end(readFileSync(join(library, path)));
+      middlewares.use('/library', (request, response, next) => {
+        const path = request.url.slice(1);
+        const file = itemFiles().find((each) => encodeURI(each) === path);
+        if (path === INDEX) libraryIndex().then((index) => response.end(index), next);
+        else if (file) response.end(readFileSync(join(library, file)));
         else next();
       });
     },

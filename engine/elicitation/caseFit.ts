@@ -8,7 +8,7 @@ import type {
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
 import { type Column, referenceCase, statePosition } from './design';
-import type { Rows } from './leastSquares';
+import { leastSquares, type Rows } from './leastSquares';
 
 /** A fit that can still be asked about any case. */
 export interface CaseFit
@@ -77,6 +77,28 @@ export function expectedSigns(
       : statePosition(factor, state) - statePosition(factor, factor.reference);
     return direction * Math.sign(step);
   });
+}
+
+/** Least squares in which a coefficient against its expected sign is held at 0. */
+export function signedSquares(
+  rows: Rows,
+  targets: number[],
+  weights: number[],
+  columns: Column[],
+  signs: number[],
+): { coefficients: Float64Array; held: Set<Column> } {
+  const held = new Set<Column>();
+  const free = columns.map(() => true);
+  for (;;) {
+    const { coefficients } = leastSquares(rows, targets, weights, free);
+    const against = columns.flatMap((_, i) => (free[i] && coefficients[i] * signs[i] < -1e-6 ? [i] : []));
+    for (const i of against) {
+      free[i] = false;
+      held.add(columns[i]);
+    }
+    if (against.length) continue;
+    return { coefficients: rows.length ? coefficients : new Float64Array(columns.length), held };
+  }
 }
 
 /** Says which answers go against what the expert said about a factor. */

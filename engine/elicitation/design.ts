@@ -167,15 +167,7 @@ function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
   const from = numberText(reference);
   switch (shape) {
     case 'linear':
-      return [
-        column(
-          id,
-          `${id}, each unit`,
-          last,
-          (x) => x - reference,
-          reference < 0 ? `(${id} + ${numberText(-reference)})` : reference ? `(${id} - ${from})` : id,
-        ),
-      ];
+      return [column(id, `${id}, each unit`, last, (x) => x - reference, above(id, reference))];
     case 'log':
       return [
         column(id, `${id}, each doubling`, last, (x) => Math.log2(x / reference), `lg(${id} / ${from})`),
@@ -195,13 +187,20 @@ function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
   }
 }
 
+/** How far a factor is above a number, as a formula. */
+function above(id: string, from: number) {
+  if (!from) return id;
+  return from < 0 ? `(${id} + ${numberText(-from)})` : `(${id} - ${numberText(from)})`;
+}
+
 /** 1 at the knot, falling to 0 at its neighbours; it stays 1 beyond the outermost knots. */
 function hatOf(id: string, before: number | undefined, knot: number, after: number | undefined) {
   const sides: string[] = ['1'];
-  if (before !== undefined) sides.push(`(${id} - ${numberText(before)}) / ${numberText(knot - before)}`);
-  if (after !== undefined) sides.push(`(${numberText(after)} - ${id}) / ${numberText(after - knot)}`);
+  if (before !== undefined) sides.push(`${above(id, before)} / ${numberText(knot - before)}`);
+  if (after !== undefined)
+    sides.push(`${after ? `(${numberText(after)} - ${id})` : `-${id}`} / ${numberText(after - knot)}`);
   return {
-    text: `max(0, min(${sides.join(', ')}))`.replaceAll('- -', '+ '),
+    text: `max(0, min(${sides.join(', ')}))`,
     at: (x: number) =>
       Math.max(
         0,

@@ -10,6 +10,7 @@ import { Refusal } from '../work/refusal';
 import { caseWords, openShares, weightOf } from './answers';
 import { designColumns, partKey, rowOf } from './design';
 import { type FamilyFacts, familiesFor, familyFacts } from './families';
+import { statedErrors } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { dot, leastSquares } from './leastSquares';
 import { unsuited } from './numericFit';
@@ -207,12 +208,7 @@ function matchError(law: FamilyLaw, answer: FitAnswer): number {
     match &&
     law.parameters(match.m, Number.isFinite(match.logSpread) ? Math.exp(match.logSpread) : 1, answer.config);
   if (!parameters) return Number.POSITIVE_INFINITY;
-  const { low10, typical = 0, high10 } = answer;
-  const unit = (high10 ?? typical) - (low10 ?? typical) || Math.abs(typical) || 1;
-  const outline = law.outline(parameters);
-  const errors = [low10, typical, high10].flatMap((value, q) =>
-    value === undefined ? [] : [((outline[q] - value) / (unit / 2.563)) ** 2],
-  );
+  const errors = statedErrors(answer, [...law.outline(parameters), law.tail(parameters)]);
   return errors.reduce((a, b) => a + b, 0) / errors.length;
 }
 

@@ -9,8 +9,10 @@ import { numberText, sumText, type Term } from './writing';
 /** One form of a family, ready to be matched to answers. */
 export interface FamilyLaw {
   hasSpread: boolean;
-  /** The value on the scale on which effects add up. */
-  linked(value: number, config: ElicitationCase): number;
+  /** The answer's typical value on the scale on which effects add up. */
+  placeOf(answer: FitAnswer): number;
+  /** How far apart the 10 % and the 90 % value are there; NaN where they are not stated. */
+  widthOf(answer: FitAnswer): number;
   /** The law for a sum of effects and a spread; undefined where its parameters are out of range. */
   parameters(m: number, s: number, config: ElicitationCase): LawParameters | undefined;
   /** The sum of effects and the spread with which the law meets the answer. */
@@ -102,6 +104,15 @@ export function familyLaw(
     return { width: place(ends[1]) - place(ends[0]), lower: ends[0] !== middle, upper: ends[1] !== middle };
   }
 
+  /** A value beyond the end of the scale, such as a low value of 0, leaves the other half to go by. */
+  function statedWidth(answer: FitAnswer) {
+    const { config, low10 = Number.NaN, high10 = Number.NaN } = answer;
+    const middle = linked(middleOf(answer), config);
+    const halves = [middle - linked(low10, config), linked(high10, config) - middle].filter(Number.isFinite);
+    const sum = halves.reduce((a, b) => a + b, 0);
+    return halves.length && sum > 0 ? (2 * sum) / halves.length : Number.NaN;
+  }
+
   function match(answer: FitAnswer) {
     const { config, low10, high10 } = answer;
     const stated = widthOf(low10, middleOf(answer), high10, config);
@@ -129,7 +140,8 @@ export function familyLaw(
   const hasSpread = form.some((text) => /\bs\b/.test(text));
   return {
     hasSpread,
-    linked,
+    placeOf: (answer) => linked(middleOf(answer), answer.config),
+    widthOf: statedWidth,
     parameters,
     match,
     matchTypical,

@@ -123,12 +123,12 @@ describe('answers that an expression gave lead back to its table', () => {
     );
     expect(expressionTable(child, renamed, [fit.expression!])).toEqual(found);
     const largest = Math.max(...wanted.map((cell, i) => Math.abs(cell - found[i])));
-    expect(largest, fit.expression!).toBeLessThan(child.type === 'Ranked' ? 0.02 : 1e-5);
+    expect(largest, fit.expression!).toBeLessThan(child.type === 'Ranked' ? 0.015 : 1e-5);
     expect(fit.table!.partial).toBe(false);
     fit.answers.forEach(({ fitted, outside }, i) => {
       expect(outside).toBe(false);
       const off = fitted.probabilities!.map((share, s) => Math.abs(share - answers[i].probabilities![s]));
-      expect(Math.max(...off)).toBeLessThan(child.type === 'Ranked' ? 0.02 : 1e-5);
+      expect(Math.max(...off)).toBeLessThan(child.type === 'Ranked' ? 0.015 : 1e-5);
     });
   });
 });
@@ -328,6 +328,44 @@ describe('a numeric node', () => {
     expect(fit).toMatchObject({ status: 'fitted', family: 'LogNormal' });
     expect(fit.terms[1].effect).toEqual({ kind: 'elasticity', value: expect.closeTo(2, 4) });
     expect(fit.predictions![0].fitted.typical).toBeCloseTo(900, 1);
+  });
+
+  it('follows counts that may well be none', () => {
+    const answers = [
+      answered({ a: 'False' }, { low10: 0, typical: 0, high10: 1 }, 0),
+      answered({ a: 'True' }, { low10: 0, typical: 2, high10: 5 }, 1),
+    ];
+    const fit = fitAnswers(
+      request({ id: 'y', type: 'IntegerInterval' }, [yesNo('a')], answers, { model: {} }),
+    );
+    expect(fit.answers.map(({ fitted }) => [fitted.low10, fitted.typical])).toEqual([
+      [0, 0],
+      [0, 2],
+    ]);
+    expect(fit.alternatives.map(({ value }) => value)).not.toContain('Geometric');
+  });
+
+  it('gives a part the curve chosen for it, with the effects that all parts share', () => {
+    const cases = [
+      ['False', 'False', 10],
+      ['False', 'True', 20],
+      ['True', 'False', 100],
+    ] as const;
+    const answers = cases.map(([a, b, typical], i) =>
+      answered({ a, b }, { low10: typical * 0.7, typical, high10: typical * 1.5 }, i),
+    );
+    const partitions = { False: {}, True: { family: 'Gamma' } };
+    const fit = fitAnswers(
+      request({ id: 'y', type: 'ContinuousInterval' }, [yesNo('a'), yesNo('b')], answers, {
+        model: { family: 'LogNormal' },
+        partitionBy: ['a'],
+        partitions,
+        predictAt: [{ a: 'True', b: 'True' }],
+      }),
+    );
+    expect(fit.partitions!.map(({ family }) => family)).toEqual(['LogNormal', 'Gamma']);
+    expect(fit.answers.map(({ id }) => id)).toEqual(['a1', 'a2', 'a3']);
+    expect(fit.predictions![0].fitted.typical).toBeCloseTo(200, 1);
   });
 
   it('lets the spread change with the factors named for it', () => {

@@ -6,11 +6,12 @@ import {
   expectedSigns,
   missingEffects,
   openColumns,
+  signedSquares,
   statusOf,
 } from './caseFit';
 import { chooseDesign } from './chooseDesign';
 import { type Column, type Parts, predictorTerms, rowOf } from './design';
-import { dot, isPinned, leastSquares, openDirections } from './leastSquares';
+import { dot, isPinned, openDirections } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 import { sumText } from './writing';
 
@@ -36,20 +37,7 @@ export function fitFunction(request: ElicitationFitRequest, parts?: Parts): Case
   const open = openDirections(rows, columns.length);
   const isOpen = openColumns(open, columns);
   const signs = expectedSigns(columns, request);
-  const free = columns.map(() => true);
-  const held = new Set<Column>();
-  let coefficients = new Float64Array(columns.length) as Float64Array;
-  for (let round = 0; answers.length && round <= columns.length; round++) {
-    coefficients = leastSquares(rows, values, weights, free).coefficients;
-    const against = columns.flatMap((_, i) =>
-      free[i] && coefficients[i] * signs[i] < -1e-6 * error ? [i] : [],
-    );
-    if (!against.length) break;
-    for (const i of against) {
-      free[i] = false;
-      held.add(columns[i]);
-    }
-  }
+  const { coefficients, held } = signedSquares(rows, values, weights, columns, signs);
   const figures: CaseFit['figures'] = (config) => {
     const row = rowOf(columns, config);
     return isPinned(row, open) ? { value: dot(row, coefficients) } : undefined;

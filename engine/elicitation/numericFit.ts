@@ -1,38 +1,26 @@
 import type {
-  ElicitationCase,
   ElicitationFitRequest,
   FitAlternative,
   FitAnswer,
   FitSuggestion,
   FitTerm,
   FittedAnswer,
+  MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
 import { Refusal } from '../work/refusal';
-import { contradictions, weightOf } from './answers';
-import {
-  type CaseFit,
-  constraintConflicts,
-  expectedSigns,
-  missingEffects,
-  openColumns,
-  statusOf,
-} from './caseFit';
+import { contradictions } from './answers';
+import { type CaseFit, constraintConflicts, missingEffects, statusOf } from './caseFit';
 import { type ChosenDesign, chooseDesign } from './chooseDesign';
-import { type Column, designColumns, type Parts, predictorTerms, rowOf } from './design';
+import { type Column, type Parts, predictorTerms, rowOf } from './design';
 import { type FamilyFacts, type FamilyRow, familiesFor, familyFacts } from './families';
+import { type FamilyFit, fitFamily, precisionOf } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { fitFunction } from './functionFit';
-import { dot, isPinned, leastSquares, openDirections } from './leastSquares';
+import { dot, isPinned } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 
-/** Cost of a parameter, in mean squared errors of the stated values. */
-const PARAMETER_COST = 0.05;
-/** Between the 10 % and the 90 % value of a normal law lie so many standard deviations. */
-const STATED_WIDTH = 2.563;
 /** How far the fitted 1-in-100 value may be off, as a share of all that was stated. */
 const TAIL_TOLERANCE = 0.25;
-/** The relative spread while no answer says one. */
-const UNSAID = 0.2;
 
 /** A numeric node: a law whose middle the factors move. */
 export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseFit {
@@ -73,7 +61,7 @@ export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseF
   const messages = model.hurdle
     ? ['The fitted distribution has no separate chance of none: cases with none are part of the same curve.']
     : [];
-  if (family === 'auto' && parents.length) {
+  if (family === 'auto' && parents.length && !best.fit.open.length) {
     messages.push(
       best.row.link === 'identity' ? 'Each factor adds to the value.' : 'Each factor scales the value.',
     );
@@ -81,10 +69,19 @@ export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseF
   const design = designs.get(designKey(best.row))!;
   return {
     ...completeFit(asked, best.row, best.fit, parts),
-    missing: missingEffects(best.fit.isOpen, best.fit.columns, parents),
+    missing: [
+      ...missingEffects(best.fit.isOpen, best.fit.columns, parents),
+      ...missingSpread(answers, best.fit),
+    ],
     alternatives: [...alternatives, ...design.alternatives],
-    messages: [...messages, ...design.messages, ...best.fit.messages],
+    messages: [...messages, ...design.messages],
   };
+}
+
+function missingSpread(answers: FitAnswer[], { spread }: FamilyFit): MissingEffect[] {
+  if (!spread.unsaid || !answers.length) return [];
+  const message = 'Say how far the values spread: those that only 1 in 10 cases fall below and above.';
+  return [{ message, config: answers[0].config }];
 }
 
 /** Why the family cannot give the answers. */
@@ -94,6 +91,8 @@ export function unsuited(
   answers: FitAnswer[],
 ) {
   const typicals = answers.map(({ typical }) => typical!);
+  if (family === 'Geometric' && answers.some(({ typical, low10 }) => Math.min(typical!, low10 ?? 1) < 1))
+    return `${label} counts from 1; an answer is below.`;
   if (family === 'Binomial') {
     const beyond = answers.some(
       ({ typical, config }) => typical! > Number(typeof n === 'string' ? config[n] : n),
@@ -110,23 +109,6 @@ export function unsuited(
     return inside ? undefined : `${label}: an answer is not between ${lo} and ${hi}.`;
   }
   return undefined;
-}
-
-interface FamilyFit {
-  law: FamilyLaw;
-  columns: Column[];
-  coefficients: Float64Array;
-  open: Float64Array[];
-  isOpen: boolean[];
-  spreadColumns: Column[];
-  spreadCoefficients: ArrayLike<number>;
-  held: Set<Column>;
-  /** 1 / variance of each answer's place. */
-  precision: number[];
-  places: number[];
-  rows: Float64Array[];
-  messages: string[];
-  score: number;
 }
 
 function designKey({ link, family }: FamilyRow) {
@@ -147,17 +129,14 @@ function designFor(
   let design = known.get(key);
   if (!design) {
     const acting = parents.filter(({ id }) => row.family !== 'Binomial' || id !== model.nParent);
-    const placed = answers.map((answer) => {
-      const place = law.linked(answer.typical!, answer.config);
-      return Number.isFinite(place) ? place : law.linked(answer.typical! + 0.3, answer.config);
-    });
-    const usable = answers.map((_, i) => i).filter((i) => Number.isFinite(placed[i]));
+    const places = answers.map((answer) => law.placeOf(answer));
+    const usable = answers.map((_, i) => i).filter((i) => Number.isFinite(places[i]));
     design = chooseDesign(
       acting,
       interactions,
       {
         configs: usable.map((i) => answers[i].config),
-        values: [usable.map((i) => placed[i])],
+        values: [usable.map((i) => places[i])],
         weights: [usable.map((i) => precisionOf(answers[i], law))],
         scales: row.link === 'log',
       },
@@ -168,102 +147,6 @@ function designFor(
   return design;
 }
 
-/** 1 / variance of an answer's typical value where effects add up. */
-function precisionOf(answer: FitAnswer, law: FamilyLaw): number {
-  const { typical = 0, low10 = typical, high10 = typical, config } = answer;
-  const ends = [low10, high10].map((end) => law.linked(end, config));
-  const stated = Math.abs(ends[1] - ends[0]);
-  const spread =
-    Number.isFinite(stated) && stated > 0
-      ? stated / STATED_WIDTH
-      : UNSAID * Math.max(1, Math.abs(law.linked(typical, config)) || 1);
-  return weightOf(answer) / spread ** 2;
-}
-
-function fitFamily(
-  request: ElicitationFitRequest,
-  { forms }: FamilyRow,
-  law: FamilyLaw,
-  { columns, choice }: ChosenDesign,
-): FamilyFit | undefined {
-  const { answers, parents, model } = request;
-  const matched = answers.map((answer) => law.match(answer));
-  if (matched.some((match) => !match)) return undefined;
-  const messages: string[] = [];
-
-  // The spread: one for all, or its logarithm moved by some of the factors.
-  const byParents =
-    model.spread === 'byParents' ? parents.filter(({ id }) => model.spreadParents?.includes(id)) : [];
-  const spreadColumns = designColumns(byParents, [], choice);
-  const said = answers.map((_, i) => i).filter((i) => Number.isFinite(matched[i]!.logSpread));
-  const spreadCoefficients = leastSquares(
-    said.map((i) => rowOf(spreadColumns, answers[i].config)),
-    said.map((i) => matched[i]!.logSpread),
-    said.map((i) => weightOf(answers[i])),
-  ).coefficients;
-  const spreads = spreadCoefficients.length ? spreadCoefficients : new Float64Array(spreadColumns.length);
-  if (law.hasSpread && !said.length && answers.length) {
-    messages.push(
-      'No answer says how far the values spread: give the values that 1 in 10 cases fall below and above.',
-    );
-  }
-
-  const spreadAt = (config: ElicitationCase) => Math.exp(dot(rowOf(spreadColumns, config), spreads));
-  const places = answers.map((answer) => law.matchTypical(answer, spreadAt(answer.config)));
-  if (places.some((place) => place === undefined)) return undefined;
-  const rows = answers.map(({ config }) => rowOf(columns, config));
-  const precision = answers.map((answer) => precisionOf(answer, law));
-  const open = openDirections(rows, columns.length);
-  const signs = expectedSigns(columns, request);
-  const free = columns.map(() => true);
-  const held = new Set<Column>();
-  let { coefficients } = leastSquares(rows, places as number[], precision, free);
-  for (let round = 0; round < columns.length; round++) {
-    const against = columns.flatMap((_, i) => (free[i] && coefficients[i] * signs[i] < -1e-6 ? [i] : []));
-    if (!against.length) break;
-    for (const i of against) {
-      free[i] = false;
-      held.add(columns[i]);
-    }
-    coefficients = leastSquares(rows, places as number[], precision, free).coefficients;
-  }
-  if (!coefficients.length) coefficients = new Float64Array(columns.length);
-
-  let error = 0;
-  let stated = 0;
-  for (const [i, answer] of answers.entries()) {
-    const given = law.parameters(dot(rows[i], coefficients), spreadAt(answer.config), answer.config);
-    if (!given) return undefined;
-    const { typical = 0, low10, high10, high100 } = answer;
-    const unit = (high10 ?? typical) - (low10 ?? typical);
-    const scale = unit > 0 ? unit / STATED_WIDTH : UNSAID * Math.max(Math.abs(typical), 1e-9);
-    const fitted = [...law.outline(given), law.tail(given)];
-    [low10, typical, high10, high100].forEach((value, q) => {
-      if (value === undefined) return;
-      error += Math.min(100, ((fitted[q] - value) / scale) ** 2);
-      stated++;
-    });
-  }
-  const parameters = (law.hasSpread ? spreadColumns.length : 0) + Number(forms.length > 1);
-  const score = (stated ? error / stated : 0) + PARAMETER_COST * parameters;
-  if (!Number.isFinite(score)) return undefined;
-  return {
-    law,
-    columns,
-    coefficients,
-    open,
-    isOpen: openColumns(open, columns),
-    spreadColumns,
-    spreadCoefficients: spreads,
-    held,
-    precision,
-    places: places as number[],
-    rows,
-    messages,
-    score,
-  };
-}
-
 function completeFit(
   request: ElicitationFitRequest,
   { family, link }: FamilyRow,
@@ -271,19 +154,7 @@ function completeFit(
   parts?: Parts,
 ): Omit<CaseFit, 'missing' | 'alternatives' | 'messages'> {
   const { answers, parents } = request;
-  const {
-    law,
-    columns,
-    coefficients,
-    open,
-    isOpen,
-    spreadColumns,
-    spreadCoefficients,
-    held,
-    precision,
-    places,
-    rows,
-  } = fit;
+  const { law, columns, coefficients, open, isOpen, spread, held, precision, places, rows } = fit;
   const conflicts = [
     ...contradictions(
       answers,
@@ -295,8 +166,7 @@ function completeFit(
   const figures: CaseFit['figures'] = (config) => {
     const row = rowOf(columns, config);
     if (!isPinned(row, open)) return undefined;
-    const spread = Math.exp(dot(rowOf(spreadColumns, config), spreadCoefficients));
-    const given = law.parameters(dot(row, coefficients), spread, config);
+    const given = law.parameters(dot(row, coefficients), spread.at(config), config);
     return given && law.figures(given);
   };
   const judged = answers.flatMap((answer, i): FittedAnswer[] => {
@@ -313,8 +183,7 @@ function completeFit(
       },
     ];
   });
-  const spreadOpen = law.hasSpread && fit.messages.length > 0;
-  const status = statusOf(rows, columns.length, spreadOpen ? [...open, 0] : open, conflicts);
+  const status = statusOf(rows, columns.length, spread.unsaid ? [...open, spread] : open, conflicts);
   return {
     status,
     family,
@@ -327,10 +196,10 @@ function completeFit(
     figures,
     expression(part) {
       const ofPart = ({ part: own }: Column) => own === undefined || own === part;
-      if (!answers.length || spreadOpen || columns.some((column, i) => isOpen[i] && ofPart(column)))
+      if (!answers.length || spread.unsaid || columns.some((column, i) => isOpen[i] && ofPart(column)))
         return null;
-      const spread = predictorTerms(spreadColumns, spreadCoefficients, part);
-      return law.write(predictorTerms(columns, coefficients, part), spread);
+      const logSpread = predictorTerms(spread.columns, spread.coefficients, part);
+      return law.write(predictorTerms(columns, coefficients, part), logSpread);
     },
   };
 }

@@ -168,22 +168,29 @@ function merged(
       missing,
     });
     whole.status = worseStatus(whole.status, fit.status);
+    const here = new Set(
+      request.answers.filter(({ config }) => partKey(config, by) === key).map(({ id }) => id),
+    );
+    whole.answers.push(...fit.answers.filter(({ id }) => here.has(id)));
     if (told.has(fit)) continue;
+    // A part with a curve of its own tells its effects apart from those that the others share.
+    const apart = own || told.size > 0;
+    const prefix = apart ? `${name}: ` : '';
     told.add(fit);
-    const prefix = own ? `${name}: ` : '';
     whole.family ??= fit.family;
     whole.link ??= fit.link;
     whole.terms.push(
       ...fit.terms.map((term) =>
-        own ? { ...term, key: `${key}/${term.key}`, label: prefix + term.label } : term,
+        apart ? { ...term, key: `${key}/${term.key}`, label: prefix + term.label } : term,
       ),
     );
-    whole.answers.push(...fit.answers);
-    whole.missing.push(...missing.map((each) => ({ ...each, message: prefix + each.message })));
-    whole.conflicts.push(...fit.conflicts);
     whole.messages.push(...fit.messages.map((message) => prefix + message));
     const known = new Set(whole.suggestions.map(({ message }) => message));
     whole.suggestions.push(...fit.suggestions.filter(({ message }) => !known.has(message)));
+    // What is open or contradictory among shared answers is so for every curve.
+    if (apart && !own) continue;
+    whole.missing.push(...missing.map((each) => ({ ...each, message: prefix + each.message })));
+    whole.conflicts.push(...fit.conflicts);
     if (!own) whole.alternatives.push(...fit.alternatives);
   }
   return {

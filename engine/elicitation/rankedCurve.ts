@@ -61,17 +61,24 @@ export function closestCurve(
   // A second search from where the first one ended finds the way on when its corners had collapsed.
   const first = lowestPoint(height, start, 0.5, EVALUATIONS + 60 * moved);
   const found = lowestPoint(height, first.point, 0.2, EVALUATIONS + 60 * moved);
-  const rounded = curveAt(found.point);
-  rounded.weights = rounded.weights.map((weight) => Math.round(weight * 100) / 100);
-  // The variance follows the rounded weights.
-  const refined = lowestPoint(
-    ([variance]) => distance({ ...rounded, variance: varianceAt(variance) }),
-    [Math.log(rounded.variance)],
-    0.05,
-    40,
-  );
-  const variance = Number(varianceAt(refined.point[0]).toPrecision(4));
-  return { curve: { ...rounded, variance }, divergence: refined.height };
+  const curve = curveAt(found.point);
+  curve.weights = curve.weights.map((weight) => Math.round(weight * 100) / 100);
+  curve.shifts = curve.shifts?.map((shift) => Math.round(shift * 1000) / 1000);
+  return { curve, divergence: distance(curve) };
+}
+
+/** The curve with the variance that suits it best when the whole width of the parents' states counts. */
+export function withBestVariance(
+  curve: RankedCurve,
+  parents: RankedParent[],
+  samples: RankedSample[],
+): RankedCurve {
+  const distance = ([variance]: number[]) =>
+    meanDivergence(samples, ({ positions, shares, part }) =>
+      curveShares({ ...curve, variance: varianceAt(variance) }, parents, positions, shares.length, part),
+    );
+  const { point } = lowestPoint(distance, [Math.log(curve.variance)], 0.1, 15);
+  return { ...curve, variance: Number(varianceAt(point[0]).toPrecision(4)) };
 }
 
 /** Where the search for the weights begins, in the terms of `WEIGHTS`. */

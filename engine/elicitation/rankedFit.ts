@@ -17,6 +17,7 @@ import {
   curveShares,
   type RankedCurve,
   type RankedParent,
+  withBestVariance,
 } from './rankedCurve';
 import { judgeShares, readShares, type ShareAnswers, shareContradictions } from './shareAnswers';
 import { linkSuggestion } from './suggestions';
@@ -71,13 +72,12 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
       nearTie: !chosen && score < best.score * 1.1 + 1e-3,
     };
   });
+  const curve = samples.length ? withBestVariance(best.curve, ranked, samples) : best.curve;
   const conflicts = shareContradictions(read, request);
   const figures: CaseFit['figures'] = (config) =>
     isPinned(rowOf(columns, config), open)
       ? {
-          probabilities: [
-            ...curveShares(best.curve, ranked, positionsOf(config), states.length, partOf(config)),
-          ],
+          probabilities: [...curveShares(curve, ranked, positionsOf(config), states.length, partOf(config))],
         }
       : undefined;
   const judged = judgeShares(read, ({ config }) => figures(config)?.probabilities);
@@ -86,7 +86,7 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
     family: 'TNormal',
     link: best.key,
     columns,
-    terms: termsOf(best.curve, parents, isOpen.slice(intercepts)),
+    terms: termsOf(curve, parents, isOpen.slice(intercepts)),
     answers: judged,
     missing: missingEffects(isOpen, columns, request.parents),
     conflicts,
@@ -101,7 +101,7 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
         (column, i) => !isOpen[i] || (column.part !== undefined && column.part !== part),
       );
       const place = parts ? parts.parts.findIndex(({ key }) => key === part) : 0;
-      return pinned && answers.length ? curveExpression(best.curve, ranked, place) : null;
+      return pinned && answers.length ? curveExpression(curve, ranked, place) : null;
     },
   };
 }

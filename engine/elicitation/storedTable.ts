@@ -6,7 +6,7 @@ import type { Stop } from '../work/stop';
 import { positionsAt } from './decompose';
 import { checkCells, expressionTable } from './expressionTable';
 import { leastSquares } from './leastSquares';
-import { closestCurve, curveExpression } from './rankedCurve';
+import { closestCurve, curveExpression, withBestVariance } from './rankedCurve';
 import { centreOf, rankedParent } from './rankedFit';
 
 export interface StoredTableRequest {
@@ -76,7 +76,7 @@ export function fitStoredTable(
   const tried = RANKED_AGGREGATIONS.map(({ key, label }) => {
     stop?.check();
     const { curve } = closestCurve(key, ranked, samples);
-    const expression = curveExpression(curve, ranked);
+    const expression = curveExpression(withBestVariance(curve, ranked, samples), ranked);
     return {
       label,
       expression,

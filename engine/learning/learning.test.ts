@@ -1,14 +1,11 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { Model } from '../../common/document/documentTypes';
-import type { LearningKind, LearningSpec } from '../../common/document/learningTypes';
-import type { NodeResult, SummaryStatistics } from '../../common/document/resultTypes';
+import type { LearningKind } from '../../common/document/learningTypes';
 import { LAWS } from '../../common/laws/lawTable';
 import type { Law } from '../../common/laws/lawTypes';
 import { logBeta, logGamma } from '../../common/laws/specialFunctions';
-import type { CalcAnswer } from '../../common/routes/calculationTypes';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
 import type { Description } from './describe';
-import type { BuiltNetwork } from './networkWriter';
 
 let engine: TestEngine;
 beforeAll(async () => {
@@ -16,43 +13,9 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => engine.stop());
 
-async function build(construct: string, spec: object): Promise<BuiltNetwork> {
-  const answer = await engine.ask<{ subgraph: BuiltNetwork; messages?: string[] }>('constructs/build', {
-    construct,
-    spec,
-  });
-  if (!answer.subgraph) throw new Error(answer.messages?.join(' '));
-  return answer.subgraph;
-}
-
-/** Builds a network, calculates it with its data, and gives the figures by node. */
-async function learn(kind: LearningKind, spec: object, count = 4000, changes: Record<string, number> = {}) {
-  const { nodes, links, observations, nodeRoles } = await build(kind, spec);
-  const found = observations.map(({ node, entries }) => ({
-    network: 'net',
-    node,
-    entries: node in changes ? [{ value: String(changes[node]), weight: 1 }] : entries,
-  }));
-  const model: Model = {
-    id: `${kind} model`,
-    networks: [{ id: 'net', name: 'Net', nodes, links }],
-    constructs: [
-      { id: 'construct1', kind, network: 'net', group: '', spec: spec as LearningSpec, roles: nodeRoles },
-    ],
-    dataSets: [],
-    settings: { particle: { count } },
-  } as unknown as Model;
-  const answer = await engine.ask<CalcAnswer & { messages?: string[] }>('calculate/stream', {
-    model,
-    dataSets: [{ id: 'case', observations: found, results: [] }],
-    particle: true,
-  });
-  const [result] = answer.dataSets ?? [];
-  if (!result) throw new Error(answer.messages?.join(' '));
-  const byNode = new Map<string, NodeResult>(result.results.map((each) => [each.node, each]));
-  const figures = (node: string): SummaryStatistics => byNode.get(node)!.summaryStatistics!;
-  return { figures, byNode, diagnostics: result.diagnostics!.net };
-}
+const build = (construct: string, spec: object) => builtNetwork(engine, construct, spec);
+const learn = (kind: LearningKind, spec: object, options?: Parameters<typeof learnedNetwork>[3]) =>
+  learnedNetwork(engine, kind, spec, options);
 
 /** The mean of a function over a law, in steps of equal probability. */
 function averageOver(
@@ -144,7 +107,7 @@ test('groups with known errors learn from their population', async () => {
       betweenSdPrior: 'Uniform(0.0, 30.0)',
       rows,
     },
-    16_000,
+    { count: 16_000 },
   );
   /** The likelihood of a spread, with the means integrated out, and the first group's mean given it. */
   const given = (tau: number) => {
@@ -182,7 +145,7 @@ test('units that still work count in a fitted Weibull law', async () => {
     rows: times.map((time) => ({ group: '', time, survived: time === 5000 })),
     predict: { age: 1000 },
   };
-  const learned = await learn('lifetime', spec, 16_000);
+  const learned = await learn('lifetime', spec, { count: 16_000 });
   const { logDensity, survival } = LAWS.Weibull;
   const likelihood = (k: number, eta: number) =>
     times.reduce(
@@ -211,7 +174,7 @@ test('units that still work count in a fitted Weibull law', async () => {
 
 test('a case may hold other data than the specification', async () => {
   const spec = { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] };
-  const changed = await learn('betaBinomial', spec, 1000, { n_A: 20, x_A: 12 });
+  const changed = await learn('betaBinomial', spec, { data: { n_A: 20, x_A: 12 } });
   expect(changed.figures('p').mean).toBeCloseTo(13 / 22, 10);
 });
 

@@ -4,7 +4,7 @@ import { solveParticles } from '../particles/calculate';
 import { type Plan, planOf } from '../particles/plan';
 import { calculate, emptyPopulation } from '../particles/population';
 import { drawGroup, sizesOf } from '../particles/replicates';
-import { isFound, type Sampling, samplingOf } from '../particles/sampling';
+import { aboveFindings, isFound, type Sampling, samplingOf } from '../particles/sampling';
 import type { Step } from '../particles/steps';
 import { effectiveSize } from '../results/errors';
 import type { GroupAnswer, GroupTask, SolverContext } from '../results/groupAnswer';
@@ -13,7 +13,7 @@ import { neverStop } from '../work/stop';
 import { answersOf } from './answers';
 import type { KindRules } from './kinds/kindRules';
 import { isLearnable, kindRules } from './kinds/kindTable';
-import { solveRegression } from './regression/solveRegression';
+import { isGenerated, solveRegression } from './regression/solveRegression';
 import { type SolvedPart, solvedPart } from './solvedPart';
 
 /**
@@ -28,10 +28,13 @@ export async function solveLearning(
 ): Promise<GroupAnswer> {
   const sampling = samplingOf(task);
   const { known } = sampling;
-  if (task.feeds.size || known.some(({ impossible, set }) => impossible || set !== undefined))
-    return solveParticles(task, context);
+  // What is fed or set by hand may stand beside what is learned, as the inputs of a prediction do, not among it.
+  const above = aboveFindings(sampling);
+  const moved = [...above].some((index) => task.feeds.has(index) || known[index].set !== undefined);
+  if (moved || known.some(({ impossible }) => impossible)) return solveParticles(task, context);
+  const closed = task.group.model.settings.particle.calculationMode !== 'sampled';
   const regression = constructs.find(({ kind }) => kind === 'glm');
-  if (regression && constructs.length === 1) {
+  if (regression && constructs.length === 1 && (closed || task.group.variables.some(isGenerated))) {
     const answer = solveRegression(task, sampling, regression, context);
     if (answer) return answer;
   }
@@ -39,7 +42,7 @@ export async function solveLearning(
   const laws = await lawsOf(sampling, constructs);
   // Layouts hold the same data with different constants; their evidence is that of the data.
   const layout = laws.reduce((sum, { term }) => sum + term, 0);
-  const solved = solvedParts(task, sampling, plan, laws, context);
+  const solved = closed ? solvedParts(task, sampling, plan, laws, context) : undefined;
   const answer = solved ?? (await solveParticles(task, context));
   const ess = answer.draws ? effectiveSize(answer.draws) : task.count;
   const how = {

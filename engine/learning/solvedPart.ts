@@ -91,7 +91,7 @@ export function solvedPart(
     const start =
       dimensions > MOST_ON_GRID ? firstPlace(plain, dimensions, random) : new Float64Array(dimensions);
     if (!start) return undefined;
-    sought = seek(plain, start, random, stop, 4 * steps.length);
+    sought = seek(plain, start, random, stop, { terms: 4 * steps.length });
     // Where the data say much of each group, its parameter is better sought by its value than by its place in a law
     // that is itself uncertain.
     const centred = new Map(free.flatMap((step) => centringOf(sampling, step, free) ?? []));
@@ -109,7 +109,7 @@ export function solvedPart(
           });
         },
       );
-      const found = seek(other, values, random, stop, 4 * steps.length);
+      const found = seek(other, values, random, stop, { terms: 4 * steps.length });
       if (found && !(sought && sought.worth >= found.worth)) [run, sought] = [other, found];
     }
     if (!sought) return undefined;

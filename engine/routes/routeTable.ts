@@ -54,6 +54,7 @@ export const ROUTES: RouteTable = {
   'constructs/build': { worker: async () => (await import('./learning')).build },
   'constructs/describe': { worker: async () => (await import('./learning')).describe },
   'constructs/classical': { worker: async () => (await import('./learning')).classical },
+  'constructs/pairwise': { worker: async () => (await import('./learning')).pairwise },
   'constructs/data': { worker: async () => (await import('./learning')).data },
   'constructs/read': { worker: async () => (await import('./learning')).read },
   'elicitation/families': { worker: async () => (await import('./elicitation')).families },

@@ -19,6 +19,7 @@ import { AppTooltip } from '../../shell/notices/Tooltips';
 import { ANALYSIS_KIND_TITLES } from '../catalogue/analysisKinds';
 import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import { NetworksMultiPicker } from '../pickers/NetworksMultiPicker';
+import { RecomputeTheseItem } from '../recompute/RecomputeStale';
 import {
   type AnalysesViewSettings,
   analysisStatusExplanations,
@@ -281,6 +282,7 @@ function ActOnShown({ shown }: { shown: readonly AnalysisRow[] }) {
       </MenuTrigger>
       <MenuPopover>
         <MenuList>
+          <RecomputeTheseItem ids={ids} />
           <MenuItem onClick={() => lock(true)}>Lock these</MenuItem>
           <MenuItem onClick={() => lock(false)}>Unlock these</MenuItem>
           <MenuItem data-danger onClick={remove}>

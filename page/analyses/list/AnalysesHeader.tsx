@@ -6,6 +6,7 @@ import { modelOpensOn } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { AppTooltip } from '../../shell/notices/Tooltips';
 import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
+import { RecomputeStaleButton } from '../recompute/RecomputeStale';
 import { cancelRecomputeAll } from '../recompute/recomputeCancel';
 import { NewAnalysisMenu } from './NewAnalysisMenu';
 
@@ -61,6 +62,7 @@ export function AnalysesHeader({ count, tab, onTab }: AnalysesHeaderProps) {
           </div>
         </div>
         <RecomputeProgress />
+        <RecomputeStaleButton />
         <CalculateLearned />
         <OpensOn />
         <AppTooltip content="The model's description, in a panel over this view." relationship="description">

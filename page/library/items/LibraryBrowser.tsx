@@ -1,6 +1,6 @@
 import { Button, makeStyles, SearchBox, Spinner } from '@fluentui/react-components';
 import { ArrowLeftRegular, DismissRegular } from '@fluentui/react-icons';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, type Ref, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { IconButton } from '../../shell/display/IconButton';
 import { useTitlebarInsets } from '../../shell/display/titlebarInsets';
@@ -48,6 +48,9 @@ const useStyles = makeStyles({
   failure: { color: 'var(--colorStatusDangerForeground1)' },
 });
 
+/** The title row below it moves the window, and would do so through it. */
+const STAYS = { WebkitAppRegion: 'no-drag' } as CSSProperties;
+
 /** The page "Model and Data Library" over the whole window. */
 export function LibraryBrowser() {
   const isOpen = useLibraryBrowser((state) => state.open);
@@ -94,7 +97,13 @@ function OpenLibrary() {
     openItem(`user/${saved}`, 'user');
   };
   return (
-    <section role="dialog" aria-modal="true" aria-label="Model and Data Library" className={styles.page}>
+    <section
+      role="dialog"
+      aria-modal="true"
+      aria-label="Model and Data Library"
+      className={styles.page}
+      style={STAYS}
+    >
       <div className={styles.head} style={{ paddingLeft: 12 + left, paddingRight: 12 + right }}>
         <BackButton ref={back} toList={!!entry} />
         <h1 className={styles.title}>Model and Data Library</h1>
@@ -161,7 +170,7 @@ function mayRemove({ title }: LibraryIndexEntry) {
 }
 
 interface BackButtonProps {
-  ref: React.Ref<HTMLButtonElement>;
+  ref: Ref<HTMLButtonElement>;
   /** An item's page is shown. */
   toList: boolean;
 }

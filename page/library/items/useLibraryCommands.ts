@@ -8,14 +8,17 @@ import { listMyLibraryItems } from './myLibraryItems';
 
 const NONE: Command[] = [];
 
-/** One command for each item, which opens its page. They are read when first wanted. */
+let read: Promise<Command[]> | undefined;
+
+/** One command for each item, which opens its page. The items are read once, when the commands are first wanted. */
 export function useLibraryCommands(enabled: boolean): Command[] {
-  const [commands, setCommands] = useState<Command[]>();
-  const wanted = enabled && !commands;
+  const [commands, setCommands] = useState(NONE);
   useEffect(() => {
-    if (wanted) void libraryEntries().then((entries) => setCommands(libraryCommands(entries)));
-  }, [wanted]);
-  return (enabled && commands) || NONE;
+    if (!enabled) return;
+    read ??= libraryEntries().then(libraryCommands);
+    void read.then(setCommands);
+  }, [enabled]);
+  return enabled ? commands : NONE;
 }
 
 /** What can't be read counts as empty. */

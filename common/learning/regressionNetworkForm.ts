@@ -1,0 +1,45 @@
+import type { GlmRow, GlmSpec } from '../document/learningTypes';
+
+/** Above so many distinct rows one node holds them all. */
+const MOST_DISTINCT_ROWS = 50;
+/** So many covariates can be weighed in every combination. */
+const MOST_SELECTED = 12;
+const COLLAPSIBLE_FAMILIES = ['bernoulli', 'binomial', 'poisson', 'categorical', 'ordinal'];
+
+/** Whether the network of a regression is one node that holds every row, with its coefficients. */
+export function collapsesToOneNode(spec: Partial<GlmSpec>, distinctRows?: number): boolean {
+  const { coefPrior, selection, covariates = [], factors = [], rows = [] } = spec;
+  const family = (spec.family ?? 'gaussian').toLowerCase();
+  const { interceptPrior } = spec as { interceptPrior?: unknown };
+  if (!COLLAPSIBLE_FAMILIES.includes(family)) return false;
+  if ((coefPrior?.treatment ?? 'fixed').toLowerCase() === 'learned') return false;
+  if (String(interceptPrior ?? '').trim()) return false;
+  if (selection && covariates.length > MOST_SELECTED) return false;
+  const link = (spec.link ?? 'probit').toLowerCase();
+  const plain = factors.every(({ nestedIn, interaction, slopes, effect, spreadPrior }) => {
+    if (nestedIn || interaction || slopes?.length) return false;
+    if ((effect ?? 'random').toLowerCase() === 'fixed') return true;
+    return family === 'bernoulli' && ['logit', 'probit'].includes(link) && isPlainSpread(spreadPrior);
+  });
+  if (!plain) return false;
+  return (
+    !!selection || (distinctRows ?? countDistinctRows(rows, MOST_DISTINCT_ROWS + 1)) > MOST_DISTINCT_ROWS
+  );
+}
+
+/** Blank, or uniform from 0. */
+function isPlainSpread(prior: string | undefined): boolean {
+  if (!prior?.trim()) return true;
+  const [, lower, upper] = /^\s*Uniform\s*\(\s*([^,\s]+)\s*,\s*([^,\s]+)\s*\)\s*$/.exec(prior) ?? [];
+  return lower !== undefined && Number(lower) === 0 && Number(upper) > 0;
+}
+
+/** How many rows differ in their covariates or levels; counting ends at the limit. */
+export function countDistinctRows(rows: readonly Pick<GlmRow, 'x' | 'levels'>[], limit: number): number {
+  const distinct = new Set<string>();
+  for (const { x, levels = [] } of rows) {
+    distinct.add(`${x.join(',')}|${levels.join('\u001f')}`);
+    if (distinct.size >= limit) break;
+  }
+  return distinct.size;
+}

@@ -1,0 +1,160 @@
+import type {
+  ElicitationCase,
+  ElicitationFitRequest,
+  FitAnswer,
+} from '../../common/routes/elicitationRouteTypes';
+import { weightOf } from './answers';
+import { expectedSigns, openColumns, signedSquares } from './caseFit';
+import type { ChosenDesign } from './chooseDesign';
+import { type Column, designColumns, rowOf } from './design';
+import type { FamilyRow } from './families';
+import type { FamilyLaw } from './familyLaw';
+import { dot, leastSquares, openDirections } from './leastSquares';
+
+/** One family matched to all answers. */
+export interface FamilyFit {
+  law: FamilyLaw;
+  columns: Column[];
+  coefficients: Float64Array;
+  open: Float64Array[];
+  isOpen: boolean[];
+  held: Set<Column>;
+  spread: Spread;
+  rows: Float64Array[];
+  /** Where each answer's typical value stands on the scale on which effects add up, and 1 / variance. */
+  places: number[];
+  precision: number[];
+  /** Lower fits better. */
+  score: number;
+}
+
+interface Spread {
+  /** Its logarithm is linear in these. */
+  columns: Column[];
+  coefficients: ArrayLike<number>;
+  /** The law has a spread, and no answer says one. */
+  unsaid: boolean;
+  at(config: ElicitationCase): number;
+}
+
+/** Cost of a parameter, in mean squared errors of the stated values. */
+const PARAMETER_COST = 0.05;
+/** Between the 10 % and the 90 % value of a normal law lie so many standard deviations. */
+const STATED_WIDTH = 2.563;
+/** The relative spread while no answer says one. */
+const ASSUMED = 0.2;
+
+/** Nothing when the law cannot meet every answer. */
+export function fitFamily(
+  request: ElicitationFitRequest,
+  row: FamilyRow,
+  law: FamilyLaw,
+  design: ChosenDesign,
+): FamilyFit | undefined {
+  const { answers } = request;
+  const { columns } = design;
+  const matched = answers.map((answer) => law.match(answer));
+  if (matched.includes(undefined)) return undefined;
+  const spread = spreadOf(
+    request,
+    law,
+    design,
+    matched.map((match) => match!.logSpread),
+  );
+  const places = answers.map((answer) => law.matchTypical(answer, spread.at(answer.config)));
+  if (places.includes(undefined)) return undefined;
+  const rows = answers.map(({ config }) => rowOf(columns, config));
+  const precision = answers.map((answer) => precisionOf(answer, law));
+  const signs = expectedSigns(columns, request);
+  const { coefficients, held } = signedSquares(rows, places as number[], precision, columns, signs);
+  const error = meanError(answers, law, (i) => dot(rows[i], coefficients), spread);
+  const score =
+    error + PARAMETER_COST * parameterCount(row, law, spread) + Number(impliesSpread(row, law, answers));
+  if (!Number.isFinite(score)) return undefined;
+  const open = openDirections(rows, columns.length);
+  const isOpen = openColumns(open, columns);
+  return {
+    law,
+    columns,
+    coefficients,
+    open,
+    isOpen,
+    held,
+    spread,
+    rows,
+    places: places as number[],
+    precision,
+    score,
+  };
+}
+
+/** One spread for all cases, or one whose logarithm some of the factors move. */
+function spreadOf(
+  { answers, parents, model }: ElicitationFitRequest,
+  law: FamilyLaw,
+  { choice }: ChosenDesign,
+  logSpreads: number[],
+): Spread {
+  const moving =
+    model.spread === 'byParents' ? parents.filter(({ id }) => model.spreadParents?.includes(id)) : [];
+  const columns = designColumns(moving, [], choice);
+  const said = answers.map((_, i) => i).filter((i) => Number.isFinite(logSpreads[i]));
+  const coefficients = said.length
+    ? leastSquares(
+        said.map((i) => rowOf(columns, answers[i].config)),
+        said.map((i) => logSpreads[i]),
+        said.map((i) => weightOf(answers[i])),
+      ).coefficients
+    : new Float64Array(columns.length);
+  return {
+    columns,
+    coefficients,
+    unsaid: law.hasSpread && !said.length,
+    at: (config) => Math.exp(dot(rowOf(columns, config), coefficients)),
+  };
+}
+
+/** 1 / variance of an answer's typical value where effects add up. */
+export function precisionOf(answer: FitAnswer, law: FamilyLaw): number {
+  const width = law.widthOf(answer);
+  const spread = width > 0 ? width / STATED_WIDTH : ASSUMED * Math.max(1, Math.abs(law.placeOf(answer)));
+  return weightOf(answer) / spread ** 2;
+}
+
+/** Mean squared distance between the stated values and the law's, in units of the stated spread. */
+function meanError(
+  answers: FitAnswer[],
+  law: FamilyLaw,
+  place: (answer: number) => number,
+  spread: Spread,
+): number {
+  const errors = answers.flatMap((answer, i) => {
+    const given = law.parameters(place(i), spread.at(answer.config), answer.config);
+    if (!given) return [Number.POSITIVE_INFINITY];
+    return statedErrors(answer, [...law.outline(given), law.tail(given)]);
+  });
+  return errors.length ? errors.reduce((a, b) => a + b, 0) / errors.length : 0;
+}
+
+/** `fitted`: the law's 10 %, middle, 90 % and 99 % values. */
+export function statedErrors({ typical = 0, low10, high10, high100 }: FitAnswer, fitted: number[]): number[] {
+  const width = (high10 ?? typical) - (low10 ?? typical);
+  const unit = width > 0 ? width / STATED_WIDTH : ASSUMED * Math.max(Math.abs(typical), 1e-9);
+  return [low10, typical, high10, high100].flatMap((value, q) =>
+    value === undefined ? [] : [Math.min(100, ((fitted[q] - value) / unit) ** 2)],
+  );
+}
+
+/** Beside the effects: the spread, a shape, and what had to be asked about the values. */
+function parameterCount({ forms, questions = [] }: FamilyRow, { hasSpread }: FamilyLaw, { columns }: Spread) {
+  const asked = questions.filter(({ kind }) => kind === 'number').length;
+  return (hasSpread ? columns.length : 0) + Number(forms.length > 1) + asked;
+}
+
+/** A curve whose spread follows from its middle is no finding while nobody has said how far the values spread. */
+function impliesSpread({ kind }: FamilyRow, { hasSpread }: FamilyLaw, answers: FitAnswer[]) {
+  const counts = kind === 'integer' || kind === 'trials';
+  return (
+    !hasSpread && !counts && !answers.some(({ low10, high10 }) => low10 !== undefined || high10 !== undefined)
+  );
+}

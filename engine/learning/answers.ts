@@ -1,0 +1,44 @@
+import type { ExactForm } from '../../common/document/resultTypes';
+import { closedForm } from '../exact/closedLaws';
+import { closedLaws } from '../particles/ownLaws';
+import { constantValue, type Sampling } from '../particles/sampling';
+import type { VariableAnswer } from '../results/groupAnswer';
+
+interface KnownLaws {
+  forms: ReadonlyMap<number, ExactForm>;
+  closed: ReadonlyMap<number, ExactForm>;
+  averaged: ReadonlySet<number>;
+}
+
+/** What is known of each variable: its value, its law, or its draws. */
+export function answersOf(
+  sampling: Sampling,
+  columns: readonly Float64Array[],
+  { forms, closed, averaged }: KnownLaws,
+): VariableAnswer[] {
+  const { variables } = sampling.group;
+  const own = new Map(
+    closedLaws(sampling, new Array<boolean>(variables.length).fill(false)).map((law) => [law.index, law]),
+  );
+  return variables.map((variable): VariableAnswer => {
+    const { index, node, parents } = variable;
+    const value = constantValue(sampling, variable);
+    if (value !== undefined && !node.states)
+      return { marginal: { kind: 'value', value }, routing: { kind: 'observed' } };
+    const form = forms.get(index) ?? closed.get(index);
+    if (form) return { marginal: { kind: 'form', form }, routing: { kind: 'conjugate' } };
+    if (node.states && !parents.length && node.table.kind === 'grid' && value === undefined)
+      return { marginal: { kind: 'states', shares: node.table.cells }, routing: { kind: 'closed' } };
+    const law = own.get(index);
+    const free = law && !law.upon.length && closedForm([{ ...law.laws[0], weight: 1 }], law.whole);
+    if (free) return { marginal: { kind: 'form', form: free }, routing: { kind: 'closed' } };
+    // A formula of nothing but certain values gives the same in every draw.
+    const column = columns[index];
+    if (!node.states && column.every((each) => each === column[0]))
+      return { marginal: { kind: 'value', value: column[0] }, routing: { kind: 'closed' } };
+    return {
+      marginal: { kind: 'draws' },
+      routing: { kind: averaged.has(index) ? 'rao-blackwell' : 'sampled' },
+    };
+  });
+}

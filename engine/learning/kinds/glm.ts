@@ -1,0 +1,420 @@
+import { safeIdentifier } from '../../../common/document/identifiers';
+import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
+import { logChoose, logFactorial, logGamma } from '../../../common/laws/specialFunctions';
+import { collapsesToOneNode } from '../../../common/learning/regressionNetworkForm';
+import { factorise, solveLower } from '../../numeric/linear';
+import { Refusal } from '../../work/refusal';
+import type { NetworkWriter } from '../networkWriter';
+import { priorLaw } from '../priorLaws';
+import { regressionAlternatives } from '../regression/alternatives';
+import { regressionChecks } from '../regression/checks';
+import { classicalRegression } from '../regression/classical';
+import { type Design, designOf, type Term } from '../regression/design';
+import { CUT_PRIOR, parametersOf, suffixesOf } from '../regression/equations';
+import { coefficientPrior, priorText, residualSpread } from '../regression/priors';
+import type { KindRules } from './kindRules';
+import { spreadNode } from './normal';
+
+/** Regressions: an outcome whose mean follows from covariates and from the levels of groups. */
+export const glm: KindRules<GlmSpec> = {
+  build(spec, network) {
+    const design = designOf(spec);
+    if (spec.selection)
+      throw new Refusal('This engine cannot learn yet which regressors belong. Choose them yourself.');
+    if (design.leftOut)
+      network.note(
+        `${design.leftOut} ${design.leftOut === 1 ? 'row' : 'rows'} had a blank and ${design.leftOut === 1 ? 'is' : 'are'} left out.`,
+      );
+    const collapsed = collapsesToOneNode(spec);
+    const scale = design.standardised ? ('standardised' as const) : ('raw' as const);
+    if (collapsed) {
+      const text = `Regression("${design.family}, ${design.rows.length} rows")`;
+      const regression = network.numeric(
+        { id: network.id('regression'), name: `Regression of ${spec.outcome || 'the outcome'}` },
+        text,
+        { role: 'regression', working: true },
+      );
+      for (const { id, name, role } of parametersOf(design)) {
+        network.numeric({ id: network.id(id), name }, `RegressionCoefficient(${regression}, "${id}")`, {
+          role,
+          scale,
+        });
+      }
+      return;
+    }
+    for (const { id, name, law } of design.spreads)
+      network.numeric({ id: network.id(id), name }, priorLaw(law, name, 'positive').text, {
+        role: 'hyperparameter',
+      });
+    for (const suffix of suffixesOf(design)) {
+      for (const term of design.terms) {
+        const law = priorText(coefficientPrior(spec, design, term, suffix));
+        const name = suffix
+          ? `${term.name} (${design.categories[suffixesOf(design).indexOf(suffix) + 1]})`
+          : term.name;
+        network.numeric({ id: network.id(`${term.id}${suffix}`), name }, law, { role: 'parameter', scale });
+      }
+    }
+    if (design.family === 'gaussian') addResidualSpread(spec, design, network);
+    if (design.family === 'ordinal') addCuts(design, network);
+    const writer = rowWriter(design);
+    if (
+      design.family === 'gaussian' &&
+      spec.compact !== false &&
+      !spec.factors?.length &&
+      addSummary(design, network)
+    ) {
+      // The rows are in the network already.
+    } else {
+      groupedRows(spec, design).forEach((group, i) => writer(network, group, i + 1));
+    }
+    if (spec.predict) addPrediction(spec, design, network);
+  },
+
+  priors(spec) {
+    const design = designOf(spec);
+    const slope = design.terms.find(({ kind }) => kind === 'slope');
+    const scale = slope && priorText(coefficientPrior(spec, design, slope));
+    return {
+      model: [
+        `${design.family} regression, link ${design.link}`,
+        ...(scale ? [`β ~ ${scale}`] : []),
+        ...design.spreads.map(({ id, law }) => `${id} ~ ${law}`),
+      ],
+      slots: [],
+    };
+  },
+
+  checks: (spec) => regressionChecks(designOf(spec)),
+
+  describe(spec) {
+    if (!spec.rows?.length) return {};
+    try {
+      const { standardisation, link, categories } = designOf(spec);
+      return { standardisation, link, ...(categories.length && { categories }) };
+    } catch (error) {
+      if (error instanceof Refusal) return {};
+      throw error;
+    }
+  },
+
+  data: ({ rows = [], trialsEach }) =>
+    rows.map(({ y, trials, exposure }) => [y, trials ?? trialsEach ?? 1, exposure ?? null]),
+
+  layoutTerm(spec) {
+    if (collapsesToOneNode(spec)) return 0;
+    const design = designOf(spec);
+    if (design.family === 'gaussian') {
+      const summary = spec.compact !== false && !spec.factors?.length && summaryOf(design);
+      if (!summary) return 0;
+      const { freedom, squares } = summary;
+      return (
+        logGamma(freedom / 2) - (freedom / 2) * Math.log(Math.PI) + (1 - freedom / 2) * Math.log(squares)
+      );
+    }
+    let term = 0;
+    for (const { count, trials, exposure } of groupedRows(spec, design)) {
+      if (design.family === 'poisson') term += logFactorial(count) - (count ? count * Math.log(exposure) : 0);
+      if (design.family === 'binomial' || (design.family === 'bernoulli' && isMerged(spec, design)))
+        term -= logChoose(trials, count);
+    }
+    return term;
+  },
+
+  classical: (spec) => classicalRegression(spec, designOf(spec)),
+  alternatives: (spec) => regressionAlternatives(spec),
+};
+
+function addResidualSpread(spec: GlmSpec, design: Design, network: NetworkWriter) {
+  const { deviation } = design;
+  residualSpread(spec, design);
+  spreadNode(network, spec, {
+    id: 'sigma',
+    name: 'Residual spread (σ)',
+    typical: spec.sigmaSpread ?? (spec.sigmaPrior ? undefined : { typical: deviation, weight: 1 }),
+    law: spec.sigmaPrior || `Uniform(0.0, ${Number((10 * deviation).toPrecision(6))})`,
+    role: 'parameter',
+  });
+}
+
+function addCuts({ categories }: Design, network: NetworkWriter) {
+  let before = '';
+  categories.slice(1).forEach((category, i) => {
+    const text = { id: network.id(`cut_${i + 1}`), name: `Cut ${categories[i]} | ${category}` };
+    if (!before) before = network.numeric(text, CUT_PRIOR.first, { role: 'parameter' });
+    else {
+      const gap = network.numeric(
+        { id: network.id(`gap_${i + 1}`), name: `Gap before ${text.name}` },
+        CUT_PRIOR.gap,
+        {
+          role: 'transform',
+          working: true,
+        },
+      );
+      before = network.numeric(text, `Arithmetic(${before} + ${gap})`, { role: 'parameter' });
+    }
+  });
+}
+
+interface RowGroup {
+  /** Position of a row with these covariates and levels. */
+  row: number;
+  count: number;
+  trials: number;
+  exposure: number;
+}
+
+/** Rows with equal covariates may share a node where their outcomes can be added up. */
+function isMerged(spec: GlmSpec, { family, link }: Design) {
+  const summable =
+    family === 'binomial' || family === 'poisson' || (family === 'bernoulli' && link === 'logit');
+  return summable && spec.compact === true;
+}
+
+function groupedRows(spec: GlmSpec, design: Design): RowGroup[] {
+  const groups = new Map<string, RowGroup>();
+  const merged = isMerged(spec, design);
+  design.rows.forEach((_, row) => {
+    const key = merged ? design.terms.map(({ values }) => values[row]).join() : `${row}`;
+    const group = groups.get(key);
+    const [count, trials, exposure] = [design.outcome[row], design.trials[row], Math.exp(design.offset[row])];
+    if (!group) groups.set(key, { row, count, trials, exposure });
+    else {
+      group.count += count;
+      group.trials += trials;
+      group.exposure += exposure;
+    }
+  });
+  return [...groups.values()];
+}
+
+function predictorText(terms: Term[], row: number, suffix = ''): string {
+  let text = '';
+  for (const { id, values } of terms) {
+    const value = values[row];
+    if (!value) continue;
+    const factor = Math.abs(value) === 1 ? '' : `${Math.abs(value)} * `;
+    text += text
+      ? ` ${value < 0 ? '-' : '+'} ${factor}${id}${suffix}`
+      : `${value < 0 ? '-' : ''}${factor}${id}${suffix}`;
+  }
+  return text || '0';
+}
+
+function rowWriter(design: Design) {
+  const { family, terms, categories, outcome } = design;
+  const suffixes = suffixesOf(design);
+  return (network: NetworkWriter, { row, count, trials, exposure }: RowGroup, position: number) => {
+    const text = { id: network.id(`y_${position}`), name: `Row ${position}` };
+    const predictors = suffixes.map((suffix) => predictorText(terms, row, suffix));
+    const law = outcomeLaw(design, predictors, { trials: `${trials}`, exposure: `${exposure}` });
+    if (family === 'gaussian') network.data(text, law, outcome[row]);
+    else if (family === 'binomial' || family === 'poisson') network.data(text, law, count, 'IntegerInterval');
+    else if (family === 'bernoulli' && trials > 1)
+      network.data(
+        text,
+        `Binomial(${trials}, ${chanceText(design, predictors[0])})`,
+        count,
+        'IntegerInterval',
+      );
+    else {
+      const states = family === 'bernoulli' ? ['False', 'True'] : categories;
+      const type = family === 'bernoulli' ? 'Boolean' : 'Labelled';
+      network.states(text, type, states, law, { role: 'likelihood', working: true });
+      network.observe(text.id, states[outcome[row]]);
+    }
+  };
+}
+
+function chanceText({ link }: Design, predictor: string) {
+  return `${link === 'probit' ? 'phi' : 'expit'}(${predictor})`;
+}
+
+/** The law of an outcome whose predictors are these formulas. */
+function outcomeLaw(
+  design: Design,
+  predictors: string[],
+  { trials, exposure }: { trials: string; exposure: string },
+): string {
+  const [predictor] = predictors;
+  switch (design.family) {
+    case 'gaussian':
+      return `Normal(${predictor}, sigma^2)`;
+    case 'poisson':
+      return `Poisson(${exposure === '1' ? '' : `${exposure} * `}exp(${predictor}))`;
+    case 'binomial':
+      return `Binomial(${trials}, ${chanceText(design, predictor)})`;
+    case 'bernoulli':
+      return design.link === 'probit' ? `Probit(${predictor}, 1, 0)` : `MultinomialLogit(${predictor})`;
+    case 'categorical':
+      return `MultinomialLogit(${predictors.join(', ')})`;
+    case 'ordinal':
+      return `Probit(${predictor}, 1, ${design.categories
+        .slice(1)
+        .map((_, i) => `cut_${i + 1}`)
+        .join(', ')})`;
+  }
+}
+
+/** The rows turned so that each of the first reads one coefficient more, and all others are scatter. */
+function summaryOf({ terms, outcome, rows }: Design) {
+  const size = terms.length;
+  const freedom = rows.length - size;
+  if (!size || freedom < 1) return undefined;
+  const lower = new Float64Array(size * size);
+  const products = new Float64Array(size);
+  terms.forEach(({ values }, i) => {
+    for (let j = 0; j <= i; j++) {
+      let sum = 0;
+      for (let row = 0; row < rows.length; row++) sum += values[row] * terms[j].values[row];
+      lower[i * size + j] = lower[j * size + i] = sum;
+    }
+    for (let row = 0; row < rows.length; row++) products[i] += values[row] * outcome[row];
+  });
+  if (factorise(lower, size, 1e-9).length) return undefined;
+  solveLower(lower, size, products);
+  // The fitted values are taken off row by row: differences of large sums would lose the scatter.
+  const coefficients = products.slice();
+  for (let i = size - 1; i >= 0; i--) {
+    for (let k = i + 1; k < size; k++) coefficients[i] -= lower[k * size + i] * coefficients[k];
+    coefficients[i] /= lower[i * size + i];
+  }
+  let squares = 0;
+  for (let row = 0; row < rows.length; row++) {
+    const fitted = terms.reduce((sum, { values }, i) => sum + values[row] * coefficients[i], 0);
+    squares += (outcome[row] - fitted) ** 2;
+  }
+  return squares > 1e-12 ? { lower, products, squares, freedom } : undefined;
+}
+
+function addSummary(design: Design, network: NetworkWriter): boolean {
+  const summary = summaryOf(design);
+  if (!summary) return false;
+  const { lower, products, squares, freedom } = summary;
+  const size = design.terms.length;
+  design.terms.forEach((_, i) => {
+    const turned = design.terms.map((term, k) => ({
+      ...term,
+      values: Float64Array.of(k >= i ? lower[k * size + i] : 0),
+    }));
+    const text = { id: network.id(`y_${i + 1}`), name: `Summary ${i + 1} of the rows` };
+    network.data(text, `Normal(${predictorText(turned, 0)}, sigma^2)`, products[i]);
+  });
+  network.data(
+    { id: network.id('scatter'), name: 'Scatter about the fitted line' },
+    `Gamma(${freedom / 2}, 2 * sigma^2)`,
+    squares,
+  );
+  return true;
+}
+
+function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
+  const { x = [], inputs = {}, levels = [], levelProbabilities = {}, trials, exposure } = spec.predict!;
+  const { mean, sd } = design.standardisation;
+  const input = (id: string, name: string, value: number) =>
+    network.numeric(
+      { id: network.id(id), name: `${name} (new case)` },
+      `Arithmetic(${inputs[id] ?? value})`,
+      {
+        role: 'input',
+      },
+    );
+  const covariates = (spec.covariates ?? []).map((covariate, k) => {
+    const node = input(`${safeIdentifier(covariate)}_pred`, covariate, x[k] ?? mean[k]);
+    return design.standardised ? `((${node} - ${mean[k]}) / ${sd[k]})` : node;
+  });
+  const main = (spec.factors ?? []).filter(({ interaction }) => !interaction);
+  const choices = new Map<string, { node: string; states: string[] }>();
+  main.forEach((factor, k) => {
+    const own = design.levels.get(factor.name)!;
+    const random = factor.effect !== 'fixed';
+    const states = [...own, ...(random ? [`a new ${factor.name}`] : [])];
+    const id = `${safeIdentifier(factor.name)}_pred`;
+    const given = levelProbabilities[id];
+    const chosen = own.findIndex((level) => level === levels[k] || level.endsWith(` / ${levels[k]}`));
+    const at = levels[k] && chosen >= 0 ? chosen : random ? states.length - 1 : 0;
+    const shares = given?.length === states.length ? given : states.map((_, i) => Number(i === at));
+    const node = network.labelled({ id: network.id(id), name: `${factor.name} (new case)` }, states, shares, {
+      role: 'input',
+    });
+    choices.set(factor.name, { node, states });
+  });
+  const predictors = suffixesOf(design).map((suffix) => {
+    const parts = design.terms.flatMap(({ id, kind, covariate }) =>
+      kind === 'intercept'
+        ? [`${id}${suffix}`]
+        : kind === 'slope'
+          ? [`${id}${suffix} * ${covariates[covariate!]}`]
+          : [],
+    );
+    for (const factor of spec.factors ?? [])
+      parts.push(...effectsOf(design, network, factor, { choices, covariates, suffix }));
+    return parts.join(' + ') || '0';
+  });
+  const numbers = {
+    trials: design.family === 'binomial' ? input('trials_pred', 'Trials', trials ?? 1) : '1',
+    exposure:
+      design.family === 'poisson' && design.offset.some(Boolean)
+        ? input('exposure_pred', 'Exposure', exposure ?? 1)
+        : '1',
+  };
+  const law = outcomeLaw(design, predictors, numbers);
+  const text = { id: network.id('y_pred'), name: `${spec.outcome || 'Outcome'} (new case)` };
+  const role = { role: 'prediction' };
+  if (design.family === 'gaussian') network.numeric(text, law, role);
+  else if (design.family === 'binomial' || design.family === 'poisson')
+    network.numeric(text, law, role, 'IntegerInterval');
+  else if (design.family === 'bernoulli') network.states(text, 'Boolean', ['False', 'True'], law, role);
+  else network.states(text, 'Labelled', design.categories, law, role);
+}
+
+/** What a factor adds to the predictor of a new row: a node that takes the effect of the chosen level. */
+function effectsOf(
+  { terms }: Design,
+  network: NetworkWriter,
+  factor: GlmFactor,
+  {
+    choices,
+    covariates,
+    suffix,
+  }: {
+    choices: ReadonlyMap<string, { node: string; states: string[] }>;
+    covariates: string[];
+    suffix: string;
+  },
+): string[] {
+  const own = terms.filter((term) => term.factor === factor.name);
+  const crossed = (factor.interaction ?? [factor.name]).map((name) => choices.get(name)!);
+  const combinations = crossed.reduce<string[][]>(
+    (all, { states }) => all.flatMap((before) => states.map((state) => [...before, state])),
+    [[]],
+  );
+  const slopes = [...new Set(own.map(({ slopeOf }) => slopeOf))];
+  return slopes.map((slope) => {
+    const effects = own.filter(({ slopeOf }) => slopeOf === slope);
+    const { spread } = effects[0];
+    const id = `effect_${safeIdentifier(factor.name)}${slope === undefined ? '' : `_${slope + 1}`}${suffix}`;
+    const name = `Effect of ${factor.name} (new case)`;
+    const fresh = spread
+      ? network.numeric(
+          { id: network.id(`${id}_new`), name: `${name}, a new level` },
+          `Normal(0, ${spread}^2)`,
+          {
+            role: 'transform',
+            working: true,
+          },
+        )
+      : '0';
+    const options = combinations.map((levels) => {
+      const term = effects.find(({ level }) => level === levels.join(' × '));
+      return term ? `${term.id}${suffix}` : fresh;
+    });
+    const node = network.chosen(
+      { id: network.id(`${id}_pred`), name },
+      crossed.map((choice) => choice.node),
+      options,
+      { role: 'switch', working: true },
+    );
+    return slope === undefined ? node : `${node} * ${covariates[slope]}`;
+  });
+}

@@ -1,0 +1,162 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { LearningKind } from '../../common/document/learningTypes';
+import { randomStream } from '../numeric/random';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
+import type { Description } from './describe';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+const build = (construct: string, spec: object) => builtNetwork(engine, construct, spec);
+const learn = (kind: LearningKind, spec: object, options?: Parameters<typeof learnedNetwork>[3]) =>
+  learnedNetwork(engine, kind, spec, options);
+
+const COLUMNS = {
+  intercept: true,
+  standardise: true,
+  coefPrior: { treatment: 'fixed', scale: 2.5 },
+  spreadForm: 'precision',
+  sigmaSpread: { typical: 1, weight: 1 },
+  outcome: 'y',
+};
+const pairs = (x: number[], y: (number | string)[]) => x.map((each, i) => ({ x: [each], y: y[i] }));
+
+/** Eleven points, and hours of study with the exams passed: their fits are in the textbooks. */
+const POINTS = pairs(
+  [10, 8, 13, 9, 11, 14, 6, 4, 12, 7, 5],
+  [8.04, 6.95, 7.58, 8.81, 8.33, 9.96, 7.24, 4.26, 10.84, 4.82, 5.68],
+);
+const HOURS = [
+  0.5, 0.75, 1, 1.25, 1.5, 1.75, 1.75, 2, 2.25, 2.5, 2.75, 3, 3.25, 3.5, 4, 4.25, 4.5, 4.75, 5, 5.5,
+];
+const PASSED = [0, 0, 0, 0, 0, 0, 1, 0, 1, 0, 1, 0, 1, 0, 1, 1, 1, 1, 1, 1];
+const line = { ...COLUMNS, family: 'gaussian', covariates: ['x'], rows: POINTS };
+const exam = {
+  ...COLUMNS,
+  family: 'bernoulli',
+  link: 'logit',
+  covariates: ['hours'],
+  rows: pairs(HOURS, PASSED),
+};
+
+test('classical fits are those of the textbooks', async () => {
+  const fit = async (spec: object) =>
+    (await engine.ask('constructs/classical', { construct: 'glm', spec })).classical;
+  const told = ({ terms }: { terms: { id: string; estimate: number; se: number }[] }) =>
+    terms.slice(0, 2).flatMap(({ estimate, se }) => [estimate.toFixed(4), se.toFixed(4)]);
+  expect(told(await fit(line))).toEqual(['3.0001', '1.1247', '0.5001', '0.1179']);
+  const logistic = await fit(exam);
+  expect(told(logistic).map((figure) => Number(figure).toFixed(2))).toEqual([
+    '-4.08',
+    '1.76',
+    '1.50',
+    '0.63',
+  ]);
+  expect(logistic.fitStats.deviance).toBeCloseTo(16.06, 2);
+  const separated = pairs([1, 2, 3, 4], [0, 0, 1, 1]);
+  expect((await fit({ ...exam, rows: separated })).method).toMatch(/^posterior mode - /);
+});
+
+test('a line is learned exactly, the same from its rows and from their summary', async () => {
+  const rows = await learn('glm', { ...line, compact: false });
+  const summary = await learn('glm', { ...line, compact: true, predict: { x: [10] } });
+  const sampled = await learn(
+    'glm',
+    { ...line, compact: true },
+    { count: 16_000, calculationMode: 'sampled' },
+  );
+  for (const node of ['b0', 'b_x', 'sigma']) {
+    expect(summary.figures(node)).toEqual(rows.figures(node));
+    expect(summary.figures(node).exact).toBe(true);
+    const { mean, standardDeviation, particleSamplingError } = sampled.figures(node);
+    expect(Math.abs(mean! - summary.figures(node).mean!)).toBeLessThan(5 * particleSamplingError!);
+    expect(standardDeviation! / summary.figures(node).standardDeviation!).toBeCloseTo(1, 0);
+  }
+  expect(summary.diagnostics.logEvidence).toBeCloseTo(rows.diagnostics.logEvidence!, 8);
+  expect(Math.abs(sampled.diagnostics.logEvidence! - rows.diagnostics.logEvidence!)).toBeLessThan(0.2);
+  // Standardised: the outcome's mean at the covariate's mean, which is 9.
+  const [, slope] = summary.diagnostics.routing!.learning![0].coefficients!;
+  expect(slope.raw.mean).toBeCloseTo(0.5, 1);
+  expect(summary.figures('y_pred').mean).toBeCloseTo(8, 0);
+});
+
+test('a yes/no outcome is learned as going through every coefficient finds it', async () => {
+  const learned = await learn('glm', { ...exam, predict: { x: [3] } }, { count: 16_000 });
+  const mean = HOURS.reduce((sum, each) => sum + each, 0) / HOURS.length;
+  const sd = Math.sqrt(HOURS.reduce((sum, each) => sum + (each - mean) ** 2, 0) / (HOURS.length - 1));
+  let [all, slopes, chances] = [0, 0, 0];
+  const step = 0.05;
+  for (let b0 = -6; b0 < 6; b0 += step) {
+    for (let b = -4; b < 12; b += step) {
+      const prior = Math.exp(-0.5 * (b0 / 25) ** 2 - 0.5 * (b / 2.5) ** 2) / (2 * Math.PI * 25 * 2.5);
+      const chance = (hours: number) => 1 / (1 + Math.exp(-b0 - (b * (hours - mean)) / sd));
+      const weight = HOURS.reduce(
+        (product, hours, i) => product * (PASSED[i] ? chance(hours) : 1 - chance(hours)),
+        prior * step ** 2,
+      );
+      all += weight;
+      slopes += weight * b;
+      chances += weight * chance(3);
+    }
+  }
+  expect(learned.diagnostics.logEvidence).toBeCloseTo(Math.log(all), 1);
+  expect(learned.figures('b_hours').mean).toBeCloseTo(slopes / all, 1);
+  expect(learned.byNode.get('y_pred')!.resultValues[1].value).toBeCloseTo(chances / all, 1);
+});
+
+describe('many rows', () => {
+  const { uniform, normal } = randomStream({ seed: 3 });
+  const SITES = ['North', 'South', 'East'];
+  const rows = Array.from({ length: 600 }, (_, i) => {
+    const x = normal();
+    const site = i % 3;
+    return { x: [x], y: uniform() < 1 / (1 + Math.exp(-x - site)) ? 'yes' : 'no', levels: [SITES[site]] };
+  });
+  const spec = { ...COLUMNS, family: 'bernoulli', link: 'logit', covariates: ['x'], rows };
+
+  test('stand in one node, whose coefficients are read from it', async () => {
+    const factors = [{ name: 'site', effect: 'fixed' }];
+    const { figures, byNode, diagnostics } = await learn('glm', { ...spec, factors });
+    expect([...byNode.keys()]).toEqual(['regression', 'b0', 'b_x', 'u_site_South', 'u_site_East']);
+    expect(Math.abs(figures('b_x').mean! - 1)).toBeLessThan(0.3);
+    expect(Math.abs(figures('u_site_East').mean! - 2)).toBeLessThan(0.6);
+    expect(diagnostics.routing!.learning![0]).toMatchObject({ node: 'regression', rows: 600 });
+    const random = await learn('glm', { ...spec, factors: [{ name: 'site', effect: 'random' }] });
+    const between = random.figures('u_site_East').mean! - random.figures('u_site_North').mean!;
+    expect(Math.abs(between - figures('u_site_East').mean!)).toBeLessThan(0.2);
+  });
+
+  test('are looked at pair by pair', async () => {
+    const copied = rows.map((row, i) => ({ ...row, x: [row.x[0], 2 * row.x[0] + 0.01 * Math.sin(i)] }));
+    const body = { construct: 'glm', spec: { ...spec, covariates: ['x', 'copy'], rows: copied } };
+    const { pairwise } = await engine.ask('constructs/pairwise', body);
+    expect(pairwise.variables.map(({ name, kind }: { name: string; kind: string }) => [name, kind])).toEqual([
+      ['y', 'categorical'],
+      ['x', 'numeric'],
+      ['copy', 'numeric'],
+    ]);
+    expect(pairwise.collinear).toMatchObject([{ a: 1, b: 2 }]);
+    expect(pairwise.cells[0].eta).toBeGreaterThan(0.2);
+    expect(pairwise.cells[0].mi).toBeGreaterThan(0.03);
+    expect(pairwise.fit.rows).toHaveLength(600);
+  });
+
+  test('have alternatives that can be built', async () => {
+    const own = { ...spec, leftOut: [{ name: 'z', values: rows.map((_, i) => i % 7) }] };
+    const body = { construct: 'glm', spec: own, alternativeSpecs: ['regressor', 'link'] };
+    const told: Description = (await engine.ask('constructs/describe', body)).describe;
+    expect(told.alternatives!.map(({ id }) => id)).toEqual([
+      'current',
+      'interceptOnly',
+      'without:x',
+      'with:z',
+      'probit',
+    ]);
+    for (const { spec: other } of told.alternatives!)
+      expect((await build('glm', other!)).nodes.length).toBeGreaterThan(1);
+  });
+});

@@ -1,0 +1,149 @@
+import type { GlmFactor, GlmRow, GlmSpec } from '../../../common/document/learningTypes';
+import { DEFAULT_LINKS } from '../../../common/learning/regressionKinds';
+import type { Alternative } from '../kinds/kindRules';
+
+/** What a regression could be instead: other regressors, factors or links on the same outcome. */
+export function regressionAlternatives(spec: GlmSpec): Alternative[] {
+  const { covariates = [], leftOut = [], factors = [], leftOutFactors = [], family } = spec;
+  const main = factors.filter(({ interaction }) => !interaction);
+  const regressor = (id: string, label: string, description: string, own: GlmSpec): Alternative => ({
+    id,
+    type: 'regressor',
+    label,
+    description,
+    spec: own,
+  });
+  const factor = (id: string, label: string, description: string, own: GlmSpec): Alternative => ({
+    id,
+    type: 'factor',
+    label,
+    description,
+    spec: own,
+  });
+  const intercept = covariates.reduce((own, name) => withoutCovariate(own, name), spec);
+  const link = (spec.link ?? DEFAULT_LINKS[family]) === 'probit' ? 'logit' : 'probit';
+  return [
+    { ...regressor('current', 'This regression', 'The regressors as they are.', spec), current: true },
+    ...(covariates.length
+      ? [
+          regressor('interceptOnly', 'Intercept only', 'No regressor has an effect.', {
+            ...intercept,
+            intercept: spec.intercept,
+          }),
+        ]
+      : []),
+    ...covariates.map((name) =>
+      regressor(`without:${name}`, `Without ${name}`, `${name} has no effect.`, withoutCovariate(spec, name)),
+    ),
+    ...leftOut.map(({ name }) =>
+      regressor(`with:${name}`, `With ${name}`, `${name} has an effect too.`, withCovariate(spec, name)),
+    ),
+    ...main.flatMap(({ name, effect }) => [
+      effect === 'fixed'
+        ? factor(
+            `random:${name}`,
+            `${name} random`,
+            `The levels of ${name} are drawn from one population.`,
+            withEffect(spec, name, 'random'),
+          )
+        : factor(
+            `fixed:${name}`,
+            `${name} fixed`,
+            `Each level of ${name} has an effect of its own.`,
+            withEffect(spec, name, 'fixed'),
+          ),
+      factor(
+        `withoutFactor:${name}`,
+        `Without ${name}`,
+        `The levels of ${name} don't differ.`,
+        withoutFactor(spec, name),
+      ),
+    ]),
+    ...leftOutFactors.map(({ factor: { name } }) =>
+      factor(`withFactor:${name}`, `With ${name}`, `The levels of ${name} differ.`, withFactor(spec, name)),
+    ),
+    ...(family === 'bernoulli' || family === 'binomial'
+      ? [
+          {
+            id: link,
+            type: 'link' as const,
+            label: link === 'logit' ? 'Logit link' : 'Probit link',
+            description: link === 'logit' ? 'Effects are odds ratios.' : 'Effects move a normal score.',
+            spec: { ...spec, link: link as GlmSpec['link'] },
+          },
+        ]
+      : []),
+  ];
+}
+
+/** The column's values stay with the specification, so that it can come back. */
+function withoutCovariate(spec: GlmSpec, name: string): GlmSpec {
+  const at = spec.covariates.indexOf(name);
+  const values = spec.rows.map(({ x }) => x[at] ?? null);
+  const without = <T>(list: readonly T[]) => list.filter((_, i) => i !== at);
+  return {
+    ...spec,
+    covariates: without(spec.covariates),
+    rows: spec.rows.map((row) => ({ ...row, x: without(row.x) })),
+    leftOut: [...(spec.leftOut ?? []), { name, values }],
+    ...(spec.factors && {
+      factors: spec.factors.map((factor) =>
+        factor.slopes ? { ...factor, slopes: factor.slopes.filter((slope) => slope !== name) } : factor,
+      ),
+    }),
+    ...(spec.predict && { predict: { ...spec.predict, x: without(spec.predict.x) } }),
+  };
+}
+
+function withCovariate(spec: GlmSpec, name: string): GlmSpec {
+  const column = spec.leftOut!.find((each) => each.name === name)!;
+  const known = column.values.filter((value): value is number => value !== null);
+  const average = known.reduce((sum, value) => sum + value, 0) / Math.max(1, known.length);
+  return {
+    ...spec,
+    covariates: [...spec.covariates, name],
+    rows: spec.rows.map((row, i) => ({ ...row, x: [...row.x, column.values[i] as number] })),
+    leftOut: spec.leftOut!.filter((each) => each !== column),
+    ...(spec.predict && { predict: { ...spec.predict, x: [...spec.predict.x, average] } }),
+  };
+}
+
+function withEffect(spec: GlmSpec, name: string, effect: GlmFactor['effect']): GlmSpec {
+  const factors = spec.factors!.map((factor) => {
+    if (factor.name !== name) return factor;
+    const { slopes, spreadPrior, ...others } = factor;
+    return effect === 'random' ? { ...factor, effect } : { ...others, effect };
+  });
+  return { ...spec, factors };
+}
+
+function withoutFactor(spec: GlmSpec, name: string): GlmSpec {
+  const main = spec.factors!.filter(({ interaction }) => !interaction);
+  const at = main.findIndex((factor) => factor.name === name);
+  const levels = spec.rows.map((row) => row.levels?.[at] ?? null);
+  const without = (row: GlmRow) => ({ ...row, levels: row.levels?.filter((_, i) => i !== at) });
+  const factors = spec
+    .factors!.filter((factor) => factor.name !== name && !factor.interaction?.includes(name))
+    .map(({ nestedIn, ...factor }) => ({ ...factor, ...(nestedIn && nestedIn !== name && { nestedIn }) }));
+  return {
+    ...spec,
+    factors,
+    rows: spec.rows.map(without),
+    leftOutFactors: [...(spec.leftOutFactors ?? []), { factor: main[at], levels }],
+    ...(spec.predict?.levels && {
+      predict: { ...spec.predict, levels: spec.predict.levels.filter((_, i) => i !== at) },
+    }),
+  };
+}
+
+function withFactor(spec: GlmSpec, name: string): GlmSpec {
+  const entry = spec.leftOutFactors!.find(({ factor }) => factor.name === name)!;
+  const main = (spec.factors ?? []).filter(({ interaction }) => !interaction);
+  return {
+    ...spec,
+    factors: [...main, entry.factor, ...(spec.factors ?? []).filter(({ interaction }) => interaction)],
+    rows: spec.rows.map((row, i) => ({ ...row, levels: [...(row.levels ?? []), entry.levels[i] ?? ''] })),
+    leftOutFactors: spec.leftOutFactors!.filter((each) => each !== entry),
+    ...(spec.predict && { predict: { ...spec.predict, levels: [...(spec.predict.levels ?? []), ''] } }),
+  };
+}

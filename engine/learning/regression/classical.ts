@@ -1,0 +1,371 @@
+import type { GlmSpec } from '../../../common/document/learningTypes';
+import { studentQuantile } from '../../../common/laws/inverseFunctions';
+import { logChoose, logFactorial } from '../../../common/laws/specialFunctions';
+import { inverse, newtonMaximum } from '../../numeric/optimise';
+import { Refusal } from '../../work/refusal';
+import { neverStop } from '../../work/stop';
+import type { ClassicalFit, ClassicalTerm } from '../kinds/kindRules';
+import type { Design, Term } from './design';
+import { suffixesOf } from './equations';
+import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
+import { coefficientPrior } from './priors';
+
+const Z = 1.959963984540054;
+
+/** Least squares or maximum likelihood, with the coefficients on the data's scale and on the standardised one. */
+export function classicalRegression(spec: GlmSpec, design: Design): ClassicalFit {
+  if (design.spreads.some(({ id }) => id !== 'tau_b'))
+    return design.family === 'gaussian' ? mixedFit(design) : refuseRandom();
+  return design.family === 'gaussian' ? leastSquares(design) : likelihoodFit(spec, design);
+}
+
+function refuseRandom(): never {
+  throw new Refusal(
+    'This engine has no classical estimate for random effects on an outcome that is not numeric.',
+  );
+}
+
+function leastSquares(design: Design): ClassicalFit {
+  const { terms, outcome, rows } = design;
+  const size = terms.length;
+  const freedom = rows.length - size;
+  if (freedom < 1) throw new Refusal('Least squares needs more rows than coefficients.');
+  const { estimates, unscaled } = solveSquares(terms, outcome);
+  const squares = outcome.reduce((sum, y, row) => sum + (y - predicted(terms, estimates, row)) ** 2, 0);
+  const variance = squares / freedom;
+  const n = rows.length;
+  const { average } = design;
+  const total = outcome.reduce((sum, y) => sum + (y - average) ** 2, 0);
+  const logLik = -0.5 * n * (Math.log((2 * Math.PI * squares) / n) + 1);
+  const fit = onBothScales(
+    design,
+    estimates,
+    unscaled.map((each) => each * variance),
+    {
+      quantile: studentQuantile(freedom, 0.975),
+      method: 't',
+    },
+  );
+  return {
+    method: 'least squares',
+    failures: [],
+    terms: [...fit, { id: 'sigma', node: 'sigma', estimate: Math.sqrt(variance) }],
+    fitStats: {
+      deviance: squares,
+      dfResidual: freedom,
+      nullDeviance: total,
+      dfNull: n - 1,
+      aic: 2 * (size + 1) - 2 * logLik,
+      logLik,
+      ...usedRows(design),
+    },
+  };
+}
+
+function usedRows({ rows, leftOut }: Design) {
+  return { nUsed: rows.length, ...(leftOut && { rowsLeftOut: leftOut, rowsLeftOutWhy: 'a blank' }) };
+}
+
+export function predicted(terms: Term[], estimates: ArrayLike<number>, row: number): number {
+  return terms.reduce((sum, { values }, i) => sum + values[row] * estimates[i], 0);
+}
+
+/** `weights`: of the rows; `added`: to the diagonal. */
+export function solveSquares(
+  terms: Term[],
+  outcome: ArrayLike<number>,
+  weights?: ArrayLike<number>,
+  added?: ArrayLike<number>,
+) {
+  const size = terms.length;
+  const products = new Float64Array(size * size);
+  const right = new Float64Array(size);
+  terms.forEach(({ values }, i) => {
+    for (let j = 0; j <= i; j++) {
+      const other = terms[j].values;
+      let sum = 0;
+      for (let row = 0; row < values.length; row++) sum += values[row] * other[row] * (weights?.[row] ?? 1);
+      products[i * size + j] = products[j * size + i] = sum + (i === j ? (added?.[i] ?? 0) : 0);
+    }
+    for (let row = 0; row < values.length; row++)
+      right[i] += values[row] * outcome[row] * (weights?.[row] ?? 1);
+  });
+  const unscaled = inverse(products, size);
+  const estimates = right.map((_, i) =>
+    right.reduce((sum, each, j) => sum + unscaled[i * size + j] * each, 0),
+  );
+  return { estimates, unscaled };
+}
+
+/** Levels drawn from a population: their spread makes the data most likely when the fixed effects are summed out. */
+function mixedFit(design: Design): ClassicalFit {
+  const { terms, outcome, spreads, rows, deviation } = design;
+  const size = terms.length;
+  const own = spreads.filter(({ id }) => id !== 'tau_b');
+  const ridge = (tau: ArrayLike<number>, sigma: number) =>
+    terms.map(({ spread }) => {
+      const at = own.findIndex(({ id }) => id === spread);
+      return at < 0 ? 0 : (sigma / tau[at]) ** 2;
+    });
+  const at = (place: ArrayLike<number>) => {
+    const [sigma, ...tau] = Array.from(place, Math.exp);
+    const { estimates, unscaled } = solveSquares(terms, outcome, undefined, ridge(tau, sigma));
+    return { sigma, tau, estimates, unscaled };
+  };
+  const fixed = terms.filter(({ spread }) => !own.some(({ id }) => id === spread)).length;
+  const likelihood = (place: ArrayLike<number>) => {
+    const { sigma, tau, estimates, unscaled } = at(place);
+    let missed = 0;
+    for (let row = 0; row < rows.length; row++)
+      missed += (outcome[row] - predicted(terms, estimates, row)) ** 2;
+    let penalty = 0;
+    let scales = 0;
+    terms.forEach(({ spread }, i) => {
+      const k = own.findIndex(({ id }) => id === spread);
+      if (k < 0) return;
+      penalty += (estimates[i] / tau[k]) ** 2;
+      scales += Math.log(tau[k]);
+    });
+    const determinant = logDeterminant(unscaled, size) + 2 * size * Math.log(sigma);
+    return (
+      -rows.length * Math.log(sigma) - missed / (2 * sigma ** 2) - penalty / 2 - scales + determinant / 2
+    );
+  };
+  const found = newtonMaximum(
+    (places, count) =>
+      Float64Array.from({ length: count }, (_, i) => {
+        const value = likelihood(places.map((column) => column[i]));
+        return Number.isNaN(value) ? -Infinity : value;
+      }),
+    new Float64Array(1 + own.length).fill(Math.log(deviation / 2)),
+    new Float64Array(1 + own.length).fill(0.05),
+    neverStop,
+  );
+  const { sigma, tau, estimates, unscaled } = at(found.place);
+  const all = onBothScales(
+    design,
+    estimates,
+    unscaled.map((each) => each * sigma ** 2),
+    { quantile: Z, method: 'Wald' },
+  );
+  return {
+    method: 'restricted maximum likelihood',
+    failures: [],
+    terms: [
+      ...all.map((term, i): ClassicalTerm => {
+        if (!own.some(({ id }) => id === terms[i].spread)) return term;
+        const { id, node, estimate, se } = term;
+        return { id, node, estimate, conditionalSd: se };
+      }),
+      ...own.map(({ id }, i) => ({ id, node: id, estimate: tau[i] < 1e-3 * deviation ? 0 : tau[i] })),
+      { id: 'sigma', node: 'sigma', estimate: sigma },
+    ],
+    fitStats: { dfResidual: rows.length - fixed, ...usedRows(design) },
+  };
+}
+
+function logDeterminant(matrix: Float64Array, size: number): number {
+  const work = matrix.slice();
+  let sum = 0;
+  for (let k = 0; k < size; k++) {
+    const pivot = work[k * size + k];
+    sum += Math.log(pivot);
+    for (let i = k + 1; i < size; i++) {
+      const factor = work[i * size + k] / pivot;
+      for (let j = k; j < size; j++) work[i * size + j] -= factor * work[k * size + j];
+    }
+  }
+  return sum;
+}
+
+function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFit {
+  const { terms, categories, family } = design;
+  const suffixes = suffixesOf(design);
+  const cuts = family === 'ordinal' ? categories.length - 1 : 0;
+  const rows = rowsOf(design);
+  const size = suffixes.length * terms.length + cuts;
+  const logLikelihood = equationsLikelihood(design, rows);
+  const start = new Float64Array(size);
+  for (let k = 0; k < cuts; k++) start[size - cuts + k] = k - (cuts - 1) / 2;
+  const widths = new Float64Array(size).fill(0.05);
+  const search = (f: (values: Float64Array) => number) =>
+    newtonMaximum(
+      (places, count) => {
+        const values = new Float64Array(size);
+        return Float64Array.from({ length: count }, (_, i) => {
+          for (let k = 0; k < size; k++) values[k] = places[k][i];
+          const found = f(values);
+          return Number.isNaN(found) ? -Infinity : found;
+        });
+      },
+      start,
+      widths,
+      neverStop,
+    );
+  let found = search(logLikelihood);
+  const errors = (matrix: Float64Array) =>
+    Array.from({ length: size }, (_, i) => Math.sqrt(inverse(matrix, size)[i * size + i]));
+  const failures: string[] = [];
+  // Without a maximum the steps go on until nothing changes any more, where the curvature has vanished.
+  if (
+    !found.settled ||
+    found.place.some((each) => Math.abs(each) > 30) ||
+    errors(found.curvature).some((each) => !(each < 100))
+  ) {
+    failures.push('the data separate the outcome, so the likelihood has no highest place');
+    const priors = suffixes.flatMap((suffix) =>
+      terms.map((term) => coefficientPrior(spec, design, term, suffix)),
+    );
+    found = search((values) =>
+      priors.reduce((sum, prior, i) => {
+        const [mean, sd] = prior.kind === 'normal' ? [prior.mean, prior.sd] : [0, 2.5];
+        return sum - 0.5 * ((values[i] - mean) / sd) ** 2;
+      }, logLikelihood(values)),
+    );
+  }
+  const constant = constantOf(design);
+  const logLik = found.value + constant;
+  const known = onBothScales(design, found.place, inverse(found.curvature, size), {
+    quantile: Z,
+    method: 'Wald',
+  });
+  const baseline = interceptOnly(design);
+  const saturated = saturatedLikelihood(design);
+  return {
+    method: failures.length ? `posterior mode - ${failures[0]}` : 'maximum likelihood',
+    failures,
+    terms: known,
+    fitStats: {
+      ...(saturated !== undefined && {
+        deviance: 2 * (saturated - found.value),
+        ...(baseline !== undefined && {
+          nullDeviance: 2 * (saturated - baseline),
+          dfNull: design.rows.length - 1,
+        }),
+      }),
+      dfResidual: design.rows.length - size,
+      aic: 2 * size - 2 * logLik,
+      logLik,
+      ...usedRows(design),
+    },
+  };
+}
+
+/** Of all coefficients in a row, equation by equation, then the cut points. */
+function equationsLikelihood(design: Design, rows: SparseRow[]) {
+  const { terms } = design;
+  const equations = suffixesOf(design).length;
+  const own = rowLikelihood(design);
+  const predictors = new Float64Array(equations);
+  return (values: Float64Array) => {
+    const ends = values.subarray(equations * terms.length);
+    let sum = 0;
+    for (const row of rows) {
+      for (let k = 0; k < equations; k++) {
+        predictors[k] = row.terms.reduce(
+          (total, term, m) => total + row.values[m] * values[k * terms.length + term],
+          0,
+        );
+      }
+      sum += own(predictors, row, ends);
+    }
+    return sum;
+  };
+}
+
+/** What the likelihood leaves out, as it is the same for all parameters. */
+function constantOf({ family, outcome, trials, offset }: Design): number {
+  if (family === 'poisson')
+    return outcome.reduce((sum, count, i) => sum + count * offset[i] - logFactorial(count), 0);
+  return family === 'binomial' ? outcome.reduce((sum, count, i) => sum + logChoose(trials[i], count), 0) : 0;
+}
+
+/** The likelihood if every row were met exactly. */
+function saturatedLikelihood({ family, outcome, trials, offset }: Design): number | undefined {
+  const share = (part: number, whole: number) => (part ? part * Math.log(part / whole) : 0);
+  if (family === 'poisson')
+    return outcome.reduce(
+      (sum, count, i) => sum + (count ? count * (Math.log(count) - offset[i]) - count : 0),
+      0,
+    );
+  if (family === 'binomial')
+    return outcome.reduce(
+      (sum, count, i) => sum + share(count, trials[i]) + share(trials[i] - count, trials[i]),
+      0,
+    );
+  return 0;
+}
+
+function interceptOnly({ family, outcome, trials, offset, categories }: Design): number | undefined {
+  const total = outcome.reduce((sum, each) => sum + each, 0);
+  const share = (part: number, whole: number) => (part ? part * Math.log(part / whole) : 0);
+  if (family === 'poisson') {
+    const exposure = offset.reduce((sum, each) => sum + Math.exp(each), 0);
+    return total ? total * Math.log(total / exposure) - total : 0;
+  }
+  if (categories.length)
+    return categories.reduce(
+      (sum, _, k) => sum + share(outcome.filter((each) => each === k).length, outcome.length),
+      0,
+    );
+  const all = trials.reduce((sum, each) => sum + each, 0);
+  return share(total, all) + share(all - total, all);
+}
+
+/** Turns standardised coefficients into those of the data's own units, errors included. */
+function onBothScales(
+  design: Design,
+  estimates: ArrayLike<number>,
+  covariance: Float64Array,
+  { quantile, method }: { quantile: number; method: string },
+): ClassicalTerm[] {
+  const { terms, standardised } = design;
+  const size = estimates.length;
+  const suffixes = suffixesOf(design);
+  const ids = [
+    ...suffixes.flatMap((suffix) => terms.map(({ id }) => `${id}${suffix}`)),
+    ...Array.from({ length: size - suffixes.length * terms.length }, (_, k) => `cut_${k + 1}`),
+  ];
+  const figures = (row: Float64Array) => {
+    let estimate = 0;
+    let variance = 0;
+    for (let i = 0; i < size; i++) {
+      if (!row[i]) continue;
+      estimate += row[i] * estimates[i];
+      for (let j = 0; j < size; j++) variance += row[i] * covariance[i * size + j] * row[j];
+    }
+    const se = Math.sqrt(variance);
+    return { estimate, se, ci95: [estimate - quantile * se, estimate + quantile * se] as [number, number] };
+  };
+  return ids.map((id, i): ClassicalTerm => {
+    const own = new Float64Array(size);
+    own[i] = 1;
+    const standard = figures(own);
+    const raw = rawScale(design, i, size);
+    if (!raw) return { id, node: id, ...standard, ciMethod: method, ...(!standardised && { scale: 'raw' }) };
+    return { id, node: id, ...figures(raw), ciMethod: method, scale: 'raw', standardised: standard };
+  });
+}
+
+/** The data's own coefficient as a sum over the standardised ones; nothing where they are the same. */
+export function rawScale(design: Design, position: number, size: number) {
+  const { terms, standardised, standardisation } = design;
+  if (!standardised || !terms.some(({ kind }) => kind === 'slope')) return undefined;
+  const { mean, sd } = standardisation;
+  const row = new Float64Array(size);
+  const equation = Math.floor(position / terms.length);
+  const isCut = equation >= suffixesOf(design).length;
+  const term = terms[position % terms.length];
+  if (!isCut && term.kind === 'level') return undefined;
+  if (!isCut && term.kind === 'slope') {
+    row[position] = 1 / sd[term.covariate!];
+    return row;
+  }
+  row[position] = 1;
+  terms.forEach(({ kind, covariate }, k) => {
+    if (kind !== 'slope') return;
+    const shift = mean[covariate!] / sd[covariate!];
+    row[isCut ? k : equation * terms.length + k] = isCut ? shift : -shift;
+  });
+  return row;
+}

@@ -1,0 +1,35 @@
+import { safeIdentifier } from '../../../common/document/identifiers';
+import type { Design } from './design';
+
+/** Cut points in order: the first, and the gaps between the others. */
+export const CUT_PRIOR = { first: 'Normal(0, 25)', gap: 'Exponential(0.5)' };
+
+/** One equation for each category but the first; other outcomes have one equation without a suffix. */
+export function suffixesOf({ family, categories }: Design): string[] {
+  return family === 'categorical'
+    ? categories.slice(1).map((category) => `_${safeIdentifier(category)}`)
+    : [''];
+}
+
+/** Every parameter that the network shows. */
+export function parametersOf(design: Design): { id: string; name: string; role: string }[] {
+  const { terms, spreads, family, categories } = design;
+  return [
+    ...suffixesOf(design).flatMap((suffix, i) =>
+      terms.map(({ id, name }) => ({
+        id: `${id}${suffix}`,
+        name: suffix ? `${name} (${categories[i + 1]})` : name,
+        role: 'parameter',
+      })),
+    ),
+    ...spreads.map(({ id, name }) => ({ id, name, role: 'hyperparameter' })),
+    ...(family === 'gaussian' ? [{ id: 'sigma', name: 'Residual spread (σ)', role: 'parameter' }] : []),
+    ...(family === 'ordinal'
+      ? categories.slice(1).map((category, i) => ({
+          id: `cut_${i + 1}`,
+          name: `Cut ${categories[i]} | ${category}`,
+          role: 'parameter',
+        }))
+      : []),
+  ];
+}

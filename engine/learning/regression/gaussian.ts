@@ -1,0 +1,198 @@
+import type { GlmSpec } from '../../../common/document/learningTypes';
+import type { ExactForm, MixtureComponent } from '../../../common/document/resultTypes';
+import { factorise, solveLower, solveUpper } from '../../numeric/linear';
+import type { Stop } from '../../work/stop';
+import { posteriorRange } from '../gridDraws';
+import type { Design } from './design';
+import { coefficientLines, type Line, type RegressionModel, share, spreadLines } from './posterior';
+import { residualSpread } from './priors';
+
+/** Steps over the residual spread: the sums over them are right to many digits. */
+const MIXED = 96;
+const TABLED = 600;
+
+/**
+ * A numeric outcome: once the spreads are known, the coefficients are jointly normal, so that only the spreads are
+ * sought. Coefficients with a prior of another law are sought with them.
+ */
+export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): RegressionModel {
+  const { terms, outcome, rows } = design;
+  const sigma = residualSpread(spec, design);
+  const lines: Line[] = [
+    { id: 'sigma', valueAt: (place) => sigma.quantile(share(place)) },
+    ...spreadLines(design),
+  ];
+  const priors = coefficientLines(spec, design, lines);
+  const odd = priors.flatMap((prior, i) => (prior.quantile ? [i] : []));
+  for (const i of odd) lines.push({ id: terms[i].id, valueAt: (place) => priors[i].quantile!(share(place)) });
+  const closed = terms.flatMap((_, i) => (priors[i].quantile ? [] : [i]));
+  const size = closed.length;
+
+  // Around the means of the priors, so that large sums don't swallow the scatter.
+  const rest = outcome.slice();
+  for (const i of closed)
+    if (priors[i].mean)
+      rest.forEach((_, row) => {
+        rest[row] -= priors[i].mean * terms[i].values[row];
+      });
+  const all = [...closed, ...odd];
+  const products = all.map((i) => all.map((j) => dot(terms[i].values, terms[j].values)));
+  const withRest = all.map((i) => dot(terms[i].values, rest));
+  const squares = dot(rest, rest);
+
+  const matrix = new Float64Array(size * size);
+  const vector = new Float64Array(size);
+  const scales = new Float64Array(size);
+  /** Fills `matrix` with the factor of the coefficients' precision and `vector` with their standardised mean. */
+  const solve = (values: ArrayLike<number>) => {
+    const precision = 1 / values[0] ** 2;
+    let left = squares;
+    odd.forEach((_, a) => {
+      const own = values[lines.length - odd.length + a];
+      left -= 2 * own * withRest[size + a];
+      odd.forEach((__, b) => {
+        left += own * values[lines.length - odd.length + b] * products[size + a][size + b];
+      });
+    });
+    for (let i = 0; i < size; i++) {
+      const { sd, spread } = priors[closed[i]];
+      scales[i] = spread < 0 ? sd : values[spread];
+    }
+    for (let i = 0; i < size; i++) {
+      let own = withRest[i];
+      for (let a = 0; a < odd.length; a++)
+        own -= values[lines.length - odd.length + a] * products[i][size + a];
+      vector[i] = scales[i] * own * precision;
+      for (let j = 0; j <= i; j++)
+        matrix[i * size + j] = matrix[j * size + i] =
+          scales[i] * scales[j] * products[i][j] * precision + Number(i === j);
+    }
+    factorise(matrix, size, 0);
+    solveLower(matrix, size, vector);
+    let determinant = 0;
+    let explained = 0;
+    for (let i = 0; i < size; i++) {
+      determinant += Math.log(matrix[i * size + i]);
+      explained += vector[i] ** 2;
+    }
+    return (
+      -0.5 * rows.length * Math.log(2 * Math.PI * values[0] ** 2) -
+      determinant -
+      0.5 * (left * precision - explained)
+    );
+  };
+  const valuesAt = (places: readonly Float64Array[], i: number) =>
+    lines.map(({ valueAt }, k) => valueAt(places[k][i]));
+
+  const likelihood: RegressionModel['likelihood'] = (places, count) => {
+    const result = new Float64Array(count);
+    for (let i = 0; i < count; i++) {
+      if (i % 256 === 0) stop.check();
+      const found = solve(valuesAt(places, i));
+      result[i] = Number.isNaN(found) ? -Infinity : found;
+    }
+    return result;
+  };
+  return {
+    dimensions: lines.length,
+    terms: size ** 3 / 3 + 20 * size + 20,
+    likelihood,
+    parameters(places, count, random) {
+      const columns = new Map(
+        [...lines.map(({ id }) => id), ...terms.map(({ id }) => id)].map((id) => [
+          id,
+          new Float64Array(count),
+        ]),
+      );
+      const drawn = new Float64Array(size);
+      for (let i = 0; i < count; i++) {
+        const values = valuesAt(places, i);
+        lines.forEach(({ id }, k) => {
+          columns.get(id)![i] = values[k];
+        });
+        solve(values);
+        for (let k = 0; k < size; k++) drawn[k] = vector[k] + random.normal();
+        solveUpper(matrix, size, drawn);
+        closed.forEach((term, k) => {
+          columns.get(terms[term].id)![i] = priors[term].mean + scales[k] * drawn[k];
+        });
+      }
+      return columns;
+    },
+    // With the residual spread alone unknown, all is a mixture over its values.
+    ...(lines.length === 1 && { exact: exactForms }),
+  };
+
+  function exactForms() {
+    const range = posteriorRange(likelihood, stop);
+    if (!range) return undefined;
+    const [lower, upper] = range;
+    const at = (count: number) => {
+      const places = Float64Array.from(
+        { length: count },
+        (_, i) => lower + ((i + 0.5) * (upper - lower)) / count,
+      );
+      const logarithms = likelihood([places], count).map((each, i) => each - 0.5 * places[i] ** 2);
+      const highest = logarithms.reduce((a, b) => Math.max(a, b), -Infinity);
+      const weights = logarithms.map((each) => Math.exp(each - highest));
+      const sum = weights.reduce((a, b) => a + b, 0);
+      return { places, weights: weights.map((each) => each / sum), highest, sum };
+    };
+    const { places, weights, highest, sum } = at(MIXED);
+    const mixtures = closed.map((): MixtureComponent[] => []);
+    places.forEach((place, i) => {
+      if (weights[i] < 1e-12) return;
+      solve([lines[0].valueAt(place)]);
+      const mean = vector.slice();
+      solveUpper(matrix, size, mean);
+      closed.forEach((term, k) => {
+        const row = new Float64Array(size);
+        row[k] = 1;
+        solveLower(matrix, size, row);
+        const variance = scales[k] ** 2 * dot(row, row);
+        mixtures[k].push({
+          family: 'Normal',
+          params: [priors[term].mean + scales[k] * mean[k], variance],
+          weight: weights[i],
+        });
+      });
+    });
+    const forms = new Map<string, ExactForm>(
+      closed.map((term, k) => [terms[term].id, { kind: 'mixture', components: mixtures[k] }]),
+    );
+    forms.set('sigma', tabulated(at(4 * TABLED), lines[0], (upper - lower) / (4 * TABLED)));
+    const logEvidence =
+      highest + Math.log(sum) + Math.log((upper - lower) / MIXED) - 0.5 * Math.log(2 * Math.PI);
+    return { forms, logEvidence };
+  }
+}
+
+/** The law of a value whose places are weighed, in even steps of the value. */
+function tabulated(
+  { places, weights }: { places: Float64Array; weights: Float64Array },
+  { valueAt }: Line,
+  width: number,
+): ExactForm {
+  const ends = [valueAt(places[0] - width / 2), ...Array.from(places, (place) => valueAt(place + width / 2))];
+  let sum = 0;
+  const shares = [0, ...weights.map((weight) => (sum += weight))];
+  const step = (ends[ends.length - 1] - ends[0]) / TABLED;
+  const cumulative: number[] = [];
+  for (let i = 1, k = 1; i <= TABLED; i++) {
+    const x = ends[0] + i * step;
+    while (k < ends.length - 1 && ends[k] < x) k++;
+    const part = (x - ends[k - 1]) / (ends[k] - ends[k - 1] || 1);
+    cumulative.push(Math.min(1, (shares[k - 1] + part * (shares[k] - shares[k - 1])) / sum));
+  }
+  cumulative[TABLED - 1] = 1;
+  return {
+    kind: 'mixture',
+    components: [{ family: 'Tabulated', params: [ends[0], step, ...cumulative], weight: 1 }],
+  };
+}
+
+function dot(a: Float64Array, b: Float64Array): number {
+  let sum = 0;
+  for (let i = 0; i < a.length; i++) sum += a[i] * b[i];
+  return sum;
+}

@@ -1,0 +1,178 @@
+import type { GlmSpec } from '../../../common/document/learningTypes';
+import { lawOf, lawParameters } from '../../../common/laws/lawTable';
+import { standardNormalCdf } from '../../../common/laws/standardNormal';
+import { readExpression } from '../../expressions/nodeExpression';
+import type { Stop } from '../../work/stop';
+import type { Design } from './design';
+import { CUT_PRIOR, suffixesOf } from './equations';
+import { coefficientLines, type RegressionModel, share, spreadLines } from './posterior';
+
+/**
+ * Outcomes that are counts or labels: all parameters are sought together. `centred`: effects from a population by their
+ * own size, which is better where the data say much of each; else in units of the population's spread.
+ */
+export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centred = false): RegressionModel {
+  const { terms, categories } = design;
+  const spreads = spreadLines(design);
+  const suffixes = suffixesOf(design);
+  const priors = suffixes.flatMap((suffix) => coefficientLines(spec, design, spreads, suffix));
+  const cuts = design.family === 'ordinal' ? categories.length - 1 : 0;
+  const dimensions = spreads.length + priors.length + cuts;
+  const rows = rowsOf(design);
+  const logLikelihood = rowLikelihood(design);
+  const size = terms.length;
+  const first = quantileOf(CUT_PRIOR.first);
+  const gap = quantileOf(CUT_PRIOR.gap);
+
+  /** Spreads, then coefficients equation by equation, then cut points. */
+  const fill = (values: Float64Array, places: readonly Float64Array[], i: number) => {
+    spreads.forEach(({ valueAt }, k) => {
+      values[k] = valueAt(places[k][i]);
+    });
+    priors.forEach(({ mean, sd, spread, quantile }, k) => {
+      const place = places[spreads.length + k][i];
+      values[spreads.length + k] = quantile
+        ? quantile(share(place))
+        : mean + (spread < 0 ? sd : centred ? 1 : values[spread]) * place;
+    });
+    for (let k = 0; k < cuts; k++) {
+      const at = spreads.length + priors.length + k;
+      values[at] = k ? values[at - 1] + gap(share(places[at][i])) : first(share(places[at][i]));
+    }
+  };
+
+  return {
+    dimensions,
+    terms: rows.reduce((total, row) => total + 5 + row.terms.length, 0),
+    likelihood(places, count) {
+      const result = new Float64Array(count);
+      const values = new Float64Array(dimensions);
+      const predictors = new Float64Array(suffixes.length);
+      const ends = values.subarray(spreads.length + priors.length);
+      for (let i = 0; i < count; i++) {
+        if (i % 64 === 0) stop.check();
+        fill(values, places, i);
+        let sum = 0;
+        if (centred) {
+          priors.forEach(({ spread }, k) => {
+            if (spread < 0) return;
+            const effect = values[spreads.length + k];
+            sum += 0.5 * effect ** 2 - 0.5 * (effect / values[spread]) ** 2 - Math.log(values[spread]);
+          });
+        }
+        for (const row of rows) {
+          for (let k = 0; k < predictors.length; k++) {
+            const from = spreads.length + k * size;
+            let predictor = 0;
+            for (let m = 0; m < row.terms.length; m++)
+              predictor += row.values[m] * values[from + row.terms[m]];
+            predictors[k] = predictor;
+          }
+          sum += logLikelihood(predictors, row, ends);
+        }
+        result[i] = Number.isNaN(sum) ? -Infinity : sum;
+      }
+      return result;
+    },
+    parameters(places, count) {
+      const ids = [
+        ...spreads.map(({ id }) => id),
+        ...suffixes.flatMap((suffix) => terms.map(({ id }) => `${id}${suffix}`)),
+        ...Array.from({ length: cuts }, (_, k) => `cut_${k + 1}`),
+      ];
+      const columns = ids.map(() => new Float64Array(count));
+      const values = new Float64Array(dimensions);
+      for (let i = 0; i < count; i++) {
+        fill(values, places, i);
+        for (let k = 0; k < dimensions; k++) columns[k][i] = values[k];
+      }
+      return new Map(ids.map((id, k) => [id, columns[k]]));
+    },
+  };
+}
+
+function quantileOf(text: string) {
+  const expression = readExpression(text, 'ContinuousInterval');
+  if (expression.kind !== 'law') throw new Error('A law was expected.');
+  const numbers = expression.parameters.map((formula) =>
+    formula.kind === 'number' ? formula.value : Number.NaN,
+  );
+  const [a, b, c, d] = lawParameters(lawOf(expression.law.name)!, numbers);
+  return (part: number) => expression.law.quantile(part, a, b, c, d);
+}
+
+/** A row with its terms that are not 0; rows alike stand for several. */
+export interface SparseRow {
+  terms: number[];
+  values: number[];
+  outcome: number;
+  trials: number;
+  exposure: number;
+  /** How many rows are like this one. */
+  weight: number;
+}
+
+export function rowsOf({ terms, outcome, trials, offset, family, rows }: Design): SparseRow[] {
+  const summable = family === 'bernoulli' || family === 'binomial' || family === 'poisson';
+  const found = new Map<string, SparseRow>();
+  for (let i = 0; i < rows.length; i++) {
+    const own = terms.flatMap(({ values }, k) => (values[i] ? [k] : []));
+    const values = own.map((k) => terms[k].values[i]);
+    const key = `${own}|${values}|${summable ? '' : outcome[i]}`;
+    const row = found.get(key);
+    const exposure = Math.exp(offset[i]);
+    if (!row)
+      found.set(key, { terms: own, values, outcome: outcome[i], trials: trials[i], exposure, weight: 1 });
+    else if (summable) {
+      row.outcome += outcome[i];
+      row.trials += trials[i];
+      row.exposure += exposure;
+    } else row.weight++;
+  }
+  return [...found.values()];
+}
+
+type RowLikelihood = (predictors: Float64Array, row: SparseRow, cuts: Float64Array) => number;
+
+/** Without factors that no parameter changes. */
+export function rowLikelihood({ family, link }: Pick<Design, 'family' | 'link'>): RowLikelihood {
+  switch (family) {
+    case 'poisson':
+      return ([predictor], { outcome, exposure }) => outcome * predictor - exposure * Math.exp(predictor);
+    case 'categorical':
+      return (predictors, { outcome, weight }) => {
+        let highest = 0;
+        for (const each of predictors) highest = Math.max(highest, each);
+        let sum = Math.exp(-highest);
+        for (const each of predictors) sum += Math.exp(each - highest);
+        return weight * ((outcome ? predictors[outcome - 1] : 0) - highest - Math.log(sum));
+      };
+    case 'ordinal':
+      return ([predictor], { outcome, weight }, cuts) => {
+        const below = outcome > 0 ? cuts[outcome - 1] - predictor : -Infinity;
+        const above = outcome < cuts.length ? cuts[outcome] - predictor : Infinity;
+        // In the upper half the differences of small tails keep their digits.
+        const mass =
+          below > 0
+            ? standardNormalCdf(-below) - standardNormalCdf(-above)
+            : standardNormalCdf(above) - standardNormalCdf(below);
+        return weight * Math.log(mass);
+      };
+    default:
+      return link === 'probit'
+        ? ([predictor], { outcome, trials }) =>
+            (outcome ? outcome * logNormalCdf(predictor) : 0) +
+            (trials > outcome ? (trials - outcome) * logNormalCdf(-predictor) : 0)
+        : ([predictor], { outcome, trials }) =>
+            outcome * predictor -
+            trials *
+              (predictor > 0
+                ? predictor + Math.log1p(Math.exp(-predictor))
+                : Math.log1p(Math.exp(predictor)));
+  }
+}
+
+function logNormalCdf(z: number): number {
+  if (z > -30) return Math.log(standardNormalCdf(z));
+  return -0.5 * z * z - Math.log(-z) - 0.5 * Math.log(2 * Math.PI) + Math.log1p(-1 / (z * z));
+}
