@@ -1,10 +1,9 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { runnerImport } from 'vite';
 
 const library = join(dirname(fileURLToPath(import.meta.url)), '..', 'library');
-const SHELVES = ['case-studies', 'data-sets', 'examples'];
 const INDEX = 'library-index.json';
 
 /** Brings the library to the page: its items as they are, and the index that lists them. */
@@ -38,10 +37,9 @@ async function libraryIndex() {
   return JSON.stringify(module.buildLibraryIndex(library));
 }
 
+/** All that lies in the folders of the shelves. */
 function itemFiles() {
-  return SHELVES.filter((shelf) => existsSync(join(library, shelf))).flatMap((shelf) =>
-    readdirSync(join(library, shelf), { recursive: true })
-      .map((file) => `${shelf}/${file.replaceAll('\\', '/')}`)
-      .filter((file) => statSync(join(library, file)).isFile()),
-  );
+  return readdirSync(library, { recursive: true })
+    .map((file) => file.replaceAll('\\', '/'))
+    .filter((file) => file.includes('/') && statSync(join(library, file)).isFile());
 }

@@ -10,7 +10,7 @@ import { Refusal } from '../work/refusal';
 import { caseWords, openShares, weightOf } from './answers';
 import { designColumns, partKey, rowOf } from './design';
 import { type FamilyFacts, familiesFor, familyFacts } from './families';
-import { statedErrors } from './familyFit';
+import { PARAMETER_COST, parameterCount, statedErrors } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { dot, leastSquares } from './leastSquares';
 import { unsuited } from './numericFit';
@@ -170,7 +170,9 @@ function commonFamily(
       const errors = sample.map((answer) => matchError(law, answer));
       return {
         law,
-        score: errors.reduce((a, b) => a + b, 0) / Math.max(1, sample.length) + (law.hasSpread ? 0.05 : 0),
+        score:
+          errors.reduce((a, b) => a + b, 0) / Math.max(1, sample.length) +
+          PARAMETER_COST * parameterCount(row, law, 1),
       };
     });
     return [{ row, ...forms.reduce((a, b) => (b.score < a.score ? b : a)) }];

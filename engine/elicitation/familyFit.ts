@@ -38,7 +38,7 @@ interface Spread {
 }
 
 /** Cost of a parameter, in mean squared errors of the stated values. */
-const PARAMETER_COST = 0.05;
+export const PARAMETER_COST = 0.05;
 /** Between the 10 % and the 90 % value of a normal law lie so many standard deviations. */
 const STATED_WIDTH = 2.563;
 /** The relative spread while no answer says one. */
@@ -69,7 +69,9 @@ export function fitFamily(
   const { coefficients, held } = signedSquares(rows, places as number[], precision, columns, signs);
   const error = meanError(answers, law, (i) => dot(rows[i], coefficients), spread);
   const score =
-    error + PARAMETER_COST * parameterCount(row, law, spread) + Number(impliesSpread(row, law, answers));
+    error +
+    PARAMETER_COST * parameterCount(row, law, spread.columns.length) +
+    Number(impliesSpread(row, law, answers));
   if (!Number.isFinite(score)) return undefined;
   const open = openDirections(rows, columns.length);
   const isOpen = openColumns(open, columns);
@@ -146,9 +148,13 @@ export function statedErrors({ typical = 0, low10, high10, high100 }: FitAnswer,
 }
 
 /** Beside the effects: the spread, a shape, and what had to be asked about the values. */
-function parameterCount({ forms, questions = [] }: FamilyRow, { hasSpread }: FamilyLaw, { columns }: Spread) {
+export function parameterCount(
+  { forms, questions = [] }: FamilyRow,
+  { hasSpread }: FamilyLaw,
+  spreads: number,
+) {
   const asked = questions.filter(({ kind }) => kind === 'number').length;
-  return (hasSpread ? columns.length : 0) + Number(forms.length > 1) + asked;
+  return (hasSpread ? spreads : 0) + Number(forms.length > 1) + asked;
 }
 
 /** A curve whose spread follows from its middle is no finding while nobody has said how far the values spread. */

@@ -8,7 +8,7 @@ import type { Proposal } from './proposal';
 /** Draws must be worth at least this part of their number. */
 const LEAST_WORTH = 0.08;
 /** Terms of sums that a search, and the draws of a run, may take. */
-const [SEARCH_WORK, DRAWS_WORK] = [3e8, 2e9];
+const [SEARCH_WORK, DRAWS_WORK] = [3e8, 6e8];
 
 /** A likelihood of places with standard normal priors, and draws that lie where it leaves them. */
 export interface Sought {

@@ -9,7 +9,7 @@ import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
 import { coefficientLines, spreadLines } from './posterior';
 
 /** Cells over one spread, or along each of two. */
-const CELLS = [0, 48, 14];
+const CELLS = [1, 48, 14];
 const EDGE = 6;
 /** The part of the draws that go by the spreads' priors alone. */
 const PRIOR_PART = 0.03;
@@ -27,8 +27,8 @@ interface Cell {
 }
 
 /**
- * Effects from populations: draws the populations' spreads first, and all coefficients around the mode that they have
- * then. Places are those of a centred model.
+ * Draws the spreads of populations first, where there are any, and all coefficients around the mode that they have then.
+ * Places are those of a centred model.
  */
 export function nestedProposal(spec: GlmSpec, design: Design, stop: Stop): Proposal | undefined {
   const lines = spreadLines(design);

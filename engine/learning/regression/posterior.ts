@@ -32,6 +32,8 @@ export interface RegressionModel {
   exact?(): { forms: Map<string, ExactForm>; logEvidence: number } | undefined;
 }
 
+const MANY_CELLS = 20_000;
+
 /** Nothing where the posterior is too wide or too bent to be drawn from. */
 export function regressionPosterior(
   spec: GlmSpec,
@@ -44,7 +46,9 @@ export function regressionPosterior(
     const sought = seek(likelihood, new Float64Array(dimensions), random, stop, { terms, proposal });
     return sought && { model, sought };
   };
-  const nested = design.spreads.length ? nestedProposal(spec, design, stop) : undefined;
+  // Many rows are dear to go through, and leave coefficients close to normal.
+  const many = design.rows.length * design.terms.length > MANY_CELLS;
+  const nested = design.spreads.length || many ? nestedProposal(spec, design, stop) : undefined;
   const found =
     (nested && search(likelihoodModel(spec, design, stop, true), nested)) ??
     search(

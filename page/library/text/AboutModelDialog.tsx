@@ -1,6 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { ArrowLeftRegular, DismissRegular, EditRegular } from '@fluentui/react-icons';
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { useTitlebarInsets } from '../../shell/display/titlebarInsets';
@@ -180,7 +180,8 @@ function DescriptionEditor({ text, setText, commit }: ReturnType<typeof useDraft
 }
 
 function useEscape(leave: () => void) {
-  useEffect(() => {
+  // With the drawing itself: a key right after a change must not find the text from before it.
+  useLayoutEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       // A question above it takes the key first.
       if (event.key === 'Escape' && !useModelStore.getState().appDialog) leave();
