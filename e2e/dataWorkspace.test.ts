@@ -97,6 +97,7 @@ test('a data file begins a model of its own, and its rows can move to a compact 
   await press(application, 'Open data file');
   await dialogs.click('tides.csv', 2);
   await page.getByText('Opened 2 rows of 2 columns').waitFor();
+  await page.getByRole('dialog', { name: 'New data analysis' }).press('Escape');
   await press(application, 'Save data to file…');
   await page.getByRole('menuitem', { name: /Parquet/ }).click();
   await dialogs.texts('Save');

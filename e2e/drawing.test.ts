@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
-import { addNode, card, drawLink, press, pressAtHome, titleShows } from './workbenchPage';
+import { addNode, card, drawLink, press, pressAtHome, startNetwork, titleShows } from './workbenchPage';
 
 test('a drawing made by mouse and keyboard is taken back step by step, saved, and opened from the recent list', async () => {
   const application = await startApplication();
@@ -11,6 +11,7 @@ test('a drawing made by mouse and keyboard is taken back step by step, saved, an
   // The start screen takes Enter for "New model".
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('New model');
   await page.keyboard.press('Enter');
+  await page.getByRole('searchbox', { name: 'Search network types' }).press('Enter');
   await addNode(application, 'Rain');
   await addNode(application, 'Flood');
   await drawLink(application, 'Rain', 'Flood');
@@ -55,7 +56,7 @@ test('a drawing made by mouse and keyboard is taken back step by step, saved, an
 test('a node just added goes with one undo, although its name field has the focus', async () => {
   const application = await startApplication();
   const { page } = application;
-  await press(application, 'New model');
+  await startNetwork(application, 'New model');
   await press(application, 'Add node');
   await page.locator('input[data-names-node]:focus').waitFor();
   await page.keyboard.press('Control+z');

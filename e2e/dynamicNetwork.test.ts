@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { type Application, startApplication } from './application';
-import { card, dropFile, engineIsReady, networksAre, press } from './workbenchPage';
+import { card, dropFile, engineIsReady, networksAre, press, startNetwork } from './workbenchPage';
 
 let application: Application;
 beforeAll(async () => {
@@ -67,7 +67,7 @@ test('a network over time is calculated, read step by step and changed in its ti
   const { page, documents } = application;
   const path = join(documents, 'River.cmpx');
   writeFileSync(path, JSON.stringify(river));
-  await press(application, 'New model');
+  await startNetwork(application, 'New model');
   await dropFile(application, path);
   await networksAre(application, ['River']);
   await calculateModel();

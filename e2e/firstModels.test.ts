@@ -11,6 +11,7 @@ import {
   dropFile,
   press,
   section,
+  startNetwork,
   titleShows,
 } from './workbenchPage';
 
@@ -32,7 +33,7 @@ const figures = (table: string) =>
 
 test('a diagnosis with a test is built by hand, and compared in three cases', async () => {
   const { page } = application;
-  await press(application, 'New model');
+  await startNetwork(application, 'New model');
   await addNode(application, 'Disease');
   await addNode(application, 'Test');
   await drawLink(application, 'Disease', 'Test');

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from './application';
-import { addNode, dropFile, networksAre, press, titleShows } from './workbenchPage';
+import { addNode, dropFile, networksAre, press, startNetwork, titleShows } from './workbenchPage';
 
 const model = {
   id: 'harbour',
@@ -26,7 +26,7 @@ test('saving takes a checkpoint, and what a restored version replaces is kept', 
   await addNode(application, 'Tide');
   await page.keyboard.press('Control+s');
   await titleShows(application, /Harbour.cmpx\s*· Sea/);
-  await press(application, 'Add network');
+  await startNetwork(application, 'Add network');
   await networksAre(application, ['Sea (sea)', 'Network 2 (Network_2)']);
 
   await press(application, 'Version history');

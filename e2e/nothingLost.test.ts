@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, engineHome, engineProcess, startApplication } from './application';
-import { asks, dropFile, engineIsReady, networksAre, press, titleShows } from './workbenchPage';
+import { asks, dropFile, engineIsReady, networksAre, press, startNetwork, titleShows } from './workbenchPage';
 
 /** A model file with one network; `size`: of a long note, which makes saving last. */
 function harbour({ documents }: Application, size = 0) {
@@ -16,7 +16,7 @@ function harbour({ documents }: Application, size = 0) {
 async function openHarbour(application: Application, size?: number) {
   const path = harbour(application, size);
   await dropFile(application, path);
-  await titleShows(application, /Harbour\.cmpx\n·/);
+  await titleShows(application, /Harbour\.cmpx(\n·|$)/);
   return path;
 }
 
@@ -74,7 +74,7 @@ test('a calculation is cancelled, begun again at once, and outlives its engine',
 test('unsaved work comes back after a reload, and after a crash in the middle of a save', async () => {
   const application = await startApplication();
   await openHarbour(application);
-  await press(application, 'Add network');
+  await startNetwork(application, 'Add network');
   await titleShows(application, 'Harbour.cmpx\n•');
   await application.page.evaluate(() => void setTimeout(() => location.reload()));
   await asks(application, 'Unsaved changes to “Harbour.cmpx”');
@@ -84,9 +84,9 @@ test('unsaved work comes back after a reload, and after a crash in the middle of
   const path = harbour(application, 10_000_000);
   await dropFile(application, path);
   await press(application, 'Discard & open');
-  await titleShows(application, /Harbour\.cmpx\n·/);
-  await press(application, 'Add network');
-  await press(application, 'Add network');
+  await titleShows(application, /Harbour\.cmpx(\n·|$)/);
+  await startNetwork(application, 'Add network');
+  await startNetwork(application, 'Add network');
   // What was discarded is kept too, until the user declines it.
   await expect.poll(() => snapshots(application)).toBe(2);
   await application.page.keyboard.press('Control+s');
@@ -103,17 +103,17 @@ test('unsaved work comes back after a reload, and after a crash in the middle of
 test('two windows with the same file neither overwrite nor discard each other’s work unasked', async () => {
   const first = await startApplication();
   const path = await openHarbour(first);
-  await press(first, 'Add network');
+  await startNetwork(first, 'Add network');
   await expect.poll(() => snapshots(first)).toBe(1);
 
   const second = await startApplication({ folder: first.folder });
   await dropFile(second, path);
-  await titleShows(second, /Harbour\.cmpx\n·/);
+  await titleShows(second, /Harbour\.cmpx(\n·|$)/);
   expect(await snapshots(second)).toBe(0);
-  await press(second, 'Add network');
-  await press(second, 'Add network');
+  await startNetwork(second, 'Add network');
+  await startNetwork(second, 'Add network');
   await second.page.keyboard.press('Control+s');
-  await titleShows(second, /Harbour\.cmpx\n·/);
+  await titleShows(second, /Harbour\.cmpx(\n·|$)/);
 
   await first.page.keyboard.press('Control+s');
   await asks(first, 'Another program or window has written “Harbour.cmpx”');
@@ -122,7 +122,7 @@ test('two windows with the same file neither overwrite nor discard each other’
   expect([networksIn(path), await snapshots(first)]).toEqual([3, 1]);
   await first.page.keyboard.press('Control+s');
   await press(first, 'Overwrite');
-  await titleShows(first, /Harbour\.cmpx\n·/);
+  await titleShows(first, /Harbour\.cmpx(\n·|$)/);
   expect(networksIn(path)).toBe(2);
 });
 
@@ -130,7 +130,7 @@ test('a folder that is gone is told of, and closing right after a save waits for
   const application = await startApplication();
   const { page, dialogs, documents } = application;
   const path = await openHarbour(application, 10_000_000);
-  await press(application, 'Add network');
+  await startNetwork(application, 'Add network');
   renameSync(documents, `${documents} moved`);
   await page.keyboard.press('Control+s');
   await asks(application, 'cannot be found');

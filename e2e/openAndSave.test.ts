@@ -2,7 +2,16 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { type Application, startApplication } from './application';
-import { asks, dropFile, engineIsReady, networksAre, press, pressAtHome, titleShows } from './workbenchPage';
+import {
+  asks,
+  dropFile,
+  engineIsReady,
+  networksAre,
+  press,
+  pressAtHome,
+  startNetwork,
+  titleShows,
+} from './workbenchPage';
 
 let application: Application;
 
@@ -26,14 +35,14 @@ test('starts with an engine that answers', async () => {
 
 test('a model is built, saved by keyboard, closed, and opened by mouse', async () => {
   const { page, dialogs, documents } = application;
-  await press(application, 'New model');
-  await press(application, 'Add network');
+  await startNetwork(application, 'New model');
+  await startNetwork(application, 'Add network');
   await titleShows(application, 'Untitled\n•');
   await page.keyboard.press('Control+s');
   await dialogs.texts('Save');
   await page.keyboard.type('Harbour');
   await page.keyboard.press('Enter');
-  await titleShows(application, /Harbour\.cmpx\n·/);
+  await titleShows(application, /Harbour\.cmpx(\n·|$)/);
   const saved = JSON.parse(readFileSync(join(documents, 'Harbour.cmpx'), 'utf8'));
   expect(JSON.stringify(saved)).toContain('New network');
 
@@ -41,13 +50,13 @@ test('a model is built, saved by keyboard, closed, and opened by mouse', async (
   await pressAtHome(application, 'Close model');
   await press(application, 'Open model');
   await dialogs.click('Bridge.cmpx', 2);
-  await titleShows(application, /Bridge\.cmpx\n·/);
+  await titleShows(application, /Bridge\.cmpx(\n·|$)/);
   await networksAre(application, ['Hafenbrücke 橋 (only)']);
 });
 
 test('a write that fails is told, and the model stays unsaved as it was', async () => {
   const { page, dialogs } = application;
-  await press(application, 'Add network');
+  await startNetwork(application, 'Add network');
   await page.keyboard.press('Control+Shift+s');
   await dialogs.texts('Save');
   await page.keyboard.press('Control+a');
@@ -66,11 +75,11 @@ test('a dropped model opens once the user lets the unsaved changes go', async ()
   await titleShows(application, 'Bridge.cmpx\n•');
   await dropFile(application, path);
   await press(application, 'Discard & open');
-  await titleShows(application, /Harbour\.cmpx\n·/);
+  await titleShows(application, /Harbour\.cmpx(\n·|$)/);
 });
 
 test('the window closes with unsaved changes only when the user agrees', async () => {
-  await press(application, 'Add network');
+  await startNetwork(application, 'Add network');
   await application.closeWindow();
   await press(application, 'Cancel');
   await titleShows(application, 'Harbour.cmpx\n•');

@@ -2,13 +2,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { type Application, startApplication } from './application';
-import { asks, calculate, card, dropFile, press, titleShows } from './workbenchPage';
+import { asks, calculate, card, dropFile, press, startNetwork, titleShows } from './workbenchPage';
 
 let application: Application;
 
 beforeAll(async () => {
   application = await startApplication();
-  await press(application, 'New model');
+  await startNetwork(application, 'New model');
 });
 
 async function openForeign(name: string, contents: string) {

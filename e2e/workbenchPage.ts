@@ -15,6 +15,13 @@ const button = (place: Pick<Locator, 'getByRole'>, name: string) =>
 /** A button of the start screen, of the workbench or of the question that is open. */
 export const press = ({ page }: Application, name: string) => button(page, name).click();
 
+/** Starts a model or adds a network: an empty one, chosen in the gallery. */
+export async function startNetwork(application: Application, name: 'New model' | 'Add network') {
+  // The map has a button of the same name.
+  await button(application.page, name).first().click();
+  await button(application.page.getByRole('dialog', { name }), 'Bayesian network').click();
+}
+
 /** A command of the page "Home". */
 export async function pressAtHome(application: Application, name: string) {
   await press(application, 'Home');

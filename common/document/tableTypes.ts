@@ -184,7 +184,8 @@ export interface ElicitationAnswer {
 
 export interface ElicitationPartSettings {
   family?: string;
-  fixed?: { state?: string; value?: number };
+  /** The part always has this outcome and gets no questions. */
+  fixed?: { state: string } | { value: number };
 }
 
 export interface ElicitationLastFit {

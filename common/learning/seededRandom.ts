@@ -9,8 +9,8 @@ export interface SeededRandom {
  * A fresh generator that always gives the same sequence, so made-up examples are the same on every run.
  * The product outgrows exact whole numbers: its rounding is part of the sequence, so no integer arithmetic here.
  */
-export function seededRandom(): SeededRandom {
-  let state = 12345;
+export function seededRandom(seed = 12345): SeededRandom {
+  let state = seed;
   const rnd = () => {
     state = (state * 1103515245 + 12345) % 2 ** 31;
     return state / 2 ** 31;

@@ -106,6 +106,31 @@ export interface ElicitationFit {
   partitions?: FittedPart[];
   /** An open cell is null. */
   table?: { probabilities: (number | null)[][]; partial: boolean };
+  /** What this fitter serves, in place of the list that the families route gives. */
+  families?: ElicitationFamily[];
+}
+
+/** A table as main effects on the odds. */
+export interface DecomposedFit extends ElicitationFit {
+  /** The largest change of a cell, and its case. */
+  residual: { max: number; maxConfig: ElicitationCase };
+  /** Answers that lead to the same expression. */
+  seed: Omit<FitAnswer, 'id'>[];
+}
+
+/** A law that a numeric node can be fitted to. */
+export interface ElicitationFamily {
+  family: string;
+  label: string;
+  childKinds: string[];
+  extraQuestions: FamilyQuestion[];
+}
+
+export interface FamilyQuestion {
+  key: 'lower' | 'upper' | 'n' | 'nParent' | 'threshold';
+  label: string;
+  /** "parent" for a question that names a factor. */
+  kind: 'number' | 'parent';
 }
 
 export interface FitTerm {

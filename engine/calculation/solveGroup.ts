@@ -16,7 +16,10 @@ export async function solveGroup(task: GroupTask, context: SolverContext): Promi
   const mode = model.settings.particle.calculationMode;
   const names = new Set(group.networks.map((network) => model.networks[network].id));
   const constructs = (model.constructs ?? []).filter(({ network }) => network && names.has(network));
-  if (constructs.length && !dd) {
+  const generated = task.group.variables.some(
+    ({ node: { table } }) => table.kind === 'expressions' && table.expressions[0]?.kind === 'generated',
+  );
+  if ((constructs.length || generated) && !dd) {
     const { solveLearning } = await import('../learning/solve');
     return solveLearning(task, constructs, context);
   }

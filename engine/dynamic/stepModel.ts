@@ -9,6 +9,7 @@ import { readModel } from '../document/readModel';
 import { stateNamed, statesOf } from '../document/states';
 import { type Sampling, samplingOf } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
+import { withKnownWrittenOut } from './knownNodes';
 import { firstSteps, lawText, nodeWith, ordinaryNodes, readTexts } from './ordinaryNodes';
 import { readsOf } from './stepText';
 
@@ -179,7 +180,7 @@ interface Parts {
 }
 
 function partsOf(plan: DbnStepPlan, steps: number): Parts {
-  const nodes = plan.nodes.map((node) => withInputStates(plan, node));
+  const nodes = withKnownWrittenOut(plan).map((node) => withInputStates(plan, node));
   let mark = '__';
   while (nodes.some(({ id }) => id.includes(mark))) mark += '_';
   const lags = new Map<string, number>();

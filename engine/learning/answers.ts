@@ -8,13 +8,15 @@ interface KnownLaws {
   forms: ReadonlyMap<number, ExactForm>;
   closed: ReadonlyMap<number, ExactForm>;
   averaged: ReadonlySet<number>;
+  /** Variables that the data changed: their own laws are no more than what was thought before. */
+  learned: ReadonlySet<number>;
 }
 
 /** What is known of each variable: its value, its law, or its draws. */
 export function answersOf(
   sampling: Sampling,
   columns: readonly Float64Array[],
-  { forms, closed, averaged }: KnownLaws,
+  { forms, closed, averaged, learned }: KnownLaws,
 ): VariableAnswer[] {
   const { variables } = sampling.group;
   const own = new Map(
@@ -29,6 +31,7 @@ export function answersOf(
     if (form) return { marginal: { kind: 'form', form }, routing: { kind: 'conjugate' } };
     if (node.states && !parents.length && node.table.kind === 'grid' && value === undefined)
       return { marginal: { kind: 'states', shares: node.table.cells }, routing: { kind: 'closed' } };
+    if (learned.has(index)) return sampled(averaged.has(index));
     const law = own.get(index);
     const free = law && !law.upon.length && closedForm([{ ...law.laws[0], weight: 1 }], law.whole);
     if (free) return { marginal: { kind: 'form', form: free }, routing: { kind: 'closed' } };
@@ -36,9 +39,10 @@ export function answersOf(
     const column = columns[index];
     if (!node.states && column.every((each) => each === column[0]))
       return { marginal: { kind: 'value', value: column[0] }, routing: { kind: 'closed' } };
-    return {
-      marginal: { kind: 'draws' },
-      routing: { kind: averaged.has(index) ? 'rao-blackwell' : 'sampled' },
-    };
+    return sampled(false);
   });
+}
+
+function sampled(averaged: boolean): VariableAnswer {
+  return { marginal: { kind: 'draws' }, routing: { kind: averaged ? 'rao-blackwell' : 'sampled' } };
 }

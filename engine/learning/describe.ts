@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { Refusal } from '../work/refusal';
 import type { ConstructRequest } from './build';
+import { hasFittedForm } from './exportFitted';
 import type { Alternative, PriorSlot } from './kinds/kindRules';
 import { kindRules, specOf } from './kinds/kindTable';
 
@@ -52,7 +53,7 @@ export async function describeConstruct({
     diagnostics,
     ...(priors && { priors }),
     ...rules.describe?.(own),
-    fittedForm: false,
+    fittedForm: await hasFittedForm(String(construct)),
     dataSignature: createHash('sha256')
       .update(JSON.stringify(rules.data(own) ?? null))
       .digest('hex')

@@ -13,7 +13,7 @@ interface PosteriorGrid {
 }
 
 /** Cells along each dimension, by how many there are. */
-const CELLS = [1, 400, 64];
+const CELLS = [1, 400, 44];
 export const MOST_ON_GRID = CELLS.length - 1;
 /** Beyond lies a share of 1e-15 of the prior. */
 const EDGE = 8;

@@ -3,6 +3,7 @@ import type { LearningKind } from '../../common/document/learningTypes';
 import { LAWS } from '../../common/laws/lawTable';
 import type { Law } from '../../common/laws/lawTypes';
 import { logBeta, logGamma } from '../../common/laws/specialFunctions';
+import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
 import type { Description } from './describe';
@@ -172,6 +173,26 @@ test('units that still work count in a fitted Weibull law', async () => {
   expect(likelihood(k, eta)).toBeGreaterThan(Math.max(likelihood(k, 1.01 * eta), likelihood(k, 0.99 * eta)));
 });
 
+test('classes that nobody told apart are found', async () => {
+  const { uniform, normal } = randomStream({ seed: 4 });
+  const rows = Array.from({ length: 200 }, () => {
+    return { group: '', value: uniform() < 0.3 ? normal() : 6 + 1.5 * normal() };
+  });
+  const spec = {
+    family: 'normalmix',
+    classes: 2,
+    spreads: 'perClass',
+    center: 5,
+    spread: 3,
+    rows,
+    predict: {},
+  };
+  const { figures } = await learn('distributionFit', spec);
+  const expected = { weight_1: 0.3, mu_1: 0, mu_2: 6, sigma_1: 1, sigma_2: 1.5, y_pred: 4.2 };
+  for (const [node, value] of Object.entries(expected))
+    expect(Math.abs(figures(node).mean! - value), node).toBeLessThan(0.5);
+});
+
 test('a case may hold other data than the specification', async () => {
   const spec = { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] };
   const changed = await learn('betaBinomial', spec, { data: { n_A: 20, x_A: 12 } });
@@ -194,7 +215,7 @@ describe('specifications', () => {
       'multinomial',
     ]) {
       const { describe: blank } = await engine.ask('constructs/describe', { construct, spec: {} });
-      expect(blank).toMatchObject({ diagnostics: [], fittedForm: false });
+      expect(blank).toMatchObject({ diagnostics: [], fittedForm: true });
     }
     const spec = { priorParam: 'ab', rows };
     const told = async (own: object) =>

@@ -86,6 +86,22 @@ export function networkWriter() {
       const table = { type: 'Partitioned' as const, partitions: [choices].flat(), expressions };
       return add(text, { type: 'ContinuousInterval', simulated: true, states: [], table }, role);
     },
+    /** A law for each combination of the states of other nodes. */
+    partitioned(
+      text: NodeText,
+      partitions: string[],
+      expressions: string[],
+      role: NodeRole,
+      type: NodeConfiguration['type'] = 'ContinuousInterval',
+    ) {
+      const table = { type: 'Partitioned' as const, partitions, expressions };
+      return add(text, { type, simulated: true, states: [], table }, role);
+    },
+    /** A number that takes one of a few values. */
+    discrete(text: NodeText, values: number[], shares: number[], role: NodeRole) {
+      const table = { type: 'Manual' as const, probabilities: shares.map((share) => [share]) };
+      return add(text, { type: 'DiscreteReal', states: values.map(String), table }, role);
+    },
     /** A node with states and their shares. */
     labelled(text: NodeText, states: string[], shares: number[], role: NodeRole) {
       const table = { type: 'Manual' as const, probabilities: shares.map((share) => [share]) };
@@ -103,6 +119,11 @@ export function networkWriter() {
     },
     observe(node: string, value: string) {
       observations.push({ node, entries: [{ value, weight: 1 }] });
+    },
+    /** Named numbers of a node: the data that it holds. */
+    constants(id: string, values: number[]) {
+      const { configuration } = nodes.find((node) => node.id === id)!;
+      configuration.variables = values.map((value, i) => ({ name: `d${i + 1}`, value }));
     },
     note(text: string) {
       notes.push(text);

@@ -1,4 +1,4 @@
-import type { BatchFunction } from '../numeric/optimise';
+import { type BatchFunction, newtonMaximum } from '../numeric/optimise';
 import type { RandomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
 import { gridProposal, MOST_ON_GRID } from './gridDraws';
@@ -9,6 +9,9 @@ import type { Proposal } from './proposal';
 const LEAST_WORTH = 0.08;
 /** Terms of sums that a search, and the draws of a run, may take. */
 const [SEARCH_WORK, DRAWS_WORK] = [3e8, 6e8];
+
+/** How often a search begins anew. */
+const SIDES = 8;
 
 /** A likelihood of places with standard normal priors, and draws that lie where it leaves them. */
 export interface Sought {
@@ -26,7 +29,7 @@ export function seek(
   start: Float64Array,
   random: RandomStream,
   stop: Stop,
-  { terms = 1, proposal: given }: { terms?: number; proposal?: Proposal } = {},
+  { terms = 1, proposal: given, saddled }: { terms?: number; proposal?: Proposal; saddled?: boolean } = {},
 ): Sought | undefined {
   const dimensions = start.length;
   const pilot = Math.round(Math.min(3000, Math.max(60 * dimensions, 500, SEARCH_WORK / terms / 6)));
@@ -34,10 +37,54 @@ export function seek(
     given ??
     (dimensions <= MOST_ON_GRID
       ? gridProposal(likelihood, dimensions, stop)
-      : modeProposal(likelihood, start, pilot, random, stop));
+      : modeProposal(
+          likelihood,
+          saddled
+            ? highestPlace(likelihood, start.length, random, stop)
+            : possiblePlace(likelihood, start, random),
+          pilot,
+          random,
+          stop,
+        ));
   if (!proposal) return undefined;
   const worth = proposal.worth ?? worthIn(likelihood, proposal, columnsOf(dimensions, pilot), random);
   return worth > LEAST_WORTH ? { likelihood, proposal, worth, terms } : undefined;
+}
+
+/** The start, or the best of some places that the priors find likely where the start is impossible. */
+function possiblePlace(likelihood: BatchFunction, start: Float64Array, random: RandomStream): Float64Array {
+  const [value] = likelihood(
+    Array.from(start, (each) => Float64Array.of(each)),
+    1,
+  );
+  return value > -Infinity ? start : likelyPlace(likelihood, start.length, random);
+}
+
+function likelyPlace(likelihood: BatchFunction, dimensions: number, random: RandomStream): Float64Array {
+  const places = columnsOf(dimensions, 200);
+  for (const column of places) random.fillNormal(column);
+  const values = likelihood(places, 200);
+  const best = values.reduce((at, value, i) => (value > values[at] ? i : at), 0);
+  return Float64Array.from(places, (column) => column[best]);
+}
+
+/** Where steps upwards lead to different places: the highest of those reached from several sides. */
+function highestPlace(
+  likelihood: BatchFunction,
+  dimensions: number,
+  random: RandomStream,
+  stop: Stop,
+): Float64Array {
+  const posterior: BatchFunction = (places, count) => {
+    const values = likelihood(places, count);
+    for (const column of places) for (let i = 0; i < count; i++) values[i] -= 0.5 * column[i] ** 2;
+    return values;
+  };
+  const widths = new Float64Array(dimensions).fill(0.05);
+  const found = Array.from({ length: SIDES }, () =>
+    newtonMaximum(posterior, likelyPlace(likelihood, dimensions, random), widths, stop),
+  );
+  return found.reduce((best, each) => (each.value > best.value ? each : best)).place;
 }
 
 function worthIn(
@@ -72,7 +119,7 @@ export function posteriorPlaces(
 }
 
 /** Positions of draws, each about as often as it weighs, evenly taken and then in random order. */
-function chosenDraws(weights: Float64Array, count: number, { uniform }: RandomStream): Int32Array {
+export function chosenDraws(weights: Float64Array, count: number, { uniform }: RandomStream): Int32Array {
   const sum = weights.reduce((a, b) => a + b, 0);
   const chosen = new Int32Array(count);
   const start = uniform();

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { LearningKind } from '../../common/document/learningTypes';
+import type { NodeResult } from '../../common/document/resultTypes';
 import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
@@ -44,12 +45,12 @@ const exam = {
 };
 
 test('classical fits are those of the textbooks', async () => {
-  const fit = async (spec: object) =>
+  const classical = async (spec: object) =>
     (await engine.ask('constructs/classical', { construct: 'glm', spec })).classical;
   const told = ({ terms }: { terms: { id: string; estimate: number; se: number }[] }) =>
     terms.slice(0, 2).flatMap(({ estimate, se }) => [estimate.toFixed(4), se.toFixed(4)]);
-  expect(told(await fit(line))).toEqual(['3.0001', '1.1247', '0.5001', '0.1179']);
-  const logistic = await fit(exam);
+  expect(told(await classical(line))).toEqual(['3.0001', '1.1247', '0.5001', '0.1179']);
+  const logistic = await classical(exam);
   expect(told(logistic).map((figure) => Number(figure).toFixed(2))).toEqual([
     '-4.08',
     '1.76',
@@ -58,7 +59,7 @@ test('classical fits are those of the textbooks', async () => {
   ]);
   expect(logistic.fitStats.deviance).toBeCloseTo(16.06, 2);
   const separated = pairs([1, 2, 3, 4], [0, 0, 1, 1]);
-  expect((await fit({ ...exam, rows: separated })).method).toMatch(/^posterior mode - /);
+  expect((await classical({ ...exam, rows: separated })).method).toMatch(/^posterior mode - /);
 });
 
 test('a line is learned exactly, the same from its rows and from their summary', async () => {
@@ -158,5 +159,123 @@ describe('many rows', () => {
     ]);
     for (const { spec: other } of told.alternatives!)
       expect((await build('glm', other!)).nodes.length).toBeGreaterThan(1);
+  });
+});
+
+test('networks are weighed by their evidence', async () => {
+  const candidate = (id: string, members: object) => ({ id, label: id, construct: 'glm', ...members });
+  const ask = async (candidates: object[]) =>
+    (await engine.ask('constructs/compare', { candidates })).compare;
+  const flat = { ...line, covariates: [], rows: POINTS.map(({ y }) => ({ x: [], y })) };
+  const found = await ask([candidate('line', { spec: line }), candidate('flat', { spec: flat })]);
+  expect(found).toMatchObject({ best: 'line', exactCandidates: ['line', 'flat'] });
+  const [{ posterior }, { logBfBestOverThis, strengthAgainst }] = found.candidates;
+  expect(posterior).toBeCloseTo(1 / (1 + Math.exp(-logBfBestOverThis)), 8);
+  expect(strengthAgainst).toMatch(/positive|strong/);
+  const unknown = await ask([candidate('line', { spec: line }), candidate('exam', { spec: exam })]);
+  expect(unknown).toMatchObject({ missing: ['exam'], exactCandidates: ['line'] });
+  const near = [
+    candidate('one', { logEvidence: -10, logEvidenceSe: 0.3, prior: 0.25 }),
+    candidate('other', { logEvidence: -10.5, logEvidenceSe: 0.3, prior: 0.75 }),
+  ];
+  const close = await ask(near);
+  expect(close.candidates[1]).toMatchObject({ unresolved: true, strengthAgainst: 'barely worth mentioning' });
+  expect(close.candidates[1].posterior).toBeCloseTo(0.75 / (0.75 + 0.25 * Math.exp(0.5)), 8);
+});
+
+test('regressors that tell nothing are mostly left out', async () => {
+  const { uniform, normal } = randomStream({ seed: 8 });
+  const made = Array.from({ length: 120 }, () => ({
+    x: [normal(), normal(), normal(), normal()],
+    noise: normal(),
+  }));
+  const selection = { ...COLUMNS, covariates: ['a', 'b', 'c', 'd'], selection: true, inclusionPrior: 0.5 };
+  const numeric = made.map(({ x, noise }) => ({ x, y: 5 + 2 * x[0] - x[2] + noise }));
+  const yesNo = made.map(({ x }) => ({ x, y: Number(uniform() < 1 / (1 + Math.exp(-2 * x[0]))) }));
+  for (const spec of [
+    { ...selection, family: 'gaussian', rows: numeric },
+    { ...selection, family: 'bernoulli', link: 'logit', rows: yesNo },
+  ]) {
+    const { token, figures } = await learn('glm', spec);
+    const belongs = async (node: string) => {
+      const body = { modelToken: token, network: 'net', node, dataSet: 'case' };
+      const { samples } = await engine.ask<{ samples: number[] }>('tools/samples', body);
+      return samples.filter(Boolean).length / samples.length;
+    };
+    expect(await belongs('b_a')).toBeGreaterThan(0.99);
+    expect(await belongs('b_b')).toBeLessThan(0.4);
+    expect(Math.abs(figures('b_a').mean! - 2)).toBeLessThan(0.8);
+  }
+});
+
+describe('what was learned becomes ordinary nodes', () => {
+  /** Calculates a network without any learning, with some values set. */
+  async function calculate(
+    construct: string,
+    spec: object,
+    options: object,
+    set: Record<string, string> = {},
+  ) {
+    const answer = await engine.ask('constructs/export', { construct, spec, options });
+    const { nodes, links, fit, inputFamilies } = answer.subgraph;
+    const model = { id: 'fitted', networks: [{ id: 'net', name: 'Net', nodes, links }], dataSets: [] };
+    const observations = Object.entries(set).map(([node, value]) => ({
+      network: 'net',
+      node,
+      entries: [{ value, weight: 1 }],
+    }));
+    const { dataSets, messages } = await engine.ask('calculate/stream', {
+      model,
+      dataSets: [{ id: 'case', observations, results: [] }],
+      particle: true,
+    });
+    if (!dataSets) throw new Error(messages.join(' '));
+    const results: NodeResult[] = dataSets[0].results;
+    return { fit, inputFamilies, of: (node: string) => results.find((each) => each.node === node)! };
+  }
+
+  test('a regression with its covariates', async () => {
+    const flat = await calculate('glm', line, { covariates: 'inputs' });
+    expect(flat.fit).toMatchObject({ estimate: 'maximum likelihood', n: 11, family: 'gaussian' });
+    expect(flat.of('y').summaryStatistics!.mean).toBeCloseTo(3.0001 + 0.5001 * 9, 2);
+    const drawn = await calculate('glm', exam, { covariates: 'data' }, { hours: '3' });
+    const chance = 1 / (1 + Math.exp(4.0777 - 1.5046 * 3));
+    expect(Math.abs(drawn.of('y').resultValues[1].value - chance)).toBeLessThan(0.02);
+    const [{ chosen, families }] = drawn.inputFamilies;
+    expect(families.map(({ family }: { family: string }) => family)).toContain('Weibull');
+    expect(families[0].family).toBe(chosen);
+  });
+
+  test('factors, crossed and by level', async () => {
+    const rows = Array.from({ length: 40 }, (_, i) => ({
+      x: [],
+      y: 10 + (i % 2) * 3 + (i % 4 > 1 ? 5 : 0) + (i % 4 === 3 ? 2 : 0) + ((i % 5) - 2) / 10,
+      levels: [i % 2 ? 'new' : 'old', i % 4 > 1 ? 'wet' : 'dry'],
+    }));
+    const factors = [
+      { name: 'seed', effect: 'fixed' },
+      { name: 'soil', effect: 'fixed' },
+      { name: 'seed × soil', effect: 'fixed', interaction: ['seed', 'soil'] },
+    ];
+    const spec = { ...COLUMNS, family: 'gaussian', covariates: [], factors, rows };
+    const { of } = await calculate('glm', spec, {}, { seed: 'new', soil: 'wet' });
+    expect(of('y').summaryStatistics!.mean).toBeCloseTo(20, 0);
+  });
+
+  test('the law of each group', async () => {
+    const rows = [
+      { group: 'A', events: 40, exposure: 10 },
+      { group: 'B', events: 10, exposure: 10 },
+    ];
+    const { of } = await calculate('eventRate', { pooling: 'perGroup', rows }, {}, { group: 'A' });
+    expect(Math.abs(of('events').summaryStatistics!.mean! - 4)).toBeLessThan(0.3);
+    const table = Array.from({ length: 30 }, (_, i) => [i, 3 * i + (i % 3), -i + (i % 5)]);
+    const together = await calculate(
+      'multivariateNormal',
+      { variables: ['a', 'b', 'c'], table },
+      {},
+      { a: '20', b: '61' },
+    );
+    expect(together.of('c').summaryStatistics!.mean).toBeCloseTo(-18, 0);
   });
 });

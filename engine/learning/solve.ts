@@ -8,13 +8,15 @@ import { aboveFindings, isFound, type Sampling, samplingOf } from '../particles/
 import type { Step } from '../particles/steps';
 import { effectiveSize } from '../results/errors';
 import type { GroupAnswer, GroupTask, SolverContext } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { neverStop } from '../work/stop';
 import { answersOf } from './answers';
 import type { KindRules } from './kinds/kindRules';
 import { isLearnable, kindRules } from './kinds/kindTable';
-import { isGenerated, solveRegression } from './regression/solveRegression';
 import { type SolvedPart, solvedPart } from './solvedPart';
+import { isGenerated, solveFromSpec } from './solveFromSpec';
+import { constructInNodes } from './tokens';
 
 /**
  * Solves the network of a learning construct: parameters with conjugate priors in closed form, others together around
@@ -23,9 +25,15 @@ import { type SolvedPart, solvedPart } from './solvedPart';
  */
 export async function solveLearning(
   task: GroupTask,
-  constructs: readonly LearningConstruct[],
+  named: readonly LearningConstruct[],
   context: SolverContext,
 ): Promise<GroupAnswer> {
+  const own = named.length ? undefined : await constructInNodes(task.group);
+  const constructs = own ? [own] : named;
+  if (!constructs.length)
+    throw new Refusal(
+      'This network holds its data in a node that only its learning analysis can read. Calculate that analysis instead.',
+    );
   const sampling = samplingOf(task);
   const { known } = sampling;
   // What is fed or set by hand may stand beside what is learned, as the inputs of a prediction do, not among it.
@@ -33,9 +41,15 @@ export async function solveLearning(
   const moved = [...above].some((index) => task.feeds.has(index) || known[index].set !== undefined);
   if (moved || known.some(({ impossible }) => impossible)) return solveParticles(task, context);
   const closed = task.group.model.settings.particle.calculationMode !== 'sampled';
-  const regression = constructs.find(({ kind }) => kind === 'glm');
-  if (regression && constructs.length === 1 && (closed || task.group.variables.some(isGenerated))) {
-    const answer = solveRegression(task, sampling, regression, context);
+  const [construct] = constructs;
+  const rules =
+    constructs.length === 1 && isLearnable(construct.kind) ? await kindRules(construct.kind) : undefined;
+  if (
+    rules?.posterior &&
+    (rules.hasPosterior?.(construct.spec) ?? true) &&
+    (closed || task.group.variables.some(isGenerated))
+  ) {
+    const answer = solveFromSpec(task, sampling, construct, rules, context);
     if (answer) return answer;
   }
   const plan = planOf(sampling, keyOf(task));
@@ -87,6 +101,7 @@ function solvedParts(
     parts.push(part);
   }
 
+  const learned = new Set<number>();
   let logEvidence = 0;
   let variance = 0;
   for (const part of parts) {
@@ -95,8 +110,10 @@ function solvedParts(
       const drawn = part.draw(size, { ...keyOf(task), replicate });
       if (drawn.logEvidence === -Infinity) return undefined;
       evidence.push(drawn.logEvidence);
-      for (const [index, values] of drawn.columns)
+      for (const [index, values] of drawn.columns) {
         (columns[index] ??= sharedColumn(count)).set(values, replicate * size);
+        learned.add(index);
+      }
     }
     const { mean, error } = logMean(evidence);
     logEvidence += mean;
@@ -110,6 +127,7 @@ function solvedParts(
     variables: answersOf(sampling, draws.columns, {
       forms: new Map(laws.flatMap(({ forms }) => forms)),
       closed: new Map(parts.flatMap(({ forms }) => [...forms])),
+      learned,
       averaged: new Set(parts.flatMap((part) => (part.dimensions ? part.learned : []))),
     }),
     logEvidence,

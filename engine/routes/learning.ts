@@ -1,9 +1,13 @@
 import { buildNetwork, type ConstructRequest } from '../learning/build';
 import { classicalFit } from '../learning/classical';
+import { type ComparisonCandidate, comparedEvidence } from '../learning/compareEvidence';
 import { type DataRequest, importedData } from '../learning/dataText';
 import { type DescribeRequest, describeConstruct } from '../learning/describe';
+import { type ExportRequest, exportFitted } from '../learning/exportFitted';
 import { pairwiseReport } from '../learning/pairwise';
 import { type ReadRequest, readNetwork } from '../learning/readBack';
+import { type SeriesStepRequest, seriesStep } from '../learning/seriesStep';
+import type { RouteContext } from './routeContext';
 
 /** The nodes that a specification of what to learn stands for. */
 export async function build(body: ConstructRequest) {
@@ -23,6 +27,21 @@ export async function classical(body: ConstructRequest) {
 /** A regression's columns and rows before anything is learned. */
 export async function pairwise(body: ConstructRequest) {
   return { pairwise: await pairwiseReport(body) };
+}
+
+/** What was learned as ordinary nodes. */
+export async function fitted(body: ExportRequest) {
+  return { subgraph: await exportFitted(body) };
+}
+
+/** Which of several networks the data favour. */
+export async function compare(body: { candidates: ComparisonCandidate[] }, { stop }: RouteContext) {
+  return { compare: await comparedEvidence(body.candidates, stop) };
+}
+
+/** A series as a dynamic network of one time step. */
+export function step(body: SeriesStepRequest) {
+  return { results: seriesStep(body) };
 }
 
 /** Pasted data as a table. */

@@ -21,6 +21,10 @@ interface LearningOptions {
   count?: number;
   /** Other values for data nodes. */
   data?: Record<string, number>;
+  /** Findings on further nodes. */
+  findings?: Record<string, number>;
+  /** Without the record of what the network was built from. */
+  converted?: boolean;
   calculationMode?: string;
 }
 
@@ -29,7 +33,7 @@ export async function learnedNetwork(
   engine: TestClient,
   kind: LearningKind,
   spec: object,
-  { count = 4000, data = {}, calculationMode = 'auto' }: LearningOptions = {},
+  { count = 4000, data = {}, findings = {}, calculationMode = 'auto', converted }: LearningOptions = {},
 ) {
   const { nodes, links, observations, nodeRoles } = await builtNetwork(engine, kind, spec);
   const found = observations.map(({ node, entries }) => ({
@@ -37,12 +41,14 @@ export async function learnedNetwork(
     node,
     entries: node in data ? [{ value: String(data[node]), weight: 1 }] : entries,
   }));
+  for (const [node, value] of Object.entries(findings))
+    found.push({ network: 'net', node, entries: [{ value: String(value), weight: 1 }] });
   const model = {
     id: `${kind} model`,
     networks: [{ id: 'net', name: 'Net', nodes, links }],
-    constructs: [
-      { id: 'construct1', kind, network: 'net', group: '', spec: spec as LearningSpec, roles: nodeRoles },
-    ],
+    constructs: converted
+      ? []
+      : [{ id: 'construct1', kind, network: 'net', group: '', spec: spec as LearningSpec, roles: nodeRoles }],
     dataSets: [],
     settings: { particle: { count, calculationMode } },
   } as unknown as Model;
@@ -55,5 +61,5 @@ export async function learnedNetwork(
   if (!result) throw new Error(answer.messages?.join(' '));
   const byNode = new Map<string, NodeResult>(result.results.map((each) => [each.node, each]));
   const figures = (node: string): SummaryStatistics => byNode.get(node)!.summaryStatistics!;
-  return { figures, byNode, diagnostics: result.diagnostics!.net };
+  return { figures, byNode, diagnostics: result.diagnostics!.net, token: answer.modelToken };
 }

@@ -32,6 +32,7 @@ const useStyles = makeStyles({
     lineHeight: '16px',
   },
   body: { display: 'flex', flex: 1, minHeight: 0 },
+  whole: { display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0 },
 });
 
 /** All canvases share one context. */
@@ -85,6 +86,7 @@ function CommandBar() {
 }
 
 function Panes() {
+  const styles = useStyles();
   const mode = useShownMode();
   const workspace = useShownWorkspace();
   const showsAbout = useAboutModel(({ panel, poppedOut }) => panel && !poppedOut);
@@ -93,7 +95,7 @@ function Panes() {
   if (mode === 'analyse')
     return (
       <>
-        {centre}
+        <div className={styles.whole}>{centre}</div>
         {overlay}
       </>
     );

@@ -1,9 +1,12 @@
 import { Button } from '@fluentui/react-components';
-import { type ComponentType, useEffect } from 'react';
+import { type ComponentType, useEffect, useState } from 'react';
 import type { Network, Node } from '../../common/document/documentTypes';
 import { isSimulationNode } from '../../common/document/nodePredicates';
 import type { NodeTable, TableForm } from '../../common/document/tableTypes';
+import { canFitMainEffects } from '../elicitation/fit/fittedTable';
+import { FitMainEffectsDialog } from '../elicitation/pages/FitMainEffectsDialog';
 import { ElicitedTableView } from '../elicitation/table/ElicitedTableView';
+import { elicitationBlocker } from '../model/elicitation/elicitationRecord';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
 import { isCompiledRankedTable, isHandRankedTable, isRankedWithParents } from '../model/tables/rankedTables';
@@ -13,6 +16,7 @@ import { incomingLinkText } from '../rules/links/linkWords';
 import { useCurrentNetworkId, useIsOtherNetworkContext } from '../shell/context/NetworkContext';
 import { useFunctionsMeta } from '../shell/context/useFunctionsMeta';
 import { Banner } from '../shell/notices/Banner';
+import { AppTooltip } from '../shell/notices/Tooltips';
 import { NodeExpressionEditor } from './expression/NodeExpressionEditor';
 import { AsymmetricRulesEditor } from './forms/AsymmetricRulesEditor';
 import { BooleanFunctionEditor } from './forms/BooleanFunctionEditor';
@@ -188,6 +192,9 @@ function TableForms({ node, network, supply }: TableFormsProps) {
           exists; it is retained in case you remove the link.
         </Banner>
       )}
+      {network && !grid && (info.form === 'manual' || info.form === 'partitioned') && (
+        <MainEffects network={network} node={node} />
+      )}
       {grid && network ? (
         <GeneratedTablePreview
           network={network}
@@ -209,6 +216,26 @@ function TableForms({ node, network, supply }: TableFormsProps) {
       )}
       {network?.kind === 'dynamic' && <DynamicRoleEditor node={node} />}
     </TableFormSwitcher>
+  );
+}
+
+/** Offers to read the table as one effect for each state of each parent. */
+function MainEffects({ network, node }: { network: Network; node: Node }) {
+  const [open, setOpen] = useState(false);
+  const blocker = useModelStore(({ model }) => elicitationBlocker(network, node, model));
+  if (blocker || !canFitMainEffects(network, node)) return null;
+  return (
+    <div>
+      <AppTooltip
+        relationship="description"
+        content="Read this table as a baseline plus one effect per parent state (on the log-odds scale), see how much it leaves out, and use it as one expression that can be refined by question and answer."
+      >
+        <Button size="small" onClick={() => setOpen(true)}>
+          Fit main effects…
+        </Button>
+      </AppTooltip>
+      <FitMainEffectsDialog node={node} open={open} onClose={() => setOpen(false)} />
+    </div>
   );
 }
 

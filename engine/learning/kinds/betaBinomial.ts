@@ -6,6 +6,7 @@ import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import {
   finite,
+  fittedIds,
   groupId,
   groupLabel,
   groupsOf,
@@ -133,6 +134,20 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
       };
     });
     return { method: 'maximum likelihood', failures: [], terms };
+  },
+
+  fittedLaws(spec, estimate) {
+    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'p', spec.rows);
+    return [
+      {
+        id: 'successes',
+        name: 'Successes',
+        type: 'IntegerInterval',
+        inputs: [{ id: 'trials', name: 'Trials', value: 20, type: 'IntegerInterval' }],
+        groups,
+        laws: ids.map((id) => `Binomial(trials, ${estimate(id)})`),
+      },
+    ];
   },
 
   alternatives: (spec) =>

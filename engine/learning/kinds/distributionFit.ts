@@ -14,6 +14,7 @@ import { priorLaw, type Support } from '../priorLaws';
 import { groupParameters, parameterOf } from './eventRate';
 import {
   finite,
+  fittedIds,
   groupLabel,
   groupsOf,
   isLearned,
@@ -24,6 +25,7 @@ import {
   sum,
 } from './groups';
 import type { Alternative, KindRules, PriorSlot } from './kindRules';
+import { buildMixture, mixturePosterior, mixturePriors } from './normalMixture';
 
 type Spec = DistributionFitSpec & Partial<Record<PriorKey, string>>;
 type PriorKey = 'paramPrior' | 'nuisancePrior' | 'shapePrior' | 'meanPrior' | 'spreadPrior';
@@ -31,6 +33,10 @@ type PriorKey = 'paramPrior' | 'nuisancePrior' | 'shapePrior' | 'meanPrior' | 's
 /** Values with a law of some family: each group has its typical value, and what shapes the law is shared. */
 export const distributionFit: KindRules<Spec> = {
   build(spec, network) {
+    if (isMixture(spec)) {
+      buildMixture(spec, network);
+      return;
+    }
     const family = familyOf(spec);
     const groups = groupsOf(spec.rows);
     const values = spec.rows.map(({ value }) => finite(value, 'Each value'));
@@ -67,6 +73,7 @@ export const distributionFit: KindRules<Spec> = {
   },
 
   priors(spec) {
+    if (isMixture(spec)) return mixturePriors(spec);
     const { parameter, shared, conjugate, text } = familyOf(spec);
     const data = scaleOf(spec);
     const slot = (key: PriorKey, node: string, label: string, standard: string): PriorSlot => {
@@ -100,7 +107,7 @@ export const distributionFit: KindRules<Spec> = {
   checks(spec) {
     const values = (spec.rows ?? []).map(({ value }) => value);
     if (!values.length) return [];
-    const parameters = 1 + familyOf(spec).shared.length;
+    const parameters = isMixture(spec) ? 3 * (spec.classes ?? 2) - 1 : 1 + familyOf(spec).shared.length;
     return [
       ...(values.length < parameters + 1
         ? [
@@ -115,7 +122,11 @@ export const distributionFit: KindRules<Spec> = {
 
   data: ({ rows = [] }) => rows.map(({ group, value }) => [group, value]),
 
+  hasPosterior: isMixture,
+  posterior: mixturePosterior,
+
   classical(spec) {
+    if (isMixture(spec)) throw new Refusal('This engine has no classical estimate for a mixture of Normals.');
     const { parameter, shared, law } = familyOf(spec);
     const data = scaleOf(spec);
     const groups = spec.pooling === 'perGroup' ? groupsOf(spec.rows) : [{ id: '', rows: spec.rows ?? [] }];
@@ -144,6 +155,14 @@ export const distributionFit: KindRules<Spec> = {
     );
   },
 
+  fittedLaws(spec, estimate) {
+    const { parameter, shared, law } = familyOf(spec);
+    const { groups, ids } = fittedIds(spec, parameter.id, spec.rows);
+    const others = shared.map(({ id }) => `${estimate(id)}`);
+    const laws = ids.map((id) => law(`${estimate(id)}`, others, scaleOf(spec)));
+    return [{ id: 'value', name: 'Value', type: typeOf(spec), groups, laws }];
+  },
+
   alternatives: (spec) => [
     ...poolingAlternatives(
       spec,
@@ -153,7 +172,7 @@ export const distributionFit: KindRules<Spec> = {
     ...FIT_FAMILIES.filter(
       ({ value }) =>
         value !== spec.family &&
-        FAMILIES[value] &&
+        (FAMILIES[value] || value === 'normalmix') &&
         value !== 'negbinr' &&
         valuesFitSupport(
           value,
@@ -166,11 +185,14 @@ export const distributionFit: KindRules<Spec> = {
         type: 'family',
         label,
         description: what,
-        spec: { ...other, family: value },
+        spec: { ...other, family: value, ...(value === 'normalmix' && MIXED) },
       };
     }),
   ],
 };
+
+/** Classes take the place of groups. */
+const MIXED = { classes: 2, spreads: 'shared', pooling: 'shared', priorTreatment: 'fixed' } as const;
 
 /** Where the data lie. */
 interface Scale {
@@ -368,6 +390,10 @@ function located(law: string, others: (shared: string[]) => string, name = 'Loca
     shared: [width],
     law: (mu, shared) => `${law}(${mu}, ${others(shared)})`,
   };
+}
+
+function isMixture({ family }: Spec): boolean {
+  return family === 'normalmix';
 }
 
 function familyOf({ family }: Spec): Family {

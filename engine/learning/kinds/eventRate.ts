@@ -5,6 +5,7 @@ import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
 import {
   finite,
+  fittedIds,
   groupLabel,
   groupsOf,
   isLearned,
@@ -100,6 +101,20 @@ export const eventRate: KindRules<EventRateSpec> = {
         exposure: sum(rows.map(({ exposure }) => exposure)),
       })),
     );
+  },
+
+  fittedLaws(spec, estimate) {
+    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'rate', spec.rows);
+    return [
+      {
+        id: 'events',
+        name: 'Events',
+        type: 'IntegerInterval',
+        inputs: [{ id: 'exposure', name: 'Exposure', value: 1 }],
+        groups,
+        laws: ids.map((id) => `Poisson(${estimate(id)} * exposure)`),
+      },
+    ];
   },
 
   alternatives: (spec) =>

@@ -11,7 +11,10 @@ import { regressionChecks } from '../regression/checks';
 import { classicalRegression } from '../regression/classical';
 import { type Design, designOf, type Term } from '../regression/design';
 import { CUT_PRIOR, parametersOf, suffixesOf } from '../regression/equations';
+import { regressionPosterior } from '../regression/posterior';
 import { coefficientPrior, priorText, residualSpread } from '../regression/priors';
+import { checkSelection, selectionPosterior } from '../regression/selection';
+import { dataToken } from '../tokens';
 import type { KindRules } from './kindRules';
 import { spreadNode } from './normal';
 
@@ -19,19 +22,21 @@ import { spreadNode } from './normal';
 export const glm: KindRules<GlmSpec> = {
   build(spec, network) {
     const design = designOf(spec);
-    if (spec.selection)
-      throw new Refusal('This engine cannot learn yet which regressors belong. Choose them yourself.');
+    if (spec.selection) checkSelection(spec, design);
     if (design.leftOut)
       network.note(
         `${design.leftOut} ${design.leftOut === 1 ? 'row' : 'rows'} had a blank and ${design.leftOut === 1 ? 'is' : 'are'} left out.`,
       );
-    const collapsed = collapsesToOneNode(spec);
+    // No node's own law says that it may not belong.
+    const collapsed = collapsesToOneNode(spec) || spec.selection;
+    if (collapsed && spec.predict)
+      network.note('One node holds all rows, so there is no prediction of a new one.');
     const scale = design.standardised ? ('standardised' as const) : ('raw' as const);
     if (collapsed) {
-      const text = `Regression("${design.family}, ${design.rows.length} rows")`;
+      const token = dataToken('glm', spec, `${design.rows.length} rows`);
       const regression = network.numeric(
         { id: network.id('regression'), name: `Regression of ${spec.outcome || 'the outcome'}` },
-        text,
+        `Regression("${token}")`,
         { role: 'regression', working: true },
       );
       for (const { id, name, role } of parametersOf(design)) {
@@ -57,16 +62,10 @@ export const glm: KindRules<GlmSpec> = {
     }
     if (design.family === 'gaussian') addResidualSpread(spec, design, network);
     if (design.family === 'ordinal') addCuts(design, network);
-    const writer = rowWriter(design);
-    if (
-      design.family === 'gaussian' &&
-      spec.compact !== false &&
-      !spec.factors?.length &&
-      addSummary(design, network)
-    ) {
-      // The rows are in the network already.
-    } else {
-      groupedRows(spec, design).forEach((group, i) => writer(network, group, i + 1));
+    const summed = design.family === 'gaussian' && spec.compact !== false && !spec.factors?.length;
+    if (!(summed && addSummary(design, network))) {
+      const write = rowWriter(design);
+      for (const [i, group] of groupedRows(spec, design).entries()) write(network, group, i + 1);
     }
     if (spec.predict) addPrediction(spec, design, network);
   },
@@ -102,7 +101,7 @@ export const glm: KindRules<GlmSpec> = {
     rows.map(({ y, trials, exposure }) => [y, trials ?? trialsEach ?? 1, exposure ?? null]),
 
   layoutTerm(spec) {
-    if (collapsesToOneNode(spec)) return 0;
+    if (collapsesToOneNode(spec) || spec.selection) return 0;
     const design = designOf(spec);
     if (design.family === 'gaussian') {
       const summary = spec.compact !== false && !spec.factors?.length && summaryOf(design);
@@ -120,6 +119,12 @@ export const glm: KindRules<GlmSpec> = {
     }
     return term;
   },
+
+  hasClosedEvidence: (spec) =>
+    spec.family === 'gaussian' && designOf(spec).spreads.length === 0 && !spec.coefPriors && !spec.selection,
+
+  posterior: (spec, random, stop) =>
+    (spec.selection ? selectionPosterior : regressionPosterior)(spec, designOf(spec), random, stop),
 
   classical: (spec) => classicalRegression(spec, designOf(spec)),
   alternatives: (spec) => regressionAlternatives(spec),

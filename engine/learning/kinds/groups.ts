@@ -161,3 +161,14 @@ export function positive(value: unknown, words: string): number {
 export function sum(values: readonly number[]): number {
   return values.reduce((total, value) => total + value, 0);
 }
+
+/** The ids of the parameters that a classical fit names: one for all groups, or one for each. */
+export function fittedIds(
+  spec: LearningSpec,
+  id: string,
+  rows: readonly { group?: unknown }[] | undefined,
+): { groups: string[]; ids: string[] } {
+  const groups = groupsOf(rows);
+  if (isShared(spec)) return { groups: [], ids: [id] };
+  return { groups: groups.map(({ name }) => name || 'all'), ids: groups.map((group) => `${id}_${group.id}`) };
+}

@@ -1,5 +1,8 @@
+import type { NodeType } from '../../../common/document/documentTypes';
 import type { LearningSpec } from '../../../common/document/learningTypes';
-import type { ExactForm } from '../../../common/document/resultTypes';
+import type { ExactForm, LearnedNode } from '../../../common/document/resultTypes';
+import type { RandomStream } from '../../numeric/random';
+import type { Stop } from '../../work/stop';
 import type { NetworkWriter } from '../networkWriter';
 
 /** What the engine knows of one kind of learning: a row of the table in `kindTable.ts`. */
@@ -24,9 +27,55 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
    * which may be other than in the specification.
    */
   closedLaws?(spec: Spec, dataOf: (node: string) => number | undefined): ReadonlyMap<string, ExactForm>;
+  /**
+   * What the data leave of the parameters, for kinds with mathematics of their own; without it the network is solved by
+   * what its nodes say. Nothing where the posterior cannot be drawn from.
+   */
+  posterior?(
+    spec: Spec,
+    random: RandomStream,
+    stop: Stop,
+    /** What is known beside the data, of nodes that `takesFindings` allows. */
+    found: ReadonlyMap<string, number>,
+    /** Numbers on the network's input nodes. */
+    inputs: ReadonlyMap<string, number>,
+  ): KindPosterior | undefined;
+  /** Whether `posterior` is for this specification; it is for all without it. */
+  hasPosterior?(spec: Spec): boolean;
+  takesFindings?(node: string): boolean;
+  /** `posterior` knows the evidence without any draws. */
+  hasClosedEvidence?(spec: Spec): boolean;
   /** Maximum likelihood, for readers who want the textbook's answer beside. */
   classical?(spec: Spec): ClassicalFit;
   alternatives?(spec: Spec): Alternative[];
+  /** The fitted model as laws with numbers; `estimate` gives those of `classical`. */
+  fittedLaws?(spec: Spec, estimate: (id: string) => number): FittedLaw[];
+}
+
+export interface FittedLaw {
+  id: string;
+  name: string;
+  type?: NodeType;
+  /** Values to set, which the laws read. */
+  inputs?: { id: string; name: string; value: number; type?: NodeType }[];
+  groups: string[];
+  /** One for all groups, or one for each. */
+  laws: string[];
+  /** In place of laws: the share of each state. */
+  shares?: Record<string, number>;
+}
+
+export interface KindPosterior {
+  /** The rows that were learned from. */
+  rows: number;
+  /** Laws that are known, by node id. */
+  forms: ReadonlyMap<string, ExactForm>;
+  /** The logarithm of the evidence, where it is computed. */
+  logEvidence?: number;
+  /** Joint draws by node id, with the evidence that they show. */
+  draw(count: number, random: RandomStream): { columns: Map<string, Float64Array>; logEvidence: number };
+  /** How it was learned, with figures from all draws. */
+  learned(drawn: ReadonlyMap<string, Float64Array>): Omit<LearnedNode, 'node'>;
 }
 
 export interface PriorSlot {

@@ -13,6 +13,10 @@ const KINDS: Record<string, () => Promise<KindRules<never>>> = {
   reliabilityGrowth: async () => (await import('./reliabilityGrowth')).reliabilityGrowth,
   multinomial: async () => (await import('./multinomial')).multinomial,
   dirichletMultinomial: async () => (await import('./multinomial')).multinomial,
+  multivariateNormal: async () => (await import('./multivariateNormal')).multivariateNormal,
+  timeSeries: async () => (await import('./timeSeries')).timeSeries,
+  factorModel: async () => (await import('./factorModel')).factorModel,
+  multiResponse: async () => (await import('./multiResponse')).multiResponse,
   glm: async () => (await import('./glm')).glm,
 };
 

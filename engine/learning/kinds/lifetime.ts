@@ -7,6 +7,7 @@ import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import { groupParameters, parameterOf, rateFit } from './eventRate';
 import {
+  fittedIds,
   groupLabel,
   groupsOf,
   isLearned,
@@ -135,6 +136,15 @@ export const lifetime: KindRules<LifetimeSpec> = {
         exposure: sum(rows.map(({ time }) => time)),
       })),
     );
+  },
+
+  fittedLaws(spec, estimate) {
+    const { id, shape, law } = FAMILIES[familyOf(spec)];
+    const { groups, ids } = fittedIds(spec, id, spec.rows);
+    const form = shape ? `${estimate(shape.id)}` : '';
+    return [
+      { id: 'life', name: 'Life', groups, laws: ids.map((own) => `${law(`${estimate(own)}`, form)})`) },
+    ];
   },
 
   alternatives: (spec) => [

@@ -139,6 +139,12 @@ export const multinomial: KindRules<Spec> = {
     return { method: 'maximum likelihood', failures: [], terms };
   },
 
+  fittedLaws(spec, estimate) {
+    const { categories } = dataOf(spec);
+    const shares = categories.map((category) => [category, estimate(`p_${safeIdentifier(category)}`)]);
+    return [{ id: 'category', name: 'Category', groups: [], laws: [], shares: Object.fromEntries(shares) }];
+  },
+
   alternatives: (spec): Alternative[] => [
     {
       id: 'own',

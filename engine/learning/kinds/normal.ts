@@ -8,6 +8,7 @@ import { priorLaw } from '../priorLaws';
 import { groupParameters, parameterOf } from './eventRate';
 import {
   finite,
+  fittedIds,
   groupLabel,
   groupsOf,
   isLearned,
@@ -138,6 +139,20 @@ export const normal: KindRules<NormalSpec> = {
   },
 
   classical,
+
+  fittedLaws(spec, estimate) {
+    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'theta', spec.rows);
+    if (isKnown(spec))
+      return [
+        { id: 'average', name: 'Average', groups, laws: ids.map((id) => `Arithmetic(${estimate(id)})`) },
+      ];
+    const spreads =
+      spec.withinVar === 'common' ? undefined : fittedIds({ pooling: 'perGroup' }, 'sigma', spec.rows).ids;
+    if (spreads && isShared(spec))
+      throw new Refusal('One average with a spread for each group has no such form.');
+    const laws = ids.map((id, i) => `Normal(${estimate(id)}, ${estimate(spreads?.[i] ?? 'sigma') ** 2})`);
+    return [{ id: 'value', name: 'Value', groups, laws }];
+  },
 
   alternatives: (spec) =>
     poolingAlternatives(spec, spec.rows, (other) => {

@@ -8,6 +8,7 @@ import type { ClassicalFit, ClassicalTerm } from '../kinds/kindRules';
 import type { Design, Term } from './design';
 import { suffixesOf } from './equations';
 import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
+import { modeFinder } from './nestedProposal';
 import { coefficientPrior } from './priors';
 
 const Z = 1.959963984540054;
@@ -185,24 +186,17 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFit {
   const rows = rowsOf(design);
   const size = suffixes.length * terms.length + cuts;
   const logLikelihood = equationsLikelihood(design, rows);
-  const start = new Float64Array(size);
-  for (let k = 0; k < cuts; k++) start[size - cuts + k] = k - (cuts - 1) / 2;
-  const widths = new Float64Array(size).fill(0.05);
-  const search = (f: (values: Float64Array) => number) =>
-    newtonMaximum(
-      (places, count) => {
-        const values = new Float64Array(size);
-        return Float64Array.from({ length: count }, (_, i) => {
-          for (let k = 0; k < size; k++) values[k] = places[k][i];
-          const found = f(values);
-          return Number.isNaN(found) ? -Infinity : found;
-        });
-      },
-      start,
-      widths,
-      neverStop,
-    );
-  let found = search(logLikelihood);
+  const priors = suffixes.flatMap((suffix) =>
+    terms.map((term) => {
+      const prior = coefficientPrior(spec, design, term, suffix);
+      return prior.kind === 'normal' ? prior : { mean: 0, sd: 2.5 };
+    }),
+  );
+  const search = (penalised: boolean) =>
+    categories.length
+      ? searchedMode(logLikelihood, cuts, penalised ? priors : [], size)
+      : newtonMode(design, rows, penalised ? priors : []);
+  let found = search(false);
   const errors = (matrix: Float64Array) =>
     Array.from({ length: size }, (_, i) => Math.sqrt(inverse(matrix, size)[i * size + i]));
   const failures: string[] = [];
@@ -213,18 +207,11 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFit {
     errors(found.curvature).some((each) => !(each < 100))
   ) {
     failures.push('the data separate the outcome, so the likelihood has no highest place');
-    const priors = suffixes.flatMap((suffix) =>
-      terms.map((term) => coefficientPrior(spec, design, term, suffix)),
-    );
-    found = search((values) =>
-      priors.reduce((sum, prior, i) => {
-        const [mean, sd] = prior.kind === 'normal' ? [prior.mean, prior.sd] : [0, 2.5];
-        return sum - 0.5 * ((values[i] - mean) / sd) ** 2;
-      }, logLikelihood(values)),
-    );
+    found = search(true);
   }
   const constant = constantOf(design);
-  const logLik = found.value + constant;
+  const value = logLikelihood(found.place);
+  const logLik = value + constant;
   const known = onBothScales(design, found.place, inverse(found.curvature, size), {
     quantile: Z,
     method: 'Wald',
@@ -237,7 +224,7 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFit {
     terms: known,
     fitStats: {
       ...(saturated !== undefined && {
-        deviance: 2 * (saturated - found.value),
+        deviance: 2 * (saturated - value),
         ...(baseline !== undefined && {
           nullDeviance: 2 * (saturated - baseline),
           dfNull: design.rows.length - 1,
@@ -249,6 +236,58 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFit {
       ...usedRows(design),
     },
   };
+}
+
+interface Mode {
+  place: Float64Array;
+  curvature: Float64Array;
+  settled: boolean;
+}
+
+type Prior = { mean: number; sd: number };
+
+/** For outcomes with one equation. */
+function newtonMode(design: Design, rows: SparseRow[], priors: Prior[]): Mode {
+  const { terms } = design;
+  const size = terms.length;
+  const means = terms.map((_, k) => priors[k]?.mean ?? 0);
+  const offsets = rows.map((row) => row.terms.reduce((sum, term, k) => sum + row.values[k] * means[term], 0));
+  const units = new Array<number>(size).fill(1);
+  const precision = terms.map((_, k) => (priors[k] ? 1 / priors[k].sd ** 2 : 0));
+  const { centre, lower } = modeFinder(design, rows, offsets, units)(new Float64Array(size), precision);
+  const curvature = new Float64Array(size * size);
+  for (let i = 0; i < size; i++)
+    for (let j = 0; j < size; j++)
+      for (let k = 0; k <= Math.min(i, j); k++)
+        curvature[i * size + j] += lower[i * size + k] * lower[j * size + k];
+  return { place: centre.map((each, k) => each + means[k]), curvature, settled: true };
+}
+
+/** For outcomes with several equations or cut points, which begin in order. */
+function searchedMode(
+  logLikelihood: (values: Float64Array) => number,
+  cuts: number,
+  priors: Prior[],
+  size: number,
+): Mode {
+  const start = new Float64Array(size);
+  for (let k = 0; k < cuts; k++) start[size - cuts + k] = k - (cuts - 1) / 2;
+  return newtonMaximum(
+    (places, count) => {
+      const values = new Float64Array(size);
+      return Float64Array.from({ length: count }, (_, i) => {
+        for (let k = 0; k < size; k++) values[k] = places[k][i];
+        const found = priors.reduce(
+          (sum, { mean, sd }, k) => sum - 0.5 * ((values[k] - mean) / sd) ** 2,
+          logLikelihood(values),
+        );
+        return Number.isNaN(found) ? -Infinity : found;
+      });
+    },
+    start,
+    new Float64Array(size).fill(0.05),
+    neverStop,
+  );
 }
 
 /** Of all coefficients in a row, equation by equation, then the cut points. */

@@ -19,6 +19,7 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
   const cuts = design.family === 'ordinal' ? categories.length - 1 : 0;
   const dimensions = spreads.length + priors.length + cuts;
   const rows = rowsOf(design);
+  const flat = flatRows(rows);
   const logLikelihood = rowLikelihood(design);
   const size = terms.length;
   const first = quantileOf(CUT_PRIOR.first);
@@ -60,15 +61,15 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
             sum += 0.5 * effect ** 2 - 0.5 * (effect / values[spread]) ** 2 - Math.log(values[spread]);
           });
         }
-        for (const row of rows) {
+        for (let row = 0; row < rows.length; row++) {
           for (let k = 0; k < predictors.length; k++) {
             const from = spreads.length + k * size;
             let predictor = 0;
-            for (let m = 0; m < row.terms.length; m++)
-              predictor += row.values[m] * values[from + row.terms[m]];
+            for (let m = flat.starts[row]; m < flat.starts[row + 1]; m++)
+              predictor += flat.values[m] * values[from + flat.terms[m]];
             predictors[k] = predictor;
           }
-          sum += logLikelihood(predictors, row, ends);
+          sum += logLikelihood(predictors, rows[row], ends);
         }
         result[i] = Number.isNaN(sum) ? -Infinity : sum;
       }
@@ -130,6 +131,21 @@ export function rowsOf({ terms, outcome, trials, offset, family, rows }: Design)
     } else row.weight++;
   }
   return [...found.values()];
+}
+
+/** All rows' terms one after another: loops over them are much quicker so. */
+function flatRows(rows: SparseRow[]) {
+  const starts = new Int32Array(rows.length + 1);
+  rows.forEach((row, i) => {
+    starts[i + 1] = starts[i] + row.terms.length;
+  });
+  const terms = new Int32Array(starts[rows.length]);
+  const values = new Float64Array(starts[rows.length]);
+  rows.forEach((row, i) => {
+    terms.set(row.terms, starts[i]);
+    values.set(row.values, starts[i]);
+  });
+  return { starts, terms, values };
 }
 
 type RowLikelihood = (predictors: Float64Array, row: SparseRow, cuts: Float64Array) => number;

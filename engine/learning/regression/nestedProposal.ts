@@ -72,8 +72,11 @@ export function nestedProposal(spec: GlmSpec, design: Design, stop: Stop): Propo
   };
 }
 
-/** Newton's steps to the most likely coefficients, with the curvature there. */
-function modeFinder(design: Design, rows: SparseRow[], offsets: number[], units: number[]) {
+/**
+ * Newton's steps to the most likely coefficients of an outcome with one equation, with the curvature there. `precision`:
+ * of their priors around 0.
+ */
+export function modeFinder(design: Design, rows: SparseRow[], offsets: number[], units: number[]) {
   const size = units.length;
   const likelihood = rowLikelihood(design);
   const predictor = new Float64Array(1);

@@ -3,23 +3,16 @@ import type { ExactForm } from '../../../common/document/resultTypes';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
 import type { RandomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
+import type { KindPosterior } from '../kinds/kindRules';
 import { posteriorPlaces, seek } from '../posteriorPlaces';
 import { priorLaw } from '../priorLaws';
 import type { Proposal } from '../proposal';
 import type { Design } from './design';
 import { gaussianModel } from './gaussian';
+import { learnedRegression } from './learnedCoefficients';
 import { likelihoodModel } from './likelihoods';
 import { nestedProposal } from './nestedProposal';
 import { coefficientPrior } from './priors';
-
-/** What a regression's data leave of its parameters. */
-export interface RegressionPosterior {
-  /** By node id; the laws of the coefficients where they are known. */
-  forms: ReadonlyMap<string, ExactForm>;
-  /** The logarithm of the evidence, where it is computed. */
-  logEvidence?: number;
-  draw(count: number, random: RandomStream): { columns: Map<string, Float64Array>; logEvidence: number };
-}
 
 /** Parameters along lines with standard normal priors, and how those of the network follow from them. */
 export interface RegressionModel {
@@ -40,7 +33,7 @@ export function regressionPosterior(
   design: Design,
   random: RandomStream,
   stop: Stop,
-): RegressionPosterior | undefined {
+): KindPosterior | undefined {
   const search = (model: RegressionModel, proposal?: Proposal) => {
     const { likelihood, dimensions, terms } = model;
     const sought = seek(likelihood, new Float64Array(dimensions), random, stop, { terms, proposal });
@@ -59,13 +52,34 @@ export function regressionPosterior(
   const { dimensions } = model;
   const exact = model.exact?.();
   return {
+    rows: design.rows.length,
+    learned: (drawn) => learnedRegression(design, drawn, !!exact),
     forms: exact?.forms ?? new Map(),
     logEvidence: exact?.logEvidence,
     draw(count, stream) {
       const { places, logEvidence } = posteriorPlaces(sought, dimensions, count, stream);
-      return { columns: model.parameters(places, count, stream), logEvidence };
+      const columns = model.parameters(places, count, stream);
+      addWorkingParameters(columns);
+      return { columns, logEvidence };
     },
   };
+}
+
+/** Parameters from which others are made in the network follow from these as well. */
+function addWorkingParameters(columns: Map<string, Float64Array>) {
+  const sigma = columns.get('sigma');
+  if (sigma)
+    columns.set(
+      'precision_sigma',
+      sigma.map((each) => 1 / each ** 2),
+    );
+  for (let k = 2; columns.has(`cut_${k}`); k++) {
+    const before = columns.get(`cut_${k - 1}`)!;
+    columns.set(
+      `gap_${k}`,
+      columns.get(`cut_${k}`)!.map((cut, i) => cut - before[i]),
+    );
+  }
 }
 
 /** A parameter with a law of its own: its value at a place of the standard normal law. */

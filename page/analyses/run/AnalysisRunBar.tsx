@@ -1,5 +1,5 @@
 import { Button, type ButtonProps, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
-import { ArrowClockwiseRegular, DismissRegular, PlayRegular } from '@fluentui/react-icons';
+import { ArrowClockwiseRegular, DismissRegular, PlayFilled } from '@fluentui/react-icons';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { AppTooltip } from '../../shell/notices/Tooltips';
 import { MutedText } from '../../shell/text/MutedText';
@@ -64,7 +64,7 @@ export function AnalysisRunBar({
   ) : hasResult ? (
     <ArrowClockwiseRegular />
   ) : (
-    <PlayRegular />
+    <PlayFilled />
   );
   return (
     <div ref={bar} className={mergeClasses(styles.bar, !inline && !inRow && styles.foot)}>

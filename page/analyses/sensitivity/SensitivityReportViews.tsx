@@ -20,7 +20,7 @@ import { TornadoChart } from './TornadoChart';
 import type { SensitivityState } from './useSensitivityState';
 
 const useStyles = makeStyles({
-  tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
+  tabs: { marginLeft: '-11px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
   statistic: { minWidth: '130px' },
   compared: { display: 'flex', flexDirection: 'column', gap: '16px' },

@@ -3,6 +3,10 @@ import { GroupRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
 import type { NodeType } from '../../../common/document/documentTypes';
 import { RoleTag } from '../../calculation/widgets/RoleTag';
+import {
+  ELICITATION_STATUS_LABELS,
+  type ElicitationStatus,
+} from '../../elicitation/record/elicitationStatus';
 import { nodeTypeInfo } from '../../model/document/nodeTypes';
 import type { CountRouting } from '../../model/networks/countRouting';
 import { useModelStore } from '../../model/store/modelStore';
@@ -41,12 +45,23 @@ const useStyles = makeStyles({
   berry: { color: 'var(--colorPaletteBerryForeground1)', background: 'none' },
   plain: { background: 'none' },
   neutral: {},
+  warning: {
+    background: 'var(--colorStatusWarningBackground1)',
+    color: 'var(--colorStatusWarningForeground1)',
+  },
+  button: {
+    border: 'none',
+    fontFamily: 'inherit',
+    cursor: 'pointer',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
   intervention: { display: 'flex', margin: '4px 0 2px', maxWidth: '100%', whiteSpace: 'pre' },
   cut: { overflow: 'hidden', textOverflow: 'ellipsis' },
   group: { display: 'inline-flex', flexShrink: 0, fontSize: '14px' },
 });
 
-type Tone = 'brand' | 'purple' | 'teal' | 'marigold' | 'green' | 'blue' | 'berry' | 'plain' | 'neutral';
+type Tone =
+  'brand' | 'purple' | 'teal' | 'marigold' | 'green' | 'blue' | 'berry' | 'plain' | 'neutral' | 'warning';
 
 interface ChipProps {
   tone: Tone;
@@ -106,6 +121,40 @@ export function ExactMarker() {
     >
       exact
     </Chip>
+  );
+}
+
+/** What the badge says, by status. */
+const ELICITATION_BADGES: Partial<Record<ElicitationStatus['status'], [text: string, tone: Tone]>> = {
+  signedOff: ['accepted', 'green'],
+  needsReview: ['review', 'warning'],
+  coherent: ['elicited', 'brand'],
+  written: ['elicited', 'neutral'],
+  inProgress: ['eliciting', 'neutral'],
+};
+
+/** How far the expert's answers have come; leads to them. */
+export function ElicitationBadge({ nodeId, status, reasons }: ElicitationStatus & { nodeId: string }) {
+  const styles = useStyles();
+  const isUsed = useModelStore((state) => state.usageMode === 'use');
+  const [text, tone] = ELICITATION_BADGES[status] ?? [];
+  if (!text || !tone || isUsed) return null;
+  const label = [ELICITATION_STATUS_LABELS[status], ...reasons.slice(0, 1)].join(' — ');
+  return (
+    <DelayedTooltip content={`Elicitation: ${label.replace(/\.$/, '')}. Open it in the Elicitation view.`}>
+      <button
+        type="button"
+        className={mergeClasses('nodrag', styles.chip, styles[tone], styles.outlined, styles.button)}
+        onKeyDown={(event) => event.stopPropagation()}
+        onClick={(event) => {
+          event.stopPropagation();
+          const { activeNetworkId, focusElicitation } = useModelStore.getState();
+          focusElicitation(activeNetworkId, nodeId);
+        }}
+      >
+        {text}
+      </button>
+    </DelayedTooltip>
   );
 }
 
@@ -198,6 +247,7 @@ export function NodeChips({ nodeId, data, showTypes, showExact }: NodeChipsProps
       {showTypes && <NodeTypeChip nodeType={data.nodeType} simulated={data.simulated} />}
       {showExact && isExactResult(data) && <ExactMarker />}
       <CountMarks {...data.countTrue} />
+      {data.elicitation && <ElicitationBadge nodeId={nodeId} {...data.elicitation} />}
     </>
   );
 }

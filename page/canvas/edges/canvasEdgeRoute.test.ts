@@ -77,3 +77,18 @@ test('two opposite links run side by side', () => {
   expect(path('b', 'a')).toBe('M 300 60 L 100 60');
   expect(routeCanvasEdge('a', 'gone', boxes, edges, 'straight', 0)).toBeNull();
 });
+
+test('between cards that almost touch a way still runs across and down, through the gap', () => {
+  const boxes = new Map([
+    ['from', boxAt(0, 224)],
+    ['above', boxAt(0, 112)],
+    ['to', boxAt(120, -100)],
+  ]);
+  const { path } = routeCanvasEdge('from', 'to', boxes, [{ source: 'from', target: 'to' }], 'orthogonal', 0)!;
+  const way = [...path.matchAll(/[ML] (\S+) (\S+)/g)].map(([, x, y]) => [Number(x), Number(y)] as Point);
+  way.slice(1).forEach(([x, y], i) => {
+    const [beforeX, beforeY] = way[i];
+    expect(beforeX === x || beforeY === y).toBe(true);
+    expect(isInsideBox((beforeX + x) / 2, (beforeY + y) / 2, boxes.get('above')!)).toBe(false);
+  });
+});

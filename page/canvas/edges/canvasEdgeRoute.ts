@@ -65,8 +65,7 @@ export function routeCanvasEdge(
   }
 
   const isOther = ([id]: [string, Box]) => id !== source && id !== target;
-  const others =
-    boxes.size - 2 > MOST_OBSTACLES ? [] : [...boxes].filter(isOther).map(([, other]) => other);
+  const others = boxes.size - 2 > MOST_OBSTACLES ? [] : [...boxes].filter(isOther).map(([, other]) => other);
   const corners = wayAround(
     stubEnd(from, to, stubLength(from, others)),
     stubEnd(to, from, stubLength(to, others)),

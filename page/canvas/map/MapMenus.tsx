@@ -18,7 +18,7 @@ import {
   NoteRegular,
   OpenRegular,
   PinRegular,
-  PlayRegular,
+  PlayFilled,
   SelectAllOnRegular,
 } from '@fluentui/react-icons';
 import type { Position } from '../../../common/document/documentTypes';
@@ -219,7 +219,7 @@ function CalculateItem({ drawn: { model }, scope }: { drawn: DrawnMap; scope: Ta
   return (
     <>
       <MenuDivider />
-      <MenuItem icon={<PlayRegular />} onClick={run}>
+      <MenuItem icon={<PlayFilled />} onClick={run}>
         Calculate with ancestors
       </MenuItem>
     </>
@@ -267,8 +267,8 @@ function MapPaneMenu({ request: { at }, drawn: { model } }: MapMenuProps<{ at: P
     <>
       {isBuilding && (
         <>
-          <MenuItem icon={<AddSquareRegular />} onClick={() => store().addNetwork()}>
-            Add network
+          <MenuItem icon={<AddSquareRegular />} onClick={() => store().openGallery()}>
+            Add network…
           </MenuItem>
           <MenuItem icon={<ClipboardPasteRegular />} onClick={() => pasteNetworks(at)}>
             Paste here

@@ -86,7 +86,7 @@ function ToolPanel({ tool, onTool }: Pick<MapToolbarsProps, 'tool' | 'onTool'>) 
             icon={<AddSquareRegular />}
             disabled={calculating}
           >
-            <ChoiceItem onClick={() => useModelStore.getState().addNetwork()}>Add network</ChoiceItem>
+            <ChoiceItem onClick={() => useModelStore.getState().openGallery()}>Add network…</ChoiceItem>
             <ChoiceItem onClick={() => pasteNetworks()}>Paste network</ChoiceItem>
           </CanvasMenu>
         </>

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { isEditableTarget } from '../../shell/display/editableTarget';
+import { isWorkCovered } from '../../shell/surface/useCommandKeys';
 import { isGroupRef } from './groupCollapse';
 import {
   copyNetworks,
@@ -18,7 +19,8 @@ export function useMapKeys() {
   const flow = useMapFlow();
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (isEditableTarget(event.target) || !isBuildMode(useModelStore.getState().usageMode)) return;
+      if (isEditableTarget(event.target) || isWorkCovered()) return;
+      if (!isBuildMode(useModelStore.getState().usageMode)) return;
       const acted =
         event.key === 'Delete' || event.key === 'Backspace'
           ? deleteSelection(flow)

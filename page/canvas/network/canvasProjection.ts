@@ -23,6 +23,7 @@ import { validatedDensityCurve } from '../../../common/results/densityCurves';
 import { pointResultValues } from '../../../common/results/marginalBins';
 import { displayCurve } from '../../../common/results/resultCurves';
 import { observationEntryText } from '../../../common/results/resultTexts';
+import { type ElicitationStatus, elicitationStatus } from '../../elicitation/record/elicitationStatus';
 import { type FigureExactness, figureExactness } from '../../model/cases/figureExactness';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { layeredNodePositions } from '../../model/layout/layeredPositions';
@@ -114,6 +115,8 @@ export type CanvasNodeData = CaseFigures & {
   bgColor?: string;
   notes: string;
   problems: NodeProblemSummary | null;
+  /** How far its elicitation has come; only for a node that an expert has answered about. */
+  elicitation?: ElicitationStatus;
   nodeType: NodeType;
   definition: NodeDefinitionSummary;
   /** The node continues another one after the data. */
@@ -290,6 +293,9 @@ function nodeData(
     bgColor: graphics?.appearance?.backgroundColor || group?.color,
     notes: meaningfulName(node.description, name),
     problems,
+    elicitation: configuration.table?.elicitation?.answers.length
+      ? elicitationStatus(network, node)
+      : undefined,
     nodeType: configuration.type,
     definition: forecast
       ? forecastDefinition(forecast)

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { readStoredNetworkClipboard } from '../../model/storage/keyValueStore';
 import { useModelStore } from '../../model/store/modelStore';
 import { isEditableTarget } from '../../shell/display/editableTarget';
+import { isWorkCovered } from '../../shell/surface/useCommandKeys';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { type FlowStore, flowNodes, selectedIds, useFlowStore } from './flowElements';
 import { editGates } from './useEditGates';
@@ -11,7 +12,7 @@ export function useCanvasKeys(isMenuOpen: boolean, pictures: CanvasPictures) {
   const store = useFlowStore();
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (isTyping(event.target)) return;
+      if (isTyping(event.target) || isWorkCovered()) return;
       const { colourPainting, setColourPainting } = useModelStore.getState();
       if (event.key === 'Escape' && colourPainting) return setColourPainting(false);
       if (isMenuOpen || !editGates(useModelStore.getState()).canEditStructure) return;

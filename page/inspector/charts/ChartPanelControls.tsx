@@ -34,7 +34,7 @@ const useStyles = makeStyles({
     textTransform: 'uppercase',
     color: 'var(--colorNeutralForeground3)',
   },
-  strip: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px', minWidth: 0 },
+  strip: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px 3px', minWidth: 0 },
   label: { marginRight: '2px', fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
   pill: {
     display: 'inline-flex',

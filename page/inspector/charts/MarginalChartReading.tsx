@@ -39,6 +39,7 @@ export function MarginalChartReading({ props, scales, frame, ink, value }: Margi
     percentile: percentileReadText(binsOrGridPercentile(each.bins, whole ? at + 0.5 : at, each.statistics)),
   }));
   const size = compact ? 9 : 10;
+  const words = `${shownValue}  ·  d ${formatSignificant(readings[0].density, 2)}  ·  P≤${readings[0].percentile}`;
   const isRight = scales.place(at) > (left + right) / 2;
   const corner =
     vertical && isRight ? { x: left + 3 } : { x: right - (vertical ? 3 : 2), textAnchor: 'end' as const };
@@ -67,12 +68,20 @@ export function MarginalChartReading({ props, scales, frame, ink, value }: Margi
           ))}
         </>
       ) : (
-        <text {...besideLine(scales, at, 5, 8)} {...HALO} fill={TEXT}>
-          {`${shownValue}  ·  d ${formatSignificant(readings[0].density, 2)}  ·  P≤${readings[0].percentile}`}
+        <text {...keptInside(besideLine(scales, at, 5, 8), words, size, props.width)} {...HALO} fill={TEXT}>
+          {words}
         </text>
       )}
     </g>
   );
+}
+
+/** In a small chart the words may be longer than either side of the line. */
+function keptInside(place: ReturnType<typeof besideLine>, words: string, size: number, width: number) {
+  const length = 0.56 * size * words.length;
+  const x =
+    place.textAnchor === 'end' ? Math.max(place.x, length + 2) : Math.min(place.x, width - length - 2);
+  return { ...place, x };
 }
 
 function densityAt({ bins }: DrawnDistribution, value: number) {

@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import type { ElicitationArchiveEntry, ElicitationPlan } from '../../../common/document/tableTypes';
+import type { ElicitationArchiveEntry } from '../../../common/document/tableTypes';
+import { withNodeListed } from './elicitationPlan';
 
 /** After a deletion: the model with the answers that experts gave on the deleted nodes. `network` is as it was before. */
 export function archiveDeletedElicitations(
@@ -24,7 +25,7 @@ export function removeElicitationFromModel(
   const { elicitation: _elicitation, ...table } = node.configuration.table;
   const changed: Network = {
     ...network,
-    elicitationPlan: withoutNode(network.elicitationPlan, nodeId),
+    elicitationPlan: withNodeListed(network.elicitationPlan, nodeId, false),
     nodes: network.nodes.map((each) =>
       each === node ? { ...node, configuration: { ...node.configuration, table } } : each,
     ),
@@ -53,6 +54,15 @@ export function archiveElicitations(
   return { ...model, elicitationArchive: [...others, ...entries] };
 }
 
+/** The kept answers that can go back to their node: it is there, and nobody has answered for it since. */
+export function restorableArchiveEntries(model: Model): ElicitationArchiveEntry[] {
+  return (model.elicitationArchive ?? []).filter((entry) => {
+    const network = model.networks.find(({ id }) => id === entry.network);
+    const node = network?.nodes.find(({ id }) => id === entry.node);
+    return node && !node.configuration.table?.elicitation?.answers.length;
+  });
+}
+
 function entryOf(
   network: Network,
   { id, name, configuration }: Node,
@@ -65,14 +75,7 @@ function entryOf(
     : [];
 }
 
-function withoutNode(plan: ElicitationPlan = {}, nodeId: string): ElicitationPlan {
-  return {
-    ...plan,
-    ...(plan.include && { include: plan.include.filter((id) => id !== nodeId) }),
-    exclude: [...(plan.exclude ?? []).filter((id) => id !== nodeId), nodeId],
-  };
-}
-
-function today() {
+/** As the document's dates are written: 2026-03-31, in UTC. */
+export function today(): string {
   return new Date().toISOString().slice(0, 10);
 }

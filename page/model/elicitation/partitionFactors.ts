@@ -51,9 +51,19 @@ export function withEveryCase(record: ElicitationRecord, on: boolean): Elicitati
   return rest;
 }
 
-/** The record split by other factors, or by none. */
+/** The record split by other factors, or by none. What was said of single parts stays while the parts are the same. */
 export function withPartitionBy(record: ElicitationRecord, factorIds: string[]): ElicitationRecord {
-  if (factorIds.length) return { ...record, partitionBy: factorIds.slice(0, MAX_PARTITION_FACTORS) };
-  const { partitionBy, parts, homePart, ...rest } = record;
-  return rest;
+  const { partitionBy = [], parts, homePart, ...rest } = record;
+  const chosen = factorIds.slice(0, MAX_PARTITION_FACTORS);
+  if (chosen.join() === partitionBy.join()) return record;
+  if (!chosen.length) return rest;
+  const places = chosen.map((id) => partitionBy.indexOf(id));
+  const isSameSplit = chosen.length === partitionBy.length && !places.includes(-1);
+  if (!parts || !isSameSplit) return { ...rest, partitionBy: chosen };
+  // A part's key names its values in the order of the factors.
+  const moved = Object.entries(parts).map(([key, settings]) => {
+    const values = key.split('|');
+    return [places.map((place) => values[place]).join('|'), settings];
+  });
+  return { ...rest, partitionBy: chosen, parts: Object.fromEntries(moved) };
 }

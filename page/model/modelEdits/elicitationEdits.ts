@@ -1,7 +1,7 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationPlan, ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
-import { removeElicitationFromModel } from '../elicitation/elicitationArchive';
+import { archiveElicitations, removeElicitationFromModel } from '../elicitation/elicitationArchive';
 import { withOrderedAnswers } from '../elicitation/elicitationRecord';
 import type { ElicitationWrite } from '../elicitation/elicitationTypes';
 import { nodeOf, withMembers, withNode, withTable } from '../networkEdits/editedNodes';
@@ -22,6 +22,13 @@ export interface ElicitationActions {
     write?: ElicitationWrite | null,
     networkId?: string,
   ): void;
+  /** Stores a record that nobody was asked for, with its table. Answers that the node had go to the model's archive. */
+  replaceElicitation(
+    nodeId: string,
+    record: ElicitationRecord,
+    write: ElicitationWrite,
+    networkId: string,
+  ): void;
   setElicitationPlan(networkId: string, plan: ElicitationPlan): void;
   /** The table stays, and the answers are kept in the model's archive. */
   removeElicitation(networkId: string, nodeId: string): void;
@@ -31,20 +38,30 @@ export interface ElicitationActions {
 }
 
 export function elicitationActions({ get, guardedUpdate }: StoreTools): ElicitationActions {
+  function setRecord(
+    nodeId: string,
+    record: ElicitationRecord | null,
+    write: ElicitationWrite | null | undefined,
+    networkId: string | undefined,
+    keepAnswers = false,
+  ) {
+    const state = get();
+    const network = networkById(state.model, networkId ?? state.activeNetworkId);
+    const node = nodeOf(network, nodeId);
+    if (!network || !node) return;
+    const ordered = record && withOrderedAnswers(record);
+    const before = keepAnswers ? archiveElicitations(state.model, network, [nodeId], 'removed') : state.model;
+    const model = withNode(before, network.id, nodeId, () =>
+      write ? withElicitedTable(node, ordered, write) : withRecord(node, ordered),
+    );
+    if (model === state.model) return;
+    const text = `Table elicited: ${node.name || nodeId}`;
+    guardedUpdate(invalidateIfTableChanged(state, model, network.id, nodeId, text));
+  }
   return {
-    setElicitation(nodeId, record, write, networkId) {
-      const state = get();
-      const network = networkById(state.model, networkId ?? state.activeNetworkId);
-      const node = nodeOf(network, nodeId);
-      if (!network || !node) return;
-      const ordered = record && withOrderedAnswers(record);
-      const model = withNode(state.model, network.id, nodeId, () =>
-        write ? withElicitedTable(node, ordered, write) : withRecord(node, ordered),
-      );
-      if (model === state.model) return;
-      const text = `Table elicited: ${node.name || nodeId}`;
-      guardedUpdate(invalidateIfTableChanged(state, model, network.id, nodeId, text));
-    },
+    setElicitation: (nodeId, record, write, networkId) => setRecord(nodeId, record, write, networkId),
+    replaceElicitation: (nodeId, record, write, networkId) =>
+      setRecord(nodeId, record, write, networkId, true),
     setElicitationPlan(networkId, elicitationPlan) {
       const { model } = get();
       const changed = withNetwork(model, networkId, (network) => ({ ...network, elicitationPlan }));

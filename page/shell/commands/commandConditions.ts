@@ -16,6 +16,7 @@ import { type ModelStore, useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById, usageModeOf } from '../../model/store/storeModelHelpers';
 import { classifyTableForm } from '../../model/tables/tableForm';
 import { existingAnalyses } from './actions/analysisActions';
+import { elicitationConditions } from './elicitationConditions';
 
 /**
  * What decides whether commands can be used, what they are called, and whether they are on. All of it are
@@ -41,6 +42,7 @@ export function conditionsOf(state: ModelStore) {
   // One that began by itself is over before a button could tell of it.
   const idle = !calculating || calcIsAuto;
   const building = isBuildMode(usageMode);
+  const mode = usageModeOf(usageMode, model);
   const shown = caseById(model, state.activeDataSetId);
   const nodesWith = (role: 'input' | 'output') =>
     network?.nodes.filter(({ configuration }) => configuration[role]).length ?? 0;
@@ -48,17 +50,18 @@ export function conditionsOf(state: ModelStore) {
     idle,
     calculationBusy: !idle || (state.calcSequence && !calcIsAuto) || state.dbnCalculating !== null,
     building,
-    mode: usageModeOf(usageMode, model),
+    mode,
     canUndo: state.past.length > 0,
     canRedo: state.future.length > 0,
 
     hasNetwork: !!network,
     hasNetworks: model.networks.length > 0,
-    /** Nodes may come and go: no analysis and no learning made the network. */
-    editable: building && !!network && !isGeneratedOrLearningNetwork(model, activeNetworkId),
+    /** Nodes may come and go: the network can be seen, and no analysis and no learning made it. */
+    editable: mode === 'build' && !!network && !isGeneratedOrLearningNetwork(model, activeNetworkId),
     hasNode: !!node,
     isSimulation: !!node && isSimulationNode(node),
     tableForm: node && tableFormOf(network, node),
+    ...elicitationConditions(model, network, node),
     selected: state.selectedNodeIds.length,
     isCausal: network?.kind === 'causal',
     /** It may become a causal network. */

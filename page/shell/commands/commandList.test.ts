@@ -61,7 +61,15 @@ test('no command that a running calculation would refuse can be used meanwhile',
   // Pages and dialogs that keep for themselves whether they are open, and a mode that is on already.
   const library = ['model.library', 'data.library'];
   const dialogs = [...library, 'file.exportParticles', 'file.saveParticleSet', 'file.loadParticleSet'];
-  expect(refused).toEqual([...dialogs, 'mode.build']);
+  const views = ['view.network', 'view.data', 'view.analyses', 'view.elicitation'];
+  expect(refused).toEqual([...dialogs, 'elicitation.list', 'mode.build', ...views]);
+});
+
+test('where data are analysed, no key adds a node to a network that nobody sees', () => {
+  getState().setAppMode('analyse');
+  expect(
+    usable().filter((id) => /^(node\.add|edit\.(cut|delete|paste)|view\.(model|network)$)/.test(id)),
+  ).toEqual([]);
 });
 
 test('the only other group is taken without a question', async () => {

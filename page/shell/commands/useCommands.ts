@@ -7,6 +7,7 @@ import { type CommandConditions, useCommandConditions } from './commandCondition
 import { analysisRows } from './rows/analysisRows';
 import { commandKeywords } from './rows/commandKeywords';
 import { dataRows } from './rows/dataRows';
+import { elicitationRows } from './rows/elicitationRows';
 import { fileRows } from './rows/fileRows';
 import { modelRows } from './rows/modelRows';
 import { networkRows } from './rows/networkRows';
@@ -22,13 +23,32 @@ export function useCommands(): Command[] {
   return useMemo(() => [...files, ...withKeywords(waitingRows(now))], [files, now]);
 }
 
-/** The commands of all tabs but File. */
+/** What these do is seen on networks, on their map or in the panes beside them. */
+const SECTIONS_OF_NETWORKS = new Set([
+  'Clipboard',
+  'Node view',
+  'Model groups',
+  'Explorer',
+  'Canvas',
+  'Layout',
+  'Trace',
+  'Panels',
+]);
+
+/** The commands of all tabs but File. Where data are analysed, no network is in view. */
 export function commandRows(now: CommandConditions): Command[] {
+  const rows = allRows(now);
+  if (now.mode !== 'analyse') return rows;
+  return rows.map((row) => (SECTIONS_OF_NETWORKS.has(row.section) ? { ...row, enabled: false } : row));
+}
+
+function allRows(now: CommandConditions): Command[] {
   return [
     ...networkRows(now),
     ...modelRows(now),
     ...dataRows(now),
     ...analysisRows(now),
+    ...elicitationRows(now),
     ...viewRows(now),
     ...helpRows(),
   ];

@@ -32,8 +32,9 @@ export function NumberSettingField({
   const commit = () => {
     const typed = text.trim();
     const number = typed ? Number(typed) : undefined;
-    if (number !== undefined && !(Number.isFinite(number) && number >= least)) setText(stored);
-    else if (typed !== stored) onCommit(number);
+    const isValid = number === undefined || (Number.isFinite(number) && number >= least);
+    if (isValid && number !== value) onCommit(number);
+    else setText(stored);
   };
   return (
     <Field label={unlabelled ? undefined : label} hint={hint}>

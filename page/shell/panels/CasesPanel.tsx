@@ -29,6 +29,7 @@ import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import type { StoreState } from '../../model/store/storeState';
 import { fadeMotion } from '../display/fadeMotion';
 import { IconButton } from '../display/IconButton';
 import { useInk } from '../display/useInk';
@@ -99,6 +100,7 @@ export function CasesPanel() {
   );
   const activeId = useModelStore((state) => state.activeDataSetId);
   const count = useModelStore(({ model }) => ownCases(model).length);
+  const isLocked = useModelStore(isLockedForUser);
   const [isOpen, setOpen] = useState(false);
   const [isOut, setOut] = useState(false);
   const [position, setPosition] = useState({ x: 120, y: 140 });
@@ -149,17 +151,24 @@ export function CasesPanel() {
           onDock={() => setOut(false)}
           headerAction={<AddCaseButton />}
         >
-          <CaseList />
+          <div inert={isLocked}>
+            <CaseList />
+          </div>
         </FloatingWindow>
       )}
     </>
   );
 }
 
+/** A calculation that started by itself is over before anyone could press a button. */
+const isLockedForUser = (state: StoreState) => state.calculating && !state.calcIsAuto;
+
 function AddCaseButton() {
+  const isLocked = useModelStore(isLockedForUser);
   return (
     <IconButton
       icon={<AddRegular />}
+      disabled={isLocked}
       name="Add case"
       tip="New empty case"
       onClick={() => useModelStore.getState().addDataSet()}

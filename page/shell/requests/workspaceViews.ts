@@ -2,7 +2,13 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { Workspace } from '../../model/store/storeRecords';
 
 /** The workspaces that have a view. The workbench can't be built with a view missing here, or one too many. */
-export const WORKSPACES_WITH_VIEW = ['network', 'model', 'data', 'analyses'] as const satisfies Workspace[];
+export const WORKSPACES_WITH_VIEW = [
+  'network',
+  'model',
+  'data',
+  'analyses',
+  'elicitation',
+] as const satisfies Workspace[];
 
 export type WorkspaceWithView = (typeof WORKSPACES_WITH_VIEW)[number];
 

@@ -1,6 +1,8 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   AddSquareRegular,
+  BeakerAddRegular,
+  BeakerRegular,
   BookStarRegular,
   DismissRegular,
   DocumentTableRegular,
@@ -12,7 +14,7 @@ import { Fragment, useEffect, useRef } from 'react';
 import { openDataFile } from '../../data/files/openDataFile';
 import { openLibrary, useLibraryBrowser } from '../../library/items/libraryBrowserStore';
 import { useModelStore } from '../../model/store/modelStore';
-import { openAndAdoptModel, openRecent } from '../commands/actions/fileActions';
+import { openAndAdoptAnalysis, openAndAdoptModel, openRecent } from '../commands/actions/fileActions';
 import { IconButton } from '../display/IconButton';
 import { AppTooltip } from '../notices/Tooltips';
 import { appLogo } from './appLogo';
@@ -102,6 +104,23 @@ const ROWS: StartRow[] = [
         tip: 'Open a model file. It opens the way it was saved: in Build, or in Analyse for a data analysis. A Hugin, GeNIe, Netica, BIF or XMLBIF file opens as a new Zorvik model.',
         icon: FolderOpenRegular,
         run: openAndAdoptModel,
+      },
+    ],
+  },
+  {
+    label: 'Analyse data',
+    buttons: [
+      {
+        label: 'New data analysis',
+        tip: 'Analyse data: estimate proportions, rates and averages, fit distributions, regressions, time series and experiments, test hypotheses and compare models - without building networks.',
+        icon: BeakerAddRegular,
+        run: () => useModelStore.getState().startNewModel('analyse'),
+      },
+      {
+        label: 'Open data analysis',
+        tip: 'Open a file in Analyse: its analyses, data sets and results, whatever mode it was saved in. Networks built by hand are listed to open in Build.',
+        icon: BeakerRegular,
+        run: openAndAdoptAnalysis,
       },
     ],
   },

@@ -10,6 +10,7 @@ import {
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { RunHistoryDialog } from '../../calculation/history/RunHistoryDialog';
 import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
+import { learningNetworks } from '../../learning/constructs/learningNetworks';
 import { countedNetworks } from '../../model/networks/ownedNetworks';
 import {
   markMessagesSeen,
@@ -20,7 +21,7 @@ import {
 import { UI_SCALE_STEPS } from '../../model/storage/appSettings';
 import { engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById, usageModeOf } from '../../model/store/storeModelHelpers';
 import { ENGINE_MODE_LABELS } from '../controls/EngineSelector';
 import { fadeMotion } from '../display/fadeMotion';
 import { MessagesWindow } from '../notices/MessagesWindow';
@@ -198,6 +199,21 @@ export function formatMilliseconds(ms = 0): string {
 }
 
 function ModelSize() {
+  const mode = useModelStore(({ usageMode, model }) => usageModeOf(usageMode, model));
+  return mode === 'analyse' ? <AnalysisCount /> : <NetworkSize />;
+}
+
+/** A data analysis consists of what was learned. */
+function AnalysisCount() {
+  const count = useModelStore(({ model }) => learningNetworks(model).length);
+  return (
+    <span>
+      {count} {count === 1 ? 'analysis' : 'analyses'}
+    </span>
+  );
+}
+
+function NetworkSize() {
   const nodes = useModelStore(
     ({ model, activeNetworkId }) => networkById(model, activeNetworkId)?.nodes.length,
   );

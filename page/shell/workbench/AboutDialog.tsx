@@ -9,6 +9,7 @@ import {
 } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
+import { EngineDetailsValue } from '../../calculation/widgets/EngineDetailsValue';
 import { getEngineVersion } from '../../engine/routes/engineVersion';
 import { useModelStore } from '../../model/store/modelStore';
 import { useDialogStyles } from '../dialogs/useDialogStyles';
@@ -40,7 +41,12 @@ function OpenAboutDialog() {
           <DialogContent className={mergeClasses(dialog.content, styles.content)}>
             <img src={appLogo} alt="" width={48} height={48} />
             <div className={styles.name}>Zorvik modeller</div>A modern UI over the calculation engine.
-            {engine && <div className={styles.engine}>{engineLine(engine)}</div>}
+            {engine && (
+              <>
+                <div className={styles.engine}>{engineLine(engine)}</div>
+                <EngineDetailsValue v={engine} />
+              </>
+            )}
           </DialogContent>
           <div className={dialog.actions}>
             <Button appearance="primary" onClick={close}>

@@ -103,7 +103,7 @@ export function LeftPane() {
                 icon={<AddRegular />}
                 tip="Add network"
                 disabled={calculating}
-                onClick={addNetwork}
+                onClick={() => useModelStore.getState().openGallery()}
               />
             )}
           </>
@@ -117,11 +117,6 @@ export function LeftPane() {
       </div>
     </div>
   );
-}
-
-function addNetwork() {
-  const { addNetwork: add, setWorkspace } = useModelStore.getState();
-  if (add()) setWorkspace('network');
 }
 
 const MODEL_TABS = [

@@ -15,9 +15,12 @@ import { NetworkCanvas } from '../../canvas/network/NetworkCanvas';
 import { DataFileLinks } from '../../data/links/useRelinkDataFiles';
 import { DataWorkspace } from '../../data/workspace/DataWorkspace';
 import { RollUpDialog } from '../../dynamic/rollUp/RollUpDialog';
+import { MatrixModelHost } from '../../dynamic/stateSpace/MatrixModelHost';
+import { ElicitationWorkspace } from '../../elicitation/pages/ElicitationWorkspace';
 import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
 import { DataValidationDialog } from '../../inspector/validation/DataValidationDialog';
+import { GalleryDialog } from '../../library/gallery/GalleryDialog';
 import { LibraryBrowser } from '../../library/items/LibraryBrowser';
 import { SaveToLibraryHost } from '../../library/items/SaveToLibraryHost';
 import { AboutModelDialog } from '../../library/text/AboutModelDialog';
@@ -65,6 +68,7 @@ export const CENTRE: Partial<Record<Workspace, PaneView>> = {
   model: { view: ModelMap },
   data: { view: DataWorkspace, label: 'Data' },
   analyses: { view: AnalysesView, label: 'Analyses' },
+  elicitation: { view: ElicitationWorkspace, label: 'Elicitation' },
 } satisfies Record<WorkspaceWithView, PaneView>;
 
 /** The tabs of the left pane, in order. */
@@ -146,6 +150,8 @@ export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   about: AboutDialog,
   groupNetworks: GroupNetworksDialog,
   rollUp: RollUpDialog,
+  gallery: GalleryDialog,
+  matrixModel: MatrixModelHost,
   question: AppDialog,
 };
 

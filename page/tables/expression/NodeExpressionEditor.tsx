@@ -1,5 +1,9 @@
 import type { Node } from '../../../common/document/documentTypes';
+import { ElicitationView } from '../../elicitation/pages/ElicitationView';
+import { tableMatchesElicitation } from '../../elicitation/record/writeElicitedTable';
+import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
 import { ExpressionTableEditor } from './ExpressionTableEditor';
 
@@ -7,12 +11,18 @@ import { ExpressionTableEditor } from './ExpressionTableEditor';
 export function NodeExpressionEditor({ node }: { node: Node }) {
   const networkId = useCurrentNetworkId();
   const setNodeExpression = useModelStore((state) => state.setNodeExpression);
+  const canElicit = useModelStore(({ model }) => {
+    const network = networkById(model, networkId);
+    return !!network && !elicitationBlocker(network, node, model);
+  });
   return (
     <ExpressionTableEditor
       node={node}
       value={node.configuration.table?.expressions?.[0] ?? ''}
       showSemantics={false}
       onChange={(expression) => setNodeExpression(node.id, [expression], networkId)}
+      elicit={canElicit && <ElicitationView node={node} />}
+      openOnElicit={tableMatchesElicitation(node)}
     />
   );
 }

@@ -12,6 +12,8 @@ interface ChooserProps<Value extends string> {
   placeholder?: string;
   /** Stands for a value that is not among the options. */
   unknown?: string;
+  /** Shown for the choice in place of its label. */
+  text?: string;
   disabled?: boolean;
   /** Why some of the options can't be chosen now. */
   unavailable?: Partial<Record<Value, string>>;
@@ -27,6 +29,7 @@ export function Chooser<Value extends string>({
   onChange,
   placeholder,
   unknown = '',
+  text,
   disabled,
   unavailable,
   width = 88,
@@ -40,7 +43,7 @@ export function Chooser<Value extends string>({
       button={{ style: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } }}
       placeholder={placeholder}
       disabled={disabled}
-      value={chosen ? labelOf(chosen) : unknown}
+      value={text ?? (chosen ? labelOf(chosen) : unknown)}
       selectedOptions={chosen ? [chosen[0]] : []}
       onOptionSelect={(_, { optionValue }) => {
         const option = options.find(([each]) => each === optionValue);

@@ -17,6 +17,11 @@ export async function startModel() {
   if (await mayReplaceModel('Discard them and start a new model?', 'Discard & new')) store().startNewModel();
 }
 
+export async function startAnalysis() {
+  if (await mayReplaceModel('Discard them and start a new data analysis?', 'Discard & new'))
+    store().startNewModel('analyse');
+}
+
 export async function openModelFile() {
   if (await mayReplaceModel('Discard them and open another model?', 'Discard & open'))
     await openAndAdoptModel();
@@ -26,6 +31,20 @@ export async function openModelFile() {
 export async function openAndAdoptModel(): Promise<boolean> {
   const opened = await openModelDialog();
   return !!opened && adoptOpenedModel(opened);
+}
+
+export async function openAnalysisFile() {
+  if (await mayReplaceModel('Discard them and open a data analysis?', 'Discard & open'))
+    await openAndAdoptAnalysis();
+}
+
+/** The same, to analyse data in it, whatever it was saved for. That alone is no change to be saved. */
+export async function openAndAdoptAnalysis(): Promise<boolean> {
+  if (!(await openAndAdoptModel())) return false;
+  const { dirty, setAppMode } = store();
+  setAppMode('analyse');
+  useModelStore.setState({ dirty });
+  return true;
 }
 
 /** Puts the opened model in place of the open one. False when a calculation stands in the way, as the user then knows. */

@@ -1,7 +1,9 @@
 /** Further words that find a command, by its id or, where several tabs carry it, by the last part of that. */
 const KEYWORDS: Record<string, string> = {
   'file.new': 'create, blank, start, empty',
+  'file.newAnalysis': 'create, data, statistics, analyse, analyze, learn, fit',
   'file.open': 'load, cmpx, json, ast, cmp, hugin, genie, netica, bif, xmlbif, net, xdsl, dne, import',
+  'file.openAnalysis': 'load, data, statistics, analyse, analyze, learn, fit',
   'file.openData':
     'csv, tsv, gz, gzip, compressed, parquet, zip, particle set, qups, data, data set, dataset, spreadsheet, import data, data first, analyse',
   'file.save': 'store, write, disk',
@@ -145,8 +147,23 @@ const KEYWORDS: Record<string, string> = {
   'file.saveParticleSet': 'particles, swarm, archive, cache, qups, provenance, regulatory, posterior, reuse',
   'file.loadParticleSet': 'swarm, particle set, qups, manage, reuse, reload, delete',
 
+  'elicitation.list': 'experts, questions, checklist, judgement',
+  'elicitation.next': 'experts, questions, checklist',
+  'elicitation.node': 'expert, questions, answers, judgement',
+  'elicitation.fitMainEffects': 'expert, additive, log odds, expression',
+  'elicitation.signOff': 'sign off, expert, approve',
+  'elicitation.remove': 'expert, answers, delete',
+  'elicitation.listed': 'expert, checklist',
+
+  'mode.analyse': 'analyze, data analysis, statistics, learn',
   'mode.build': 'edit, design',
   'mode.use': 'run, read only, observe',
+  'view.model': 'map, networks, overview, go to',
+  'view.network': 'canvas, diagram, nodes, go to',
+  'view.data': 'cases, observations, data sets, table, go to',
+  'view.analyses': 'results, reports, sensitivity, go to',
+  'view.elicitation': 'experts, questions, go to',
+  'view.showGroups': 'networks, modules',
   'view.showExplorer': 'left, panel, tree, networks, explorer',
   'view.showStatus': 'calculated, stale, failed, cases, networks, grid',
   'view.showProperties': 'right, panel, inspector, details',

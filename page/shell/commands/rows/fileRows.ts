@@ -1,4 +1,6 @@
 import {
+  BeakerAddRegular,
+  BeakerRegular,
   BookAddRegular,
   BookStarRegular,
   DismissRegular,
@@ -23,11 +25,13 @@ import { useModelStore } from '../../../model/store/modelStore';
 import {
   closeModel,
   exitApplication,
+  openAnalysisFile,
   openExample,
   openFavourite,
   openModelFile,
   saveOpenModel,
   saveOpenModelAs,
+  startAnalysis,
   startModel,
 } from '../actions/fileActions';
 import { type Command, section } from '../command';
@@ -37,6 +41,7 @@ export function fileRows(library: Command[] = []): Command[] {
   return [
     ...section('File', 'Model', [
       { id: 'file.new', label: 'New model', icon: DocumentAddRegular, run: startModel },
+      { id: 'file.newAnalysis', label: 'New data analysis', icon: BeakerAddRegular, run: startAnalysis },
       {
         id: 'file.open',
         label: 'Open model',
@@ -44,6 +49,7 @@ export function fileRows(library: Command[] = []): Command[] {
         keybinding: 'Ctrl+O',
         run: openModelFile,
       },
+      { id: 'file.openAnalysis', label: 'Open data analysis', icon: BeakerRegular, run: openAnalysisFile },
       { id: 'file.openData', label: 'Open data file', icon: DocumentTableRegular, run: openDataFile },
       { id: 'file.save', label: 'Save model', icon: SaveRegular, keybinding: 'Ctrl+S', run: saveOpenModel },
       {

@@ -33,6 +33,7 @@ import type { CommandConditions } from '../commandConditions';
 import { networkKindCommands } from './causalRows';
 import { calculationCommands, historyRows, showLeftTab } from './commonRows';
 import { modelDiagnosticCommands } from './diagnosticRows';
+import { galleryCommands } from './galleryRows';
 import { mapCommands } from './mapRows';
 import { aboutCommands, noteCommands } from './noteRows';
 import { settingsCommands } from './settingsRows';
@@ -52,8 +53,8 @@ export function modelRows(now: CommandConditions): Command[] {
         icon: AddSquareRegular,
         enabled: now.idle,
         run() {
-          store().addNetwork();
           showWorkspace('model');
+          store().openGallery();
         },
       },
       {
@@ -64,6 +65,7 @@ export function modelRows(now: CommandConditions): Command[] {
         run: importModelFile,
       },
     ]),
+    ...galleryCommands(now),
     ...section('Model', 'Define network', networkWindowRows(now)),
     ...networkKindCommands(now),
     ...calculationCommands('Model', 'model', now),

@@ -51,7 +51,7 @@ export function networkRows(now: CommandConditions): Command[] {
         icon: AddNodeIcon,
         keybinding: 'N',
         enabled: now.idle && now.editable,
-        run: () => typeNodeName(store().addNode()),
+        run: onNetwork(() => typeNodeName(store().addNode())),
       },
       {
         id: 'node.addSimulation',
@@ -59,7 +59,7 @@ export function networkRows(now: CommandConditions): Command[] {
         icon: AddSimulationNodeIcon,
         keybinding: 'Shift+N',
         enabled: now.idle && now.editable,
-        run: () => typeNodeName(store().addSimulationNode()),
+        run: onNetwork(() => typeNodeName(store().addSimulationNode())),
       },
       {
         id: 'node.connect',

@@ -64,7 +64,7 @@ export function noteCommands(now: CommandConditions): Command[] {
         run: () => store().openNotes({ kind: 'model' }),
       },
       networkNotes('model.networkNotes'),
-      ...additions('model', now.idle, addModelNote, addModelPicture),
+      ...additions('model', now.idle && now.mode !== 'analyse', addModelNote, addModelPicture),
     ]),
     ...section('Network', 'Notes', [
       networkNotes('network.networkNotes'),
@@ -79,7 +79,12 @@ export function noteCommands(now: CommandConditions): Command[] {
           if (nodeId) store().openNotes({ kind: 'node', networkId, nodeId });
         },
       },
-      ...additions('network', now.idle && now.hasNetwork, addNetworkNote, addNetworkPicture),
+      ...additions(
+        'network',
+        now.idle && now.hasNetwork && now.mode !== 'analyse',
+        addNetworkNote,
+        addNetworkPicture,
+      ),
     ]),
   ];
 }

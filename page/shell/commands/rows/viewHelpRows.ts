@@ -1,19 +1,26 @@
 import {
+  BeakerRegular,
   BookRegular,
   CardUiRegular,
   CheckmarkStarburstRegular,
   CursorClickRegular,
   DarkThemeRegular,
+  DataTrendingRegular,
+  FlowchartRegular,
   FontDecreaseRegular,
   FontIncreaseRegular,
   GridDotsRegular,
   GridRegular,
+  GroupRegular,
   HatGraduationRegular,
   InfoRegular,
   LineThicknessRegular,
   MathFormulaRegular,
+  OrganizationRegular,
   PanelLeftRegular,
   PanelRightRegular,
+  PersonVoiceRegular,
+  TableRegular,
   TagRegular,
   TextFontRegular,
   WarningRegular,
@@ -24,7 +31,7 @@ import {
 import { toggleInfluence } from '../../../canvas/network/influenceOverlay';
 import { clampUiScale } from '../../../model/storage/appSettings';
 import { useModelStore } from '../../../model/store/modelStore';
-import { showWorkspace } from '../../requests/workspaceViews';
+import { hasView, showWorkspace } from '../../requests/workspaceViews';
 import { type Command, section } from '../command';
 import type { CommandConditions } from '../commandConditions';
 import { showLeftTab } from './commonRows';
@@ -36,6 +43,13 @@ const store = useModelStore.getState;
 export function viewRows(now: CommandConditions): Command[] {
   return [
     ...section('View', 'Mode', [
+      {
+        id: 'mode.analyse',
+        label: 'Analyse data (Analyse mode)',
+        icon: BeakerRegular,
+        checked: now.mode === 'analyse',
+        run: () => store().setAppMode('analyse'),
+      },
       {
         id: 'mode.build',
         label: 'Build networks (Build mode)',
@@ -51,6 +65,7 @@ export function viewRows(now: CommandConditions): Command[] {
         run: () => store().setAppMode('use'),
       },
     ]),
+    ...section('View', 'Workspace', workspaceRows(now)),
     ...section('View', 'Panels', [
       {
         id: 'view.showExplorer',
@@ -62,8 +77,14 @@ export function viewRows(now: CommandConditions): Command[] {
         id: 'view.showProperties',
         label: 'Show Properties sidebar',
         icon: PanelRightRegular,
-        enabled: now.workspace !== 'data',
+        enabled: now.workspace === 'network' || now.workspace === 'model',
         run: () => store().requestPanel('right', true),
+      },
+      {
+        id: 'view.showGroups',
+        label: 'Show model groups',
+        icon: GroupRegular,
+        run: () => showLeftTab('groups'),
       },
       {
         id: 'view.showStatus',
@@ -84,6 +105,25 @@ export function viewRows(now: CommandConditions): Command[] {
     ]),
     ...section('View', 'Appearance', appearanceRows(now)),
   ];
+}
+
+const WORKSPACES = [
+  { workspace: 'model', name: 'Model', icon: OrganizationRegular },
+  { workspace: 'network', name: 'Network', icon: FlowchartRegular },
+  { workspace: 'data', name: 'Data', icon: TableRegular },
+  { workspace: 'analyses', name: 'Analyses', icon: DataTrendingRegular },
+  { workspace: 'elicitation', name: 'Elicitation', icon: PersonVoiceRegular },
+] as const;
+
+function workspaceRows({ mode, workspace: shown }: CommandConditions) {
+  return WORKSPACES.filter(({ workspace }) => hasView(workspace)).map(({ workspace, name, icon }) => ({
+    id: `view.${workspace}`,
+    label: `Show ${name}`,
+    icon,
+    enabled: mode !== 'analyse' || workspace === 'data' || workspace === 'analyses',
+    checked: shown === workspace,
+    run: () => (workspace === 'model' ? store().showModelView() : store().setWorkspace(workspace)),
+  }));
 }
 
 function canvasMarkRows(now: CommandConditions) {

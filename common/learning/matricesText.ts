@@ -1,0 +1,121 @@
+/** A linear-Gaussian state-space model; every cell is the text of a formula. */
+export interface StateSpaceModel extends StateSpaceMatrices {
+  /** Names of the hidden states. */
+  states: string[];
+  /** Names of the measured series. */
+  series: string[];
+  /** Parameter → example number; one without an entry counts as 1. */
+  example: Record<string, number>;
+}
+
+export interface StateSpaceMatrices {
+  /** How each state follows from the states at the step before. */
+  T: string[][];
+  /** Covariance of the states' noise; the cells above the diagonal mirror those below. */
+  Q: string[][];
+  /** How each series reads the states. */
+  Z: string[][];
+  /** Covariance of the measurement noise, symmetric as `Q`. */
+  H: string[][];
+  /** Mean and covariance of the first state: both or neither. */
+  a0?: string[];
+  P0?: string[][];
+}
+
+/** Names that the network of such a model gives to nodes of its own; a parameter of that name gets another there. */
+export const OWN_NODE_NAMES = /^(s|y|w|u|l|lq|lh|lp|hu)\d+$/;
+
+/** What a symmetric matrix holds at a cell. */
+export function symmetricCell<T>(matrix: readonly T[][], row: number, column: number): T {
+  return column > row ? matrix[column][row] : matrix[row][column];
+}
+
+/** The matrices as the engine reads them: "T = [[1, dt], [0, 1]]; Z = [1, 0]; …". */
+export function stateSpaceMatricesText(model: StateSpaceMatrices, inputs: readonly string[] = []): string {
+  const { T, Q, Z, H, a0, P0 } = model;
+  const square = (matrix: string[][]) =>
+    matrix.length === 1 ? matrix[0][0] : listText(matrix.map(listText));
+  const mirrored = (matrix: string[][]) =>
+    square(matrix.map((row, i) => row.map((_, j) => symmetricCell(matrix, i, j))));
+  return [
+    inputs.length && `inputs = ${inputs.join(', ')}`,
+    `T = ${square(T)}`,
+    `Z = ${Z.length === 1 ? listText(Z[0]) : listText(Z.map(listText))}`,
+    `Q = ${mirrored(Q)}`,
+    `H = ${mirrored(H)}`,
+    a0 && `a0 = ${listText(a0)}`,
+    P0 && `P0 = ${mirrored(P0)}`,
+  ]
+    .filter(Boolean)
+    .join('; ');
+}
+
+function listText(cells: readonly string[]) {
+  return `[${cells.join(', ')}]`;
+}
+
+/** Throws an error in words where the matrices do not fit together. */
+export function parseMatricesText(text: string): StateSpaceMatrices & { inputs: string[] } {
+  const parts = new Map(
+    text
+      .split(';')
+      .filter((part) => part.trim())
+      .map((part) => {
+        const [, name, value] = /^\s*(\w+)\s*=(.*)$/s.exec(part) ?? [];
+        if (!name) throw new Error(`“${part.trim()}” is not a matrix: write its name, = and its cells.`);
+        return [name, value.trim()] as const;
+      }),
+  );
+  const matrix = (name: string) => {
+    const value = parts.get(name);
+    if (value === undefined) throw new Error(`The matrix ${name} is missing.`);
+    return rowsOf(value);
+  };
+  const [T, Z, Q, H] = ['T', 'Z', 'Q', 'H'].map(matrix);
+  const a0 = parts.has('a0') ? matrix('a0')[0] : undefined;
+  const P0 = parts.has('P0') ? matrix('P0') : undefined;
+  const [n, m] = [T.length, Z.length];
+  const sizes = [
+    ['T', T, n, n],
+    ['Z', Z, m, n],
+    ['Q', Q, n, n],
+    ['H', H, m, m],
+    ['a0', a0 && [a0], 1, n],
+    ['P0', P0, n, n],
+  ] as const;
+  for (const [name, cells, rows, columns] of sizes) {
+    if (cells && (cells.length !== rows || cells.some(({ length }) => length !== columns)))
+      throw new Error(`The matrix ${name} needs ${rows} × ${columns} cells.`);
+  }
+  const inputs = (parts.get('inputs') ?? '')
+    .split(',')
+    .map((name) => name.trim())
+    .filter(Boolean);
+  return { inputs, T, Q, Z, H, ...(a0 && { a0 }), ...(P0 && { P0 }) };
+}
+
+/** "[[a, b], [c, d]]", one row "[a, b]" or a single cell. */
+function rowsOf(text: string): string[][] {
+  const whole = insideBrackets(text);
+  if (whole === undefined) return [[text]];
+  const parts = splitAtCommas(whole);
+  const rows = parts.map(insideBrackets);
+  return rows.every((row) => row !== undefined) ? rows.map(splitAtCommas) : [parts];
+}
+
+function insideBrackets(text: string): string | undefined {
+  return /^\[(.*)\]$/s.exec(text.trim())?.[1];
+}
+
+/** Commas inside brackets of any kind part nothing. */
+function splitAtCommas(text: string): string[] {
+  const cells = [''];
+  let depth = 0;
+  for (const char of text) {
+    if ('[('.includes(char)) depth++;
+    if ('])'.includes(char)) depth--;
+    if (char === ',' && !depth) cells.push('');
+    else cells[cells.length - 1] += char;
+  }
+  return cells.map((cell) => cell.trim());
+}

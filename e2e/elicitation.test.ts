@@ -1,0 +1,69 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApplication } from './application';
+import { calculate, card, dropFile, press, titleShows } from './workbenchPage';
+
+const yesNo = (id: string, probabilities: number[][]) => ({
+  id,
+  name: id,
+  configuration: { type: 'Boolean', states: ['No', 'Yes'], table: { type: 'Manual', probabilities } },
+});
+const model = {
+  networks: [
+    {
+      id: 'quay',
+      name: 'Quay',
+      nodes: [
+        yesNo('Storm', [[0.8], [0.2]]),
+        yesNo('Ice', [[0.5], [0.5]]),
+        yesNo('Delay', [
+          [0.5, 0.5, 0.5, 0.5],
+          [0.5, 0.5, 0.5, 0.5],
+        ]),
+      ],
+      links: [
+        { parent: 'Storm', child: 'Delay' },
+        { parent: 'Ice', child: 'Delay' },
+      ],
+    },
+  ],
+  links: [],
+  dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+};
+
+test('an expert answers about three cases; the table fitted from them is accepted and calculated', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Quay.cmpx');
+  writeFileSync(path, JSON.stringify(model));
+  await dropFile(application, path);
+  await titleShows(application, 'Quay.cmpx');
+
+  await press(application, 'Elicitation');
+  const list = page.getByRole('region', { name: 'Nodes to elicit' });
+  await list.getByRole('button', { name: /Delay/ }).first().click();
+  await press(application, 'Start the questions');
+  const answer = async (count: string) => {
+    const box = page.getByRole('textbox', { name: 'Yes, typed' });
+    await box.fill(count);
+    await box.press('Enter');
+    await page.getByRole('textbox', { name: 'No, typed' }).fill(String(100 - Number(count)));
+    await page.getByRole('textbox', { name: 'No, typed' }).press('Enter');
+  };
+  await answer('10');
+  await press(application, 'Next: Storm is Yes');
+  await answer('50');
+  await press(application, 'Next: Ice is Yes');
+  await answer('20');
+  await page.getByRole('button', { name: 'Use as Delay’s table' }).click();
+  await page.getByText('Delay’s table, written from 3 answers').waitFor();
+  await press(application, 'Accept');
+  await list.getByText('1 of 3 accepted').waitFor();
+
+  await press(application, 'Network');
+  await calculate(application);
+  // 0.8 × (0.1 + 0.2) / 2 + 0.2 × (0.5 + 0.6923) / 2
+  await card(application, 'Delay').getByText('23.9%').waitFor();
+  await expect.poll(() => card(application, 'Delay').getByText('accepted').count()).toBe(1);
+});

@@ -1,0 +1,129 @@
+import type { LearningSpec } from '../../common/document/learningTypes';
+import { randomStream } from '../numeric/random';
+import { Refusal } from '../work/refusal';
+import type { Stop } from '../work/stop';
+import { isLearnable, kindRules, specOf } from './kinds/kindTable';
+
+export interface ComparisonCandidate {
+  id: string;
+  label: string;
+  construct?: string;
+  spec?: LearningSpec | null;
+  /** What a calculation found, where there was one. */
+  logEvidence?: number | null;
+  logEvidenceSe?: number | null;
+  evidenceExact?: boolean;
+  particles?: number;
+  prior?: number;
+}
+
+interface Weighed {
+  id: string;
+  label: string;
+  logEvidence: number;
+  logEvidenceSe?: number;
+  exact: boolean;
+  prior: number;
+}
+
+/** Which of several networks the data favour: their evidence, weighed against each other. */
+export async function comparedEvidence(candidates: ComparisonCandidate[], stop: Stop) {
+  if (!Array.isArray(candidates) || candidates.length < 2) throw new Refusal('Choose at least two networks.');
+  const closed = new Map<string, number>();
+  for (const candidate of candidates) {
+    const logEvidence = await closedEvidence(candidate, stop);
+    if (logEvidence !== undefined) closed.set(candidate.id, logEvidence);
+  }
+  const exactCandidates = [...closed.keys()];
+  const missing = candidates.filter(
+    ({ id, logEvidence }) => !closed.has(id) && !Number.isFinite(logEvidence ?? Number.NaN),
+  );
+  if (missing.length) {
+    const names = missing.map(({ label }) => `“${label}”`).join(', ');
+    return {
+      error: `There is no evidence yet for ${names}: calculate ${missing.length === 1 ? 'it' : 'them'} first.`,
+      missing: missing.map(({ label }) => label),
+      exactCandidates,
+    };
+  }
+  const priors = candidates.map(({ prior }) => (prior !== undefined && prior >= 0 ? prior : 1));
+  const allPriors = priors.reduce((sum, each) => sum + each, 0);
+  if (!(allPriors > 0)) throw new Refusal('Some network needs a prior probability above 0.');
+  const weighed = candidates.map(({ id, label, logEvidence, logEvidenceSe, evidenceExact }, i): Weighed => {
+    const exact = closed.has(id) || !!evidenceExact;
+    return {
+      id,
+      label,
+      logEvidence: closed.get(id) ?? logEvidence!,
+      ...(!exact && typeof logEvidenceSe === 'number' && { logEvidenceSe }),
+      exact,
+      prior: priors[i] / allPriors,
+    };
+  });
+  return {
+    ...report(weighed),
+    exactCandidates,
+    userPriors: candidates.some(({ prior }) => prior !== undefined),
+  };
+}
+
+/** Without any calculation of the network, for kinds that have such a form. */
+async function closedEvidence({ construct = '', spec }: ComparisonCandidate, stop: Stop) {
+  if (!spec || !isLearnable(construct)) return undefined;
+  const rules = await kindRules(construct);
+  const own = specOf(spec);
+  if (!rules.hasClosedEvidence?.(own)) return undefined;
+  return rules.posterior?.(own, randomStream({ seed: 0 }), stop, new Map(), new Map())?.logEvidence;
+}
+
+function report(weighed: Weighed[]) {
+  const best = weighed.reduce((found, each) => (each.logEvidence > found.logEvidence ? each : found));
+  const shares = weighed.map(({ logEvidence, prior }) => prior * Math.exp(logEvidence - best.logEvidence));
+  const all = shares.reduce((sum, each) => sum + each, 0);
+  const candidates = weighed.map((each, i) => {
+    const difference = best.logEvidence - each.logEvidence;
+    const logBfSe = Math.hypot(best.logEvidenceSe ?? 0, each.logEvidenceSe ?? 0);
+    const isBest = each === best;
+    return {
+      ...each,
+      best: isBest,
+      logBfBestOverThis: difference,
+      bfBestOverThis: Math.exp(Math.min(700, difference)),
+      logBfSe,
+      ...(!isBest && {
+        strengthAgainst: strengthOf(difference),
+        unresolved: logBfSe > 0 && difference < 2 * logBfSe,
+      }),
+      posterior: shares[i] / all,
+    };
+  });
+  const others = candidates
+    .filter((each) => !each.best)
+    .sort((a, b) => a.logBfBestOverThis - b.logBfBestOverThis);
+  const [next] = others;
+  const unresolved = others.filter((each) => each.unresolved);
+  return {
+    candidates,
+    best: best.id,
+    summary: [
+      `The data favour “${best.label}”: against “${next.label}”, the next best, the evidence is ${strengthOf(next.logBfBestOverThis)}.`,
+    ],
+    warnings: [],
+    cautions: unresolved.map(
+      ({ label }) =>
+        `“${best.label}” and “${label}” are too close for the sampling error: more particles would tell which the data favour.`,
+    ),
+  };
+}
+
+const STRENGTHS: [below: number, words: string][] = [
+  [3, 'barely worth mentioning'],
+  [20, 'positive'],
+  [150, 'strong'],
+  [Infinity, 'very strong'],
+];
+
+function strengthOf(logFactor: number): string {
+  const factor = Math.exp(Math.min(700, logFactor));
+  return STRENGTHS.find(([below]) => factor < below)![1];
+}

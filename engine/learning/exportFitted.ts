@@ -1,0 +1,97 @@
+import type { LearningKind } from '../../common/document/learningTypes';
+import { learningKindTitle, learningPreset } from '../../common/learning/learningKinds';
+import { Refusal } from '../work/refusal';
+import type { ConstructRequest } from './build';
+import type { FittedLaw } from './kinds/kindRules';
+import { kindRules, specOf } from './kinds/kindTable';
+import { type BuiltNetwork, type NetworkWriter, networkWriter } from './networkWriter';
+import { type ExportOptions, exportRegression } from './regression/exportRegression';
+
+export interface ExportRequest extends ConstructRequest {
+  options?: ExportOptions;
+}
+
+export interface FittedNetwork extends BuiltNetwork {
+  fit: {
+    /** Of a regression: "maximum likelihood", or the posterior mode and why. */
+    estimate?: string;
+    reason?: string;
+    family?: string;
+    n: number;
+    method: string;
+    failures: string[];
+  };
+  inputFamilies?: {
+    node: string;
+    chosen: string;
+    families: { family: string; aic: number; expression: string }[];
+  }[];
+  /** Why inputs that go together stand apart. */
+  droppedDependence?: string;
+}
+
+/** What was learned as ordinary nodes with the estimates written in, which learn no more. */
+export async function exportFitted({ construct, spec, options = {} }: ExportRequest): Promise<FittedNetwork> {
+  const rules = await kindRules(construct);
+  const own = specOf(spec);
+  const kind = construct === 'dirichletMultinomial' ? 'multinomial' : construct!;
+  const label = `Fitted: ${learningKindTitle(kind, learningPreset({ kind, spec: own }))}`;
+  if (construct === 'glm') return exportRegression(own, options, label);
+  if (!rules.fittedLaws || !rules.classical)
+    throw new Refusal(
+      'This engine cannot write this kind of model as ordinary nodes yet. A learning copy keeps it as it is.',
+    );
+  const { terms, method, failures } = rules.classical(own);
+  const estimates = new Map(terms.map(({ id, estimate }) => [id, estimate]));
+  const network = networkWriter();
+  const laws = rules.fittedLaws(own, (id) => {
+    const found = estimates.get(id);
+    if (found === undefined || !Number.isFinite(found))
+      throw new Refusal('The data give no estimate for every part of this model.');
+    return Number(found.toPrecision(8));
+  });
+  for (const law of laws) writeLaw(network, law);
+  const rows =
+    (own.rows as unknown[] | undefined)?.length ?? (own.table as unknown[] | undefined)?.length ?? 0;
+  return {
+    ...network.finish(label),
+    fit: { n: rows, method: sentence(method), failures: failures.map(sentence) },
+  };
+}
+
+/** Kinds whose fitted form can be written. */
+export async function hasFittedForm(construct: LearningKind | string): Promise<boolean> {
+  return construct === 'glm' || !!(await kindRules(construct)).fittedLaws;
+}
+
+/** A law for each group, chosen by a labelled node where there are several. */
+function writeLaw(
+  network: NetworkWriter,
+  { id, name, type, inputs = [], groups, laws, shares: states }: FittedLaw,
+) {
+  for (const input of inputs)
+    network.numeric(
+      { id: network.id(input.id), name: input.name },
+      `Arithmetic(${input.value})`,
+      { role: 'input' },
+      input.type,
+    );
+  const text = { id: network.id(id), name };
+  if (states) {
+    network.labelled(text, Object.keys(states), Object.values(states), { role: 'prediction' });
+    return;
+  }
+  if (laws.length === 1) {
+    network.numeric(text, laws[0], { role: 'prediction' }, type);
+    return;
+  }
+  const shares = groups.map(() => 1 / groups.length);
+  const group = network.labelled({ id: network.id('group'), name: 'Group' }, groups, shares, {
+    role: 'input',
+  });
+  network.partitioned(text, [group], laws, { role: 'prediction' }, type);
+}
+
+function sentence(text: string) {
+  return `${text.charAt(0).toUpperCase()}${text.slice(1)}`;
+}

@@ -1,0 +1,204 @@
+import { safeIdentifier } from '../../../common/document/identifiers';
+import type { MultivariateSpec } from '../../../common/document/learningTypes';
+import { standardNormalQuantile } from '../../../common/laws/standardNormal';
+import { factorise, solveLower } from '../../numeric/linear';
+import { Refusal } from '../../work/refusal';
+import { logDeterminantOf } from '../multivariate/wishart';
+import { deviationOf, meanOf } from '../regression/design';
+import { soughtPosterior } from '../soughtPosterior';
+import { dataToken } from '../tokens';
+import type { Alternative, KindRules } from './kindRules';
+
+const MOST_VARIABLES = 15;
+/** The rows that the prior of the means is worth. */
+const PRIOR_WEIGHT = 0.01;
+
+/** Measurements that go together because a few hidden factors are behind them. */
+export const factorModel: KindRules<MultivariateSpec> = {
+  build(spec, network) {
+    const { variables, ids, rows, factors, sds, leftOut } = tableOf(spec);
+    if (leftOut)
+      network.note(
+        `${leftOut} ${leftOut === 1 ? 'row has' : 'rows have'} a blank and ${leftOut === 1 ? 'is' : 'are'} left out.`,
+      );
+    const loadings = loadingsOf(variables.length, factors).map(([i, k]) => {
+      const text = {
+        id: network.id(`l_${ids[i]}_${k + 1}`),
+        name: `Loading of ${variables[i]} on factor ${k + 1}`,
+      };
+      return { i, node: network.numeric(text, `Normal(0, ${sds[i] ** 2})`, { role: 'parameter' }) };
+    });
+    const unique = variables.map((name, i) =>
+      network.numeric(
+        { id: network.id(`unique_${ids[i]}`), name: `Own spread of ${name}` },
+        `TNormal(0, ${sds[i] ** 2}, 0, 1e30)`,
+        {
+          role: 'parameter',
+        },
+      ),
+    );
+    variables.forEach((name, i) => {
+      const own = loadings.filter((loading) => loading.i === i).map(({ node }) => `${node}^2`);
+      const shared = own.join(' + ') || '0';
+      network.numeric(
+        { id: network.id(`communality_${ids[i]}`), name: `Share of ${name} that the factors explain` },
+        `Arithmetic((${shared}) / (${[...own, `${unique[i]}^2`].join(' + ')}))`,
+        { role: 'parameter' },
+      );
+    });
+    const token = dataToken('factorModel', spec, `${rows.length} rows`);
+    network.numeric(
+      { id: network.id('factors'), name: 'All measurements' },
+      `FactorModel("${token}"${[...loadings.map(({ node }) => node), ...unique].map((node) => `, ${node}`).join('')})`,
+      { role: 'regression', working: true },
+    );
+  },
+
+  priors: (spec) => ({
+    model: [
+      `each variable = mean + loadings · ${spec.factors ?? 2} hidden factors + noise of its own`,
+      'loadings ~ Normal(0, SD²), own spreads ~ half-normal(SD)',
+    ],
+    slots: [],
+  }),
+
+  checks(spec) {
+    const { rows, variables } = tableOf(spec);
+    return rows.length < 5 * variables.length
+      ? [
+          `There are ${rows.length} complete rows for ${variables.length} variables: loadings will be uncertain.`,
+        ]
+      : [];
+  },
+
+  data: ({ variables, table }) => [variables, table],
+
+  posterior(spec, random, stop) {
+    const { variables, ids, rows, factors, sds, means } = tableOf(spec);
+    const size = variables.length;
+    const n = rows.length;
+    // In units of each variable's own spread.
+    const products = new Float64Array(size * size);
+    for (const row of rows)
+      for (let i = 0; i < size; i++)
+        for (let j = 0; j < size; j++)
+          products[i * size + j] += ((row[i] - means[i]) / sds[i]) * ((row[j] - means[j]) / sds[j]);
+    const places = loadingsOf(size, factors);
+    const half = (share: number) => standardNormalQuantile(0.5 + share / 2, 0.5 - share / 2);
+    const covariance = new Float64Array(size * size);
+    const column = new Float64Array(size);
+    return soughtPosterior(
+      {
+        model: `factor model, ${factors} ${factors === 1 ? 'factor' : 'factors'}`,
+        rows: n,
+        quantiles: [
+          ...places.map(() => (share: number) => standardNormalQuantile(share, 1 - share)),
+          ...variables.map(() => half),
+        ],
+        work: size ** 3 * 1.5 + 100,
+        saddled: factors > 0,
+        logLikelihood(values) {
+          // A factor and its mirror image say the same: that with more positive loadings stands for both.
+          for (let k = 0; k < factors; k++) {
+            const sum = places.reduce((total, [, own], a) => (own === k ? total + values[a] : total), 0);
+            if (sum < 0) return -Infinity;
+          }
+          covariance.fill(0);
+          places.forEach(([i, k], a) => {
+            places.forEach(([j, other], b) => {
+              if (k === other) covariance[i * size + j] += values[a] * values[b];
+            });
+          });
+          for (let i = 0; i < size; i++) covariance[i * size + i] += values[places.length + i] ** 2 + 1e-9;
+          factorise(covariance, size, 0);
+          let trace = 0;
+          for (let j = 0; j < size; j++) {
+            for (let i = 0; i < size; i++) column[i] = products[i * size + j];
+            solveLower(covariance, size, column);
+            // Of L⁻¹·S·L⁻ᵀ only the diagonal is needed: solve the unit column as well.
+            const unit = new Float64Array(size);
+            unit[j] = 1;
+            solveLower(covariance, size, unit);
+            for (let i = 0; i < size; i++) trace += column[i] * unit[i];
+          }
+          return (
+            -0.5 * n * (size * Math.log(2 * Math.PI) + logDeterminantOf(covariance, size)) -
+            0.5 * trace +
+            (size / 2) * Math.log(PRIOR_WEIGHT / (PRIOR_WEIGHT + n))
+          );
+        },
+        turn: factors * Math.LN2 - n * sds.reduce((sum, each) => sum + Math.log(each), 0),
+        show(values, _random, put) {
+          places.forEach(([i, k], a) => {
+            put(`l_${ids[i]}_${k + 1}`, values[a] * sds[i]);
+          });
+          variables.forEach((_, i) => {
+            put(`unique_${ids[i]}`, values[places.length + i] * sds[i]);
+          });
+        },
+      },
+      random,
+      stop,
+    );
+  },
+
+  alternatives(spec): Alternative[] {
+    const n = spec.variables?.length ?? 0;
+    const most = Math.max(1, Math.min(3, Math.floor((2 * n + 1 - Math.sqrt(8 * n + 1)) / 2)));
+    return [
+      ...Array.from({ length: most }, (_, k): Alternative => {
+        const current = !spec.independent && (spec.factors ?? 2) === k + 1;
+        return {
+          id: `factors${k + 1}`,
+          type: 'model',
+          label: k ? `${k + 1} factors` : '1 factor',
+          description: `${k ? `${k + 1} hidden factors are` : 'One hidden factor is'} behind the measurements.`,
+          spec: { ...spec, factors: k + 1, independent: undefined },
+          ...(current && { current }),
+        };
+      }),
+      {
+        id: 'independent',
+        type: 'model',
+        label: 'Independent',
+        description: 'No variable says anything of another.',
+        spec: { ...spec, independent: true },
+        ...(spec.independent && { current: true as const }),
+      },
+    ];
+  },
+};
+
+function tableOf(spec: MultivariateSpec) {
+  const { variables = [], table = [] } = spec;
+  if (variables.length < 3) throw new Refusal('A factor model needs at least 3 variables.');
+  if (variables.length > MOST_VARIABLES)
+    throw new Refusal(`A factor model takes at most ${MOST_VARIABLES} variables.`);
+  const rows = table.filter((row): row is number[] =>
+    variables.every((_, i) => typeof row[i] === 'number' && Number.isFinite(row[i])),
+  );
+  if (rows.length < variables.length + 2)
+    throw new Refusal(
+      `A factor model of ${variables.length} variables needs at least ${variables.length + 2} complete rows.`,
+    );
+  const columns = variables.map((_, i) => rows.map((row) => row[i]));
+  const sds = columns.map(deviationOf);
+  if (sds.some((sd) => !(sd > 0)))
+    throw new Refusal('A column has the same value in every row: leave it out.');
+  return {
+    variables,
+    ids: variables.map(safeIdentifier),
+    rows,
+    factors: spec.independent ? 0 : Math.max(1, Math.min(3, Math.round(spec.factors ?? 2))),
+    sds,
+    means: columns.map(meanOf),
+    leftOut: table.length - rows.length,
+  };
+}
+
+/** Variable and factor of each loading: the first variables read the first factors only, so that there is one solution. */
+function loadingsOf(variables: number, factors: number): [variable: number, factor: number][] {
+  return Array.from({ length: variables }, (_, i) =>
+    Array.from({ length: Math.min(i + 1, factors) }, (__, k): [number, number] => [i, k]),
+  ).flat();
+}

@@ -1,0 +1,381 @@
+import { isReservedName, safeIdentifier } from '../../../common/document/identifiers';
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { seriesKindEntry, type TimeSeriesKind } from '../../../common/learning/timeSeriesCatalogue';
+import { Refusal } from '../../work/refusal';
+import { priorLaw } from '../priorLaws';
+import { counts, proportions } from '../series/countPaths';
+import {
+  autoregressive,
+  commonTrend,
+  dampedTrend,
+  localLevel,
+  localTrend,
+  movingAverages,
+  seasonal,
+  timeVaryingRegression,
+  tracking,
+} from '../series/linearModels';
+import { hiddenMarkov, regimeSwitching } from '../series/regimes';
+import { changePoint, changeRate } from '../series/segments';
+import { type SeriesData, seriesData } from '../series/seriesData';
+import type { SeriesMaker, SeriesModel, SeriesParameter } from '../series/seriesModel';
+import { stateSpace } from '../series/stateSpace';
+import { vectorAutoregressive } from '../series/vectorSeries';
+import { garch, stochasticVolatility } from '../series/volatility';
+import { soughtPosterior } from '../soughtPosterior';
+import type { Alternative, KindRules, PriorSlot } from './kindRules';
+
+const MODELS: Record<TimeSeriesKind, SeriesMaker> = {
+  ar: autoregressive,
+  ma: movingAverages,
+  arma: movingAverages,
+  arima: movingAverages,
+  localLevel,
+  localTrend,
+  dampedTrend,
+  seasonal,
+  garch,
+  stochasticVolatility,
+  changePoint,
+  changeRate,
+  counts,
+  proportions,
+  var: vectorAutoregressive,
+  hiddenMarkov,
+  regimeSwitching,
+  tracking,
+  timeVaryingRegression,
+  commonTrend,
+  stateSpace,
+};
+/** Stands for a missing value in a node's data. */
+const MISSING = -1e308;
+
+/** Values in the order of time: what they follow from, and what comes next. */
+export const timeSeries: KindRules<SeriesSpec> = {
+  build(spec, network) {
+    const { data, model, parameters } = modelOf(spec);
+    const own = (parameter: SeriesParameter) =>
+      network.numeric(
+        { id: network.id(parameter.id), name: parameter.name },
+        parameter.shownLaw ?? parameter.law,
+        { role: 'parameter' },
+      );
+    const all = [...parameters.sought, ...parameters.closed].map(own);
+    const inputs = futureInputs(spec).map(({ id, name, value }) =>
+      network.numeric({ id: network.id(id), name }, `Arithmetic(${value})`, { role: 'input' }),
+    );
+    const series = network.numeric(
+      { id: network.id('y'), name: spec.valueName || 'Series' },
+      `TimeSeries("${settingsText(spec, data)}"${[...all, ...inputs].map((id) => `, ${id}`).join('')})`,
+      { role: 'likelihood', working: true },
+    );
+    network.constants(series, dataOf(spec, data));
+    if (model.hasLevel)
+      network.numeric({ id: network.id('level_now'), name: 'Level now' }, `SeriesState(${series})`, {
+        role: 'prediction',
+      });
+    for (let k = 1; k <= (model.changes ?? 0); k++)
+      network.numeric(
+        { id: network.id(`change_${k}`), name: `Change ${k}: rows before it` },
+        `SeriesChangeTime(${series}, ${k})`,
+        { role: 'prediction' },
+      );
+    const ids = data.names.map(safeIdentifier);
+    for (const step of forecastSteps(spec, data)) {
+      data.names.forEach((name, k) => {
+        const several = data.names.length > 1;
+        network.numeric(
+          {
+            id: network.id(several ? `forecast_${ids[k]}_${step}` : `forecast_${step}`),
+            name: `${several ? name : spec.valueName || 'Value'} ${step === 1 ? 'in a step' : `in ${step} steps`}`,
+          },
+          `SeriesForecast(${series}, ${step}${several ? `, ${k + 1}` : ''})`,
+          { role: 'prediction' },
+        );
+      });
+    }
+  },
+
+  priors(spec) {
+    const { parameters } = modelOf(spec);
+    // What is summed out has the prior that its sums know.
+    const slots = parameters.sought
+      .filter(({ shownLaw }) => !shownLaw)
+      .map(({ id, key, name, law, standard }): PriorSlot => {
+        return { key, node: id, label: name, default: standard, value: law, form: 'free', exact: false };
+      });
+    const { assumption } = seriesKindEntry(spec.model) ?? { assumption: '' };
+    return { model: [assumption, ...slots.map(({ node, value }) => `${node} ~ ${value}`)], slots };
+  },
+
+  checks(spec) {
+    const { data, parameters } = modelOf(spec);
+    const values = data.values[0].filter((value) => !Number.isNaN(value)).length;
+    const sought = parameters.sought.length + parameters.closed.length;
+    return values < 2 * sought
+      ? [`There are ${values} values for ${sought} parameters: the priors decide much.`]
+      : [];
+  },
+
+  data: ({ series, log }) => [series?.map(({ y, n }) => [y, n]), !!log],
+
+  hasClosedEvidence: ({ model }) => ['var', 'changePoint', 'changeRate'].includes(model),
+
+  posterior(spec, random, stop, _found, inputs) {
+    const { data, model, parameters } = modelOf(spec, inputs);
+    const steps = forecastSteps(spec, data);
+    const ids = data.names.map(safeIdentifier);
+    const known = data.values.flatMap((column) => Array.from(column)).filter((value) => !Number.isNaN(value));
+    const back = (value: number) => (spec.log ? Math.exp(value) : value);
+    return soughtPosterior(
+      {
+        model: spec.model,
+        rows: data.values[0].length,
+        quantiles: parameters.sought.map(({ law, name, support }) => priorLaw(law, name, support).quantile),
+        work: model.work,
+        logLikelihood: model.logLikelihood,
+        // On a log scale the density of the values themselves.
+        turn: spec.log ? -known.reduce((sum, each) => sum + each, 0) : 0,
+        show(values, stream, put) {
+          const drawn = model.draw(values, stream);
+          const shown = model.shown?.(values) ?? values;
+          parameters.sought.forEach(({ id }, k) => {
+            put(id, shown[k]);
+          });
+          parameters.closed.forEach(({ id }, k) => {
+            put(id, drawn.closed[k]);
+          });
+          if (drawn.level !== undefined) put('level_now', back(drawn.level));
+          drawn.changes?.forEach((row, k) => {
+            put(`change_${k + 1}`, row);
+          });
+          for (const step of steps) {
+            drawn.forecasts.forEach((forecast, k) => {
+              const id = data.names.length > 1 ? `forecast_${ids[k]}_${step}` : `forecast_${step}`;
+              put(id, back(forecast[step - 1]));
+            });
+          }
+        },
+      },
+      random,
+      stop,
+    );
+  },
+
+  alternatives: seriesAlternatives,
+};
+
+/** `inputs`: what a network says of the forecast rows' regressors. */
+function modelOf(spec: SeriesSpec, inputs?: ReadonlyMap<string, number>) {
+  const make = Object.hasOwn(MODELS, String(spec.model)) && MODELS[spec.model];
+  if (!make) throw new Refusal(`This engine does not know the series model “${spec.model ?? ''}”.`);
+  const data = seriesData(spec, inputs && ((row, k) => inputs.get(inputId(spec, row, k)) ?? Number.NaN));
+  const model: SeriesModel = make(spec, data);
+  const sought = model.parameters.map((parameter): SoughtParameter => {
+    const key = `${parameter.id}Prior`;
+    const own = spec[key];
+    const law = typeof own === 'string' && own.trim() && !parameter.shownLaw ? own : parameter.law;
+    priorLaw(law, parameter.name, parameter.support);
+    return { ...parameter, id: freeId(parameter.id), key, law, standard: parameter.law };
+  });
+  const closed = model.closed.map((parameter) => ({ ...parameter, id: freeId(parameter.id) }));
+  return { data, model, parameters: { sought, closed } };
+}
+
+interface SoughtParameter extends SeriesParameter {
+  /** The member of the specification that overrides its law. */
+  key: string;
+  standard: string;
+}
+
+/** Formulas know some of these names already. */
+function freeId(id: string): string {
+  return isReservedName(id) ? `${id}_2` : id;
+}
+
+function forecastSteps({ forecastNodes }: SeriesSpec, { horizon }: SeriesData): number[] {
+  const steps = forecastNodes?.length ? forecastNodes : [1, horizon];
+  return [...new Set(steps)].filter((step) => step >= 1 && step <= horizon).sort((a, b) => a - b);
+}
+
+function inputId({ model, covariates = [] }: SeriesSpec, row: number, k: number): string {
+  return model === 'ar' ? `${safeIdentifier(covariates[k])}_at_${row + 1}` : `x${k + 1}_at_${row + 1}`;
+}
+
+function futureInputs(spec: SeriesSpec) {
+  const { covariates = [], future = [], horizon = 5 } = spec;
+  const given = (spec.futureInputs ?? {}) as unknown as Record<string, unknown>;
+  return future.slice(0, horizon).flatMap((values, row) =>
+    covariates.map((name, k) => {
+      const id = inputId(spec, row, k);
+      const text = given[id];
+      return {
+        id,
+        name: `${name} at step ${row + 1}`,
+        value: typeof text === 'string' ? text : String(values[k]),
+      };
+    }),
+  );
+}
+
+const SETTINGS = [
+  'order',
+  'p',
+  'd',
+  'q',
+  'mean',
+  'period',
+  'trend',
+  'damped',
+  'harmonics',
+  'changes',
+  'changeIn',
+  'trends',
+  'states',
+  'emission',
+  'sharedSpread',
+  'orderBy',
+  'log',
+] as const;
+
+/** The model's name and settings, and what the node's data are, column by column. */
+function settingsText(spec: SeriesSpec, { names, covariates }: SeriesData): string {
+  const settings = SETTINGS.flatMap((key) => (spec[key] === undefined ? [] : [`${key}=${spec[key]}`]));
+  const labels = [...names, ...covariates].map(encodeURIComponent);
+  const matrices = spec.matrices ? [`matrices=${encodeURIComponent(spec.matrices)}`] : [];
+  return [spec.model, ...settings, ...matrices, `names=${labels}`, `cols=${columnNames(spec, names)}`].join(
+    ';',
+  );
+}
+
+/** The specification that a node's text and data stand for. `steps`: those that the network forecasts. */
+export function specOfSeries(text: string, data: number[], steps: number[]): SeriesSpec {
+  const [model, ...settings] = text.split(';');
+  const given = new Map(settings.map((setting) => setting.split('=') as [string, string]));
+  const columns = given.get('cols')!.split(',');
+  const labels = given.get('names')!.split(',').map(decodeURIComponent);
+  const known = (value: number) => (value === MISSING ? null : value);
+  const series = columns.filter((column) => column.startsWith('y'));
+  const covariates = labels.slice(series.length);
+  const rows = Array.from({ length: data.length / columns.length }, (_, row) => {
+    const cells = new Map(columns.map((column, k) => [column, known(data[row * columns.length + k])]));
+    const values = series.map((column) => cells.get(column)!);
+    return {
+      y: series.length > 1 ? values : values[0],
+      ...(cells.has('n') && { n: cells.get('n')! }),
+      ...(cells.has('t') && { t: cells.get('t')! }),
+      ...(covariates.length && { x: covariates.map((_name, k) => cells.get(`x${k + 1}`)!) }),
+    };
+  });
+  const horizon = steps.reduce((most, step) => Math.max(most, step), 0);
+  const values = SETTINGS.flatMap((key) => {
+    const value = given.get(key);
+    return value === undefined
+      ? []
+      : [[key, value === 'true' ? true : Number.isNaN(Number(value)) ? value : Number(value)]];
+  });
+  return {
+    ...Object.fromEntries(values),
+    model: model as TimeSeriesKind,
+    ...(given.has('matrices') && { matrices: decodeURIComponent(given.get('matrices')!) }),
+    series: rows,
+    ...(series.length > 1 ? { variables: labels.slice(0, series.length) } : { valueName: labels[0] }),
+    horizon,
+    forecastNodes: steps,
+    // The network's input nodes say what the regressors are.
+    ...(covariates.length && {
+      covariates,
+      future: Array.from({ length: horizon }, () => covariates.map(() => 0)),
+    }),
+  };
+}
+
+function columnNames({ series, covariates = [] }: SeriesSpec, names: string[]): string[] {
+  return [
+    ...names.map((_, k) => (names.length > 1 ? `y${k + 1}` : 'y')),
+    ...(series.some(({ n }) => n !== undefined) ? ['n'] : []),
+    ...(series.some(({ t }) => t !== undefined) ? ['t'] : []),
+    ...covariates.map((_, k) => `x${k + 1}`),
+  ];
+}
+
+function dataOf({ series, covariates = [] }: SeriesSpec, { names, trials, times }: SeriesData): number[] {
+  const known = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : MISSING);
+  const [hasTrials, hasTimes] = [
+    series.some(({ n }) => n !== undefined),
+    series.some(({ t }) => t !== undefined),
+  ];
+  return series.flatMap(({ y, x }, row) => [
+    ...names.map((_, k) => known(Array.isArray(y) ? y[k] : y)),
+    ...(hasTrials ? [trials[row]] : []),
+    ...(hasTimes ? [times[row]] : []),
+    ...covariates.map((_, k) => known(x?.[k])),
+  ]);
+}
+
+function seriesAlternatives(spec: SeriesSpec): Alternative[] {
+  const { model } = spec;
+  const seasonalSpec = model === 'seasonal' ? { period: spec.period } : undefined;
+  const forms: { id: string; label: string; members: Partial<SeriesSpec> }[] =
+    model === 'var'
+      ? [1, 2, 3].map((order) => ({ id: `var${order}`, label: `VAR(${order})`, members: { order } }))
+      : ['counts', 'changeRate'].includes(model)
+        ? [
+            { id: 'counts', label: 'Wandering rate', members: { model: 'counts' } },
+            ...[0, 1, 2, 3].map((changes) => ({
+              id: `changeRate${changes}`,
+              label: `${changes || 'No'} ${changes === 1 ? 'change' : 'changes'} in rate`,
+              members: { model: 'changeRate' as const, changes },
+            })),
+          ]
+        : model === 'changePoint'
+          ? [0, 1, 2, 3].map((changes) => ({
+              id: `changes${changes}`,
+              label: `${changes || 'No'} ${changes === 1 ? 'change' : 'changes'}`,
+              members: { changes },
+            }))
+          : ['garch', 'stochasticVolatility'].includes(model)
+            ? [
+                { id: 'garch', label: 'GARCH(1,1)', members: { model: 'garch' } },
+                {
+                  id: 'stochasticVolatility',
+                  label: 'Stochastic volatility',
+                  members: { model: 'stochasticVolatility' },
+                },
+              ]
+            : [
+                { id: 'ar1', label: 'AR(1)', members: { model: 'ar', order: 1 } },
+                { id: 'ar2', label: 'AR(2)', members: { model: 'ar', order: 2 } },
+                { id: 'arma', label: 'ARMA(1, 1)', members: { model: 'arma', p: 1, q: 1 } },
+                { id: 'localLevel', label: 'Local level', members: { model: 'localLevel' } },
+                { id: 'localTrend', label: 'Local trend', members: { model: 'localTrend' } },
+                { id: 'dampedTrend', label: 'Damped trend', members: { model: 'dampedTrend' } },
+                ...(seasonalSpec
+                  ? [
+                      {
+                        id: 'seasonal',
+                        label: 'Seasonal',
+                        members: { model: 'seasonal' as const, ...seasonalSpec },
+                      },
+                    ]
+                  : []),
+              ];
+  const keys = ['model', 'order', 'p', 'd', 'q', 'changes'] as const;
+  return forms.map(({ id, label, members }) => {
+    const current =
+      keys.every((key) => (members[key] ?? spec[key]) === spec[key]) && (members.model ?? model) === model;
+    // Priors belong to the parameters of their own model.
+    const plain = Object.fromEntries(
+      Object.entries(spec).filter(([key]) => !key.endsWith('Prior')),
+    ) as SeriesSpec;
+    return {
+      id,
+      type: 'model',
+      label,
+      description: seriesKindEntry(members.model ?? model)?.assumption ?? '',
+      spec: current ? spec : { ...plain, ...members },
+      ...(current && { current: true as const }),
+    };
+  });
+}

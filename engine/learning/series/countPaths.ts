@@ -1,0 +1,148 @@
+import { Refusal } from '../../work/refusal';
+import type { SeriesData } from './seriesData';
+import { type SeriesMaker, type SeriesParameter, spread } from './seriesModel';
+import { latentPath } from './volatility';
+
+/** Counts whose rate wanders on a log scale. */
+export const counts: SeriesMaker = (_spec, data) => {
+  const { values, trials, horizon } = data;
+  const [series] = values;
+  if (series.some((value) => !Number.isNaN(value) && !(value >= 0 && Number.isInteger(value))))
+    throw new Refusal('Counts must be whole numbers, 0 or more.');
+  if (trials.some((exposure) => !(exposure > 0))) throw new Refusal('Each exposure must be above 0.');
+  const [total, exposure] = totals(data);
+  const start = Math.log((total + 0.5) / exposure);
+  const later = trials[trials.length - 1];
+  const path = (sw: number) =>
+    latentPath(series.length, {
+      first: { mean: start, variance: 25 },
+      next: (before) => before,
+      slope: 1,
+      variance: sw ** 2,
+      start,
+      seen(row, z) {
+        const count = series[row];
+        if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
+        const expected = trials[row] * Math.exp(z);
+        return { log: count * z - expected, slope: count - expected, bend: expected };
+      },
+    });
+  return {
+    parameters: [spread('sw', 'Movement of the log rate (σw)', 2)],
+    closed: [],
+    hasLevel: true,
+    work: 300 * series.length,
+    logLikelihood: ([sw]) => path(sw).logLikelihood,
+    draw([sw], random) {
+      const { mean, variance } = path(sw);
+      let now = mean + Math.sqrt(variance) * random.normal();
+      const level = Math.exp(now);
+      const forecast = new Float64Array(horizon);
+      for (let step = 0; step < horizon; step++) {
+        now += sw * random.normal();
+        forecast[step] = poisson(later * Math.exp(now), random);
+      }
+      return { closed: [], forecasts: [forecast], level };
+    },
+  };
+};
+
+/** Successes among trials whose chance wanders on a log odds scale; a test may miss some and flag others. */
+export const proportions: SeriesMaker = (spec, data) => {
+  const { values, trials, horizon } = data;
+  const [series] = values;
+  series.forEach((value, row) => {
+    if (!Number.isNaN(value) && !(Number.isInteger(value) && value >= 0 && value <= trials[row]))
+      throw new Refusal(`Row ${row + 1} needs a whole number of successes, from 0 to its trials.`);
+  });
+  const [total, all] = totals(data);
+  const average = (total + 0.5) / (all + 1);
+  const start = Math.log(average / (1 - average));
+  const { test } = spec;
+  const parameters: SeriesParameter[] = [spread('sw', 'Movement of the log odds (σw)', 2)];
+  if (test) {
+    const law = (hits: number, tested: number) => `Beta(${1 + hits}, ${1 + tested - hits}, 0, 1)`;
+    parameters.push(
+      {
+        id: 'sensitivity',
+        name: 'Sensitivity',
+        support: 'unit',
+        law: law(test.detected, test.infectedTested),
+      },
+      {
+        id: 'specificity',
+        name: 'Specificity',
+        support: 'unit',
+        law: law(test.cleared, test.uninfectedTested),
+      },
+    );
+  }
+  const later = trials[trials.length - 1];
+  const chance = (z: number, own: ArrayLike<number>) => {
+    const share = 1 / (1 + Math.exp(-z));
+    return test ? own[1] * share + (1 - own[2]) * (1 - share) : share;
+  };
+  const path = (own: ArrayLike<number>) =>
+    latentPath(series.length, {
+      first: { mean: start, variance: 25 },
+      next: (before) => before,
+      slope: 1,
+      variance: own[0] ** 2,
+      start,
+      seen(row, z) {
+        const count = series[row];
+        if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
+        const n = trials[row];
+        const log = (at: number) => {
+          const p = Math.min(1 - 1e-12, Math.max(1e-12, chance(at, own)));
+          return count * Math.log(p) + (n - count) * Math.log(1 - p);
+        };
+        const h = 1e-3;
+        const [below, middle, above] = [log(z - h), log(z), log(z + h)];
+        return { log: middle, slope: (above - below) / (2 * h), bend: (2 * middle - above - below) / h ** 2 };
+      },
+    });
+  return {
+    parameters,
+    closed: [],
+    hasLevel: true,
+    work: 900 * series.length,
+    logLikelihood: (own) => path(own).logLikelihood,
+    draw(own, random) {
+      const { mean, variance } = path(own);
+      let now = mean + Math.sqrt(variance) * random.normal();
+      const level = 1 / (1 + Math.exp(-now));
+      const forecast = new Float64Array(horizon);
+      for (let step = 0; step < horizon; step++) {
+        now += own[0] * random.normal();
+        const p = chance(now, own);
+        let hits = 0;
+        if (later > 400) {
+          const spreadOut = Math.sqrt(later * p * (1 - p));
+          hits = Math.min(later, Math.max(0, Math.round(later * p + spreadOut * random.normal())));
+        } else for (let i = 0; i < later; i++) hits += Number(random.uniform() < p);
+        forecast[step] = hits;
+      }
+      return { closed: [], forecasts: [forecast], level };
+    },
+  };
+};
+
+function totals({ values, trials }: SeriesData): [hits: number, trials: number] {
+  let [hits, all] = [0, 0];
+  values[0].forEach((value, row) => {
+    if (Number.isNaN(value)) return;
+    hits += value;
+    all += trials[row];
+  });
+  return [hits, all];
+}
+
+/** A Poisson draw; from a few hundred on the normal law is as good. */
+export function poisson(expected: number, random: { uniform(): number; normal(): number }): number {
+  if (expected > 300) return Math.max(0, Math.round(expected + Math.sqrt(expected) * random.normal()));
+  let product = random.uniform();
+  let count = 0;
+  for (const end = Math.exp(-expected); product > end; count++) product *= random.uniform();
+  return count;
+}

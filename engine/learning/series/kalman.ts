@@ -1,0 +1,149 @@
+import { factorise } from '../../numeric/linear';
+import type { RandomStream } from '../../numeric/random';
+
+/** A state that moves on linearly and is seen through a linear window, both with normal noise. */
+export interface LinearSeries {
+  size: number;
+  mean: Float64Array;
+  /** Variances at the start. */
+  variance: Float64Array;
+  /** Of the first states, where they don't start apart from one another; flat rows. */
+  joint?: { size: number; covariance: Float64Array };
+  /** Row by row, only what is not 0. */
+  transition: { columns: number[]; factors: number[] }[];
+  /** Flat rows. */
+  noise: Float64Array;
+  /** Changes `transition` and `noise` for the step that leads to this row. */
+  move?(row: number): void;
+  /** How the state is seen in each series at this row. */
+  window(row: number, series: number): ArrayLike<number>;
+  /** Variance of what is seen, by series. */
+  error: ArrayLike<number>;
+}
+
+export interface Filtered {
+  logLikelihood: number;
+  /** After the last row. */
+  mean: Float64Array;
+  covariance: Float64Array;
+}
+
+/** One pass over the series; missing values tell nothing. */
+export function filter(model: LinearSeries, values: readonly Float64Array[]): Filtered {
+  const { size } = model;
+  const mean = model.mean.slice();
+  const covariance = new Float64Array(size * size);
+  for (let i = 0; i < size; i++) covariance[i * size + i] = model.variance[i];
+  if (model.joint) {
+    const { size: own, covariance: given } = model.joint;
+    for (let i = 0; i < own; i++) for (let j = 0; j < own; j++) covariance[i * size + j] = given[i * own + j];
+  }
+  const gain = new Float64Array(size);
+  const rows = values[0].length;
+  let logLikelihood = 0;
+  for (let row = 0; row < rows; row++) {
+    if (row) advance(model, mean, covariance, row);
+    for (let series = 0; series < values.length; series++) {
+      const value = values[series][row];
+      if (Number.isNaN(value)) continue;
+      const window = model.window(row, series);
+      let missed = value;
+      let variance = model.error[series];
+      for (let i = 0; i < size; i++) {
+        let sum = 0;
+        for (let j = 0; j < size; j++) if (window[j]) sum += covariance[i * size + j] * window[j];
+        gain[i] = sum;
+        missed -= window[i] * mean[i];
+      }
+      for (let i = 0; i < size; i++) variance += window[i] * gain[i];
+      if (!(variance > 0)) return { logLikelihood: Number.NaN, mean, covariance };
+      logLikelihood -= 0.5 * (Math.log(2 * Math.PI * variance) + (missed * missed) / variance);
+      for (let i = 0; i < size; i++) {
+        mean[i] += (gain[i] * missed) / variance;
+        for (let j = 0; j <= i; j++) {
+          covariance[i * size + j] -= (gain[i] * gain[j]) / variance;
+          covariance[j * size + i] = covariance[i * size + j];
+        }
+      }
+    }
+  }
+  return { logLikelihood, mean, covariance };
+}
+
+let work = new Float64Array(0);
+
+function advance(model: LinearSeries, mean: Float64Array, covariance: Float64Array, row: number) {
+  const { size } = model;
+  model.move?.(row);
+  const { transition, noise } = model;
+  if (work.length < size * size + size) work = new Float64Array(size * size + size);
+  // T·P, then (T·P)·Tᵀ.
+  for (let i = 0; i < size; i++) {
+    const { columns, factors } = transition[i];
+    let sum = 0;
+    for (let k = 0; k < columns.length; k++) sum += factors[k] * mean[columns[k]];
+    work[size * size + i] = sum;
+    for (let j = 0; j < size; j++) {
+      let cell = 0;
+      for (let k = 0; k < columns.length; k++) cell += factors[k] * covariance[columns[k] * size + j];
+      work[i * size + j] = cell;
+    }
+  }
+  for (let i = 0; i < size; i++) {
+    mean[i] = work[size * size + i];
+    for (let j = 0; j <= i; j++) {
+      const { columns, factors } = transition[j];
+      let cell = noise[i * size + j];
+      for (let k = 0; k < columns.length; k++) cell += factors[k] * work[i * size + columns[k]];
+      covariance[i * size + j] = covariance[j * size + i] = cell;
+    }
+  }
+}
+
+/** A draw from a normal law with that mean and covariance. */
+export function drawNormal(mean: Float64Array, covariance: Float64Array, random: RandomStream): Float64Array {
+  const size = mean.length;
+  const lower = covariance.slice();
+  factorise(lower, size, 1e-12);
+  const normal = Float64Array.from(mean, () => random.normal());
+  return mean.map((centre, i) => {
+    let sum = centre;
+    for (let k = 0; k <= i; k++) sum += lower[i * size + k] * normal[k];
+    return sum;
+  });
+}
+
+/** What the series do after the last row, from a state there. */
+export function continued(
+  model: LinearSeries,
+  state: Float64Array,
+  { rows, horizon, series }: { rows: number; horizon: number; series: number },
+  random: RandomStream,
+): Float64Array[] {
+  const { size } = model;
+  const forecasts = Array.from({ length: series }, () => new Float64Array(horizon));
+  let now = state;
+  let root: Float64Array | undefined;
+  for (let step = 0; step < horizon; step++) {
+    const row = rows + step;
+    model.move?.(row);
+    if (!root || model.move) {
+      root = model.noise.slice();
+      factorise(root, size, 1e-12);
+    }
+    const normal = Float64Array.from(now, () => random.normal());
+    now = now.map((_, i) => {
+      const { columns, factors } = model.transition[i];
+      let sum = 0;
+      for (let k = 0; k < columns.length; k++) sum += factors[k] * now[columns[k]];
+      for (let k = 0; k <= i; k++) sum += root![i * size + k] * normal[k];
+      return sum;
+    });
+    for (let k = 0; k < series; k++) {
+      const window = model.window(row, k);
+      forecasts[k][step] =
+        now.reduce((sum, each, i) => sum + window[i] * each, 0) + Math.sqrt(model.error[k]) * random.normal();
+    }
+  }
+  return forecasts;
+}

@@ -1,0 +1,660 @@
+import { safeIdentifier } from '../../../common/document/identifiers';
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { Refusal } from '../../work/refusal';
+import { continued, drawNormal, filter, type LinearSeries } from './kalman';
+import { regressorSpreads, type SeriesData } from './seriesData';
+import { type SeriesMaker, type SeriesModel, type SeriesParameter, short, spread } from './seriesModel';
+
+/** A part of the state that stays as it is: a mean, or what a regressor does. */
+interface Constant extends SeriesParameter {
+  mean: number;
+  sd: number;
+  /** What it is multiplied by in a row. */
+  factor(row: number): number;
+}
+
+type Rows = [row: number, column: number, factor: number][];
+
+interface Structure {
+  parameters: SeriesParameter[];
+  constants: Constant[];
+  /** The moving part of the state. */
+  size: number;
+  start: (values: ArrayLike<number>) => { mean: number[]; variance: number[]; covariance?: Float64Array };
+  transition: (values: ArrayLike<number>) => Rows;
+  noise: (values: ArrayLike<number>) => Rows;
+  window: ArrayLike<number>;
+  /** Variance of what is seen. */
+  error: (values: ArrayLike<number>) => number;
+  hasLevel?: boolean;
+  /** Fills transition and noise for the step to a row, where they depend on its time. */
+  move?: (values: ArrayLike<number>, row: number) => { transition: Rows; noise: Rows };
+}
+
+/** A single series whose state moves on linearly; regressors and means are summed out with the state. */
+function structural(data: SeriesData, structure: Structure): SeriesModel {
+  const { values, horizon } = data;
+  const { parameters, size, window, hasLevel } = structure;
+  const constants = [...structure.constants, ...regressorConstants(data)];
+  const all = size + constants.length;
+  const rows = values[0].length;
+  const noise = new Float64Array(all * all);
+  const transition: LinearSeries['transition'] = Array.from({ length: all }, () => ({
+    columns: [],
+    factors: [],
+  }));
+  const seen = new Float64Array(all);
+  seen.set(Array.from(window));
+  const fill = (steps: Rows, shakes: Rows) => {
+    for (let i = 0; i < size; i++) transition[i] = { columns: [], factors: [] };
+    for (const [row, column, factor] of steps) {
+      transition[row].columns.push(column);
+      transition[row].factors.push(factor);
+    }
+    noise.fill(0);
+    for (const [row, column, variance] of shakes)
+      noise[row * all + column] = noise[column * all + row] = variance;
+  };
+  for (let i = size; i < all; i++) transition[i] = { columns: [i], factors: [1] };
+
+  const linear = (own: ArrayLike<number>): LinearSeries => {
+    const start = structure.start(own);
+    fill(structure.transition(own), structure.noise(own));
+    return {
+      size: all,
+      mean: Float64Array.from([...start.mean, ...constants.map(({ mean }) => mean)]),
+      variance: Float64Array.from([...start.variance, ...constants.map(({ sd }) => sd ** 2)]),
+      ...(start.covariance && { joint: { size, covariance: start.covariance } }),
+      transition,
+      noise,
+      ...(structure.move && {
+        move(row: number) {
+          const moved = structure.move!(own, row);
+          fill(moved.transition, moved.noise);
+        },
+      }),
+      window(row) {
+        constants.forEach(({ factor }, k) => {
+          seen[size + k] = factor(row);
+        });
+        return seen;
+      },
+      error: [structure.error(own)],
+    };
+  };
+  return {
+    parameters,
+    closed: constants,
+    hasLevel,
+    work: rows * all * (all + 10) * 2,
+    logLikelihood: (own) => filter(linear(own), values).logLikelihood,
+    draw(own, random) {
+      const model = linear(own);
+      const { mean, covariance } = filter(model, values);
+      const state = drawNormal(mean, covariance, random);
+      const forecasts = continued(model, state, { rows, horizon, series: 1 }, random);
+      return { closed: state.subarray(size), forecasts, ...(hasLevel && { level: state[0] }) };
+    },
+  };
+}
+
+function regressorConstants(data: SeriesData): Constant[] {
+  const spreads = regressorSpreads(data);
+  return data.covariates.map((name, k) => ({
+    id: `b_${safeIdentifier(name)}`,
+    name: `Effect of ${name}`,
+    support: 'real',
+    law: `Normal(0, ${short(spreads[k] ** 2)})`,
+    mean: 0,
+    sd: spreads[k],
+    factor: (row) => data.regressors[row][k],
+  }));
+}
+
+function meanConstant({ mean, deviation }: SeriesData, id: string, name: string): Constant {
+  return {
+    id,
+    name,
+    support: 'real',
+    law: `Normal(${short(mean)}, ${short((10 * deviation) ** 2)})`,
+    mean,
+    sd: 10 * deviation,
+    factor: () => 1,
+  };
+}
+
+function firstValue({ values }: SeriesData): number {
+  return values[0].find((value) => !Number.isNaN(value))!;
+}
+
+/** A level that wanders, with a slope that wanders too where there is one. */
+function trended(data: SeriesData, { trend, damped }: { trend: boolean; damped: boolean }) {
+  const { roughness, deviation } = data;
+  const wide = (10 * deviation) ** 2;
+  const parameters = [
+    spread('sw', 'Movement of the level (σw)', 5 * roughness),
+    ...(trend ? [spread('ss', 'Movement of the slope (σs)', 2 * roughness)] : []),
+    ...(damped
+      ? [{ id: 'phi', name: 'Damping (φ)', support: 'unit' as const, law: 'Uniform(0.0, 1.0)' }]
+      : []),
+  ];
+  const at = (id: string) => parameters.findIndex((parameter) => parameter.id === id);
+  return {
+    parameters,
+    size: trend ? 2 : 1,
+    start: {
+      mean: trend ? [firstValue(data), 0] : [firstValue(data)],
+      variance: trend ? [wide, roughness ** 2 * 4] : [wide],
+    },
+    transition(own: ArrayLike<number>): Rows {
+      if (!trend) return [[0, 0, 1]];
+      const phi = damped ? own[at('phi')] : 1;
+      return [
+        [0, 0, 1],
+        [0, 1, phi],
+        [1, 1, phi],
+      ];
+    },
+    noise: (own: ArrayLike<number>): Rows => [
+      [0, 0, own[at('sw')] ** 2],
+      ...(trend ? ([[1, 1, own[at('ss')] ** 2]] as Rows) : []),
+    ],
+  };
+}
+
+const levels =
+  (form: { trend: boolean; damped: boolean }): SeriesMaker =>
+  (_spec, data) => {
+    const { parameters, size, start, transition, noise } = trended(data, form);
+    const error = spread('sv', 'Noise around the level (σv)', 5 * data.deviation);
+    return structural(data, {
+      parameters: [...parameters, error],
+      constants: [],
+      size,
+      start: () => start,
+      transition,
+      noise,
+      window: [1, 0].slice(0, size),
+      error: (own) => own[parameters.length] ** 2,
+      hasLevel: true,
+    });
+  };
+
+export const localLevel = levels({ trend: false, damped: false });
+export const localTrend = levels({ trend: true, damped: false });
+export const dampedTrend = levels({ trend: true, damped: true });
+
+/** A level with effects that come back every period: summing to 0, or as waves. */
+export const seasonal: SeriesMaker = (spec, data) => {
+  const period = Math.round(spec.period ?? 12);
+  if (!(period >= 2)) throw new Refusal('A season needs a period of 2 steps or more.');
+  const harmonics = Math.min(Math.floor(period / 2), Math.round(spec.harmonics ?? 0));
+  const base = trended(data, { trend: !!spec.trend, damped: !!spec.trend && !!spec.damped });
+  const effects = harmonics
+    ? Array.from({ length: harmonics }, (_, k) => (2 * (k + 1) === period ? 1 : 2)).reduce((a, b) => a + b, 0)
+    : period - 1;
+  const { size } = base;
+  const steps: Rows = [];
+  const window = [1, ...new Array<number>(size - 1).fill(0)];
+  if (harmonics) {
+    for (let k = 1, at = size; k <= harmonics; k++) {
+      const angle = (2 * Math.PI * k) / period;
+      if (2 * k === period) {
+        steps.push([at, at, -1]);
+        window.push(1);
+        at += 1;
+      } else {
+        steps.push([at, at, Math.cos(angle)], [at, at + 1, Math.sin(angle)]);
+        steps.push([at + 1, at, -Math.sin(angle)], [at + 1, at + 1, Math.cos(angle)]);
+        window.push(1, 0);
+        at += 2;
+      }
+    }
+  } else {
+    for (let k = 0; k < effects; k++) steps.push([size, size + k, -1]);
+    for (let k = 1; k < effects; k++) steps.push([size + k, size + k - 1, 1]);
+    window.push(1, ...new Array<number>(effects - 1).fill(0));
+  }
+  const { parameters } = base;
+  const shaken = harmonics ? effects : 1;
+  const wide = (3 * data.deviation) ** 2;
+  return structural(data, {
+    parameters: [
+      ...parameters,
+      spread('sk', 'Movement of the season (σk)', data.roughness),
+      spread('sv', 'Noise around the level (σv)', 5 * data.deviation),
+    ],
+    constants: [],
+    size: size + effects,
+    start: () => ({
+      mean: [...base.start.mean, ...new Array<number>(effects).fill(0)],
+      variance: [...base.start.variance, ...new Array<number>(effects).fill(wide)],
+    }),
+    transition: (own) => [...base.transition(own), ...steps],
+    noise: (own) => [
+      ...base.noise(own),
+      ...Array.from({ length: shaken }, (_, k): Rows[number] => [
+        size + k,
+        size + k,
+        own[parameters.length] ** 2,
+      ]),
+    ],
+    window,
+    error: (own) => own[parameters.length + 1] ** 2,
+    hasLevel: true,
+  });
+};
+
+/** Something that moves: its position is seen, its speed (and acceleration) wander. */
+export const tracking: SeriesMaker = (spec, data) => {
+  const { times, deviation, roughness } = data;
+  const second = spec.order === 2;
+  const size = second ? 3 : 2;
+  const gaps = times.map((time, i) => (i ? time - times[i - 1] : 1));
+  if (gaps.some((gap) => !(gap > 0))) throw new Refusal('The times must rise from row to row.');
+  const usual = gaps.slice(1).sort()[Math.floor((gaps.length - 1) / 2)] || 1;
+  const steps = (gap: number): Rows => {
+    const all: Rows = [
+      [0, 0, 1],
+      [0, 1, gap],
+      [1, 1, 1],
+    ];
+    return second ? [...all, [0, 2, gap ** 2 / 2], [1, 2, gap], [2, 2, 1]] : all;
+  };
+  const shakes = (own: ArrayLike<number>, gap: number): Rows => {
+    const power = own[0] ** 2;
+    if (!second)
+      return [
+        [0, 0, (power * gap ** 3) / 3],
+        [0, 1, (power * gap ** 2) / 2],
+        [1, 1, power * gap],
+      ];
+    return [
+      [0, 0, (power * gap ** 5) / 20],
+      [0, 1, (power * gap ** 4) / 8],
+      [0, 2, (power * gap ** 3) / 6],
+      [1, 1, (power * gap ** 3) / 3],
+      [1, 2, (power * gap ** 2) / 2],
+      [2, 2, power * gap],
+    ];
+  };
+  return structural(data, {
+    parameters: [
+      spread(
+        'sa',
+        second ? 'Movement of the acceleration (σa)' : 'Movement of the speed (σa)',
+        (10 * roughness) / usual ** (size - 0.5),
+      ),
+      spread('sv', 'Measurement error (σv)', 5 * roughness),
+    ],
+    constants: [],
+    size,
+    start: () => ({
+      mean: [firstValue(data), 0, 0].slice(0, size),
+      variance: [
+        (10 * deviation) ** 2,
+        ((10 * roughness) / usual) ** 2,
+        ((10 * roughness) / usual ** 2) ** 2,
+      ].slice(0, size),
+    }),
+    transition: () => steps(usual),
+    noise: (own) => shakes(own, usual),
+    move: (own, row) => {
+      const gap = gaps[row] ?? usual;
+      return { transition: steps(gap), noise: shakes(own, gap) };
+    },
+    window: [1, 0, 0].slice(0, size),
+    error: (own) => own[1] ** 2,
+    hasLevel: true,
+  });
+};
+
+/** What regressors do changes by and by. */
+export const timeVaryingRegression: SeriesMaker = (_spec, data) => {
+  const { covariates, regressors, deviation, values, horizon } = data;
+  const spreads = [10 * deviation, ...regressorSpreads(data)];
+  const size = 1 + covariates.length;
+  const rows = values[0].length;
+  const parameters = [
+    spread('sb_0', 'Movement of the level (σ0)', deviation),
+    ...covariates.map((name, k) =>
+      spread(`sb_${k + 1}`, `Movement of the effect of ${name} (σ${k + 1})`, spreads[k + 1] / 10),
+    ),
+    spread('sv', 'Noise (σv)', 5 * deviation),
+  ];
+  const seen = new Float64Array(size).fill(1);
+  const linear = (own: ArrayLike<number>): LinearSeries => {
+    const noise = new Float64Array(size * size);
+    for (let i = 0; i < size; i++) noise[i * size + i] = own[i] ** 2;
+    return {
+      size,
+      mean: Float64Array.from({ length: size }, (_, i) => (i ? 0 : data.mean)),
+      variance: Float64Array.from(spreads, (each) => each ** 2),
+      transition: Array.from({ length: size }, (_, i) => ({ columns: [i], factors: [1] })),
+      noise,
+      window(row) {
+        for (let k = 0; k < covariates.length; k++) seen[k + 1] = regressors[row][k];
+        return seen;
+      },
+      error: [own[size] ** 2],
+    };
+  };
+  return {
+    parameters,
+    closed: covariates.map((name, k) => ({
+      id: `b_${safeIdentifier(name)}_now`,
+      name: `Effect of ${name} now`,
+      support: 'real',
+      law: `Normal(0, ${short(spreads[k + 1] ** 2)})`,
+    })),
+    hasLevel: true,
+    work: rows * size * (size + 10) * 2,
+    logLikelihood: (own) => filter(linear(own), values).logLikelihood,
+    draw(own, random) {
+      const model = linear(own);
+      const { mean, covariance } = filter(model, values);
+      const state = drawNormal(mean, covariance, random);
+      const forecasts = continued(model, state, { rows, horizon, series: 1 }, random);
+      return { closed: state.subarray(1), forecasts, level: state[0] };
+    },
+  };
+};
+
+/** Several series that share what wanders. */
+export const commonTrend: SeriesMaker = (spec, data) => {
+  const { values, names, horizon } = data;
+  const count = values.length;
+  const trends = Math.max(1, Math.min(count - 1, Math.round(spec.trends ?? 1)));
+  const known = values.map((column) => column.filter((value) => !Number.isNaN(value)));
+  const means = known.map((column) => column.reduce((sum, each) => sum + each, 0) / column.length);
+  const deviations = known.map(
+    (column, i) =>
+      Math.sqrt(column.reduce((sum, each) => sum + (each - means[i]) ** 2, 0) / column.length) || 1,
+  );
+  const ids = names.map(safeIdentifier);
+  // The first series of each trend reads it as it is, and later trends start with later series.
+  const loadings = Array.from({ length: trends }, (_, k) =>
+    names.flatMap((name, i): (SeriesParameter & { series: number; trend: number })[] =>
+      i > k
+        ? [
+            {
+              id: trends > 1 ? `l_${ids[i]}_${k + 1}` : `l_${ids[i]}`,
+              name: `Share of ${name} in the trend${trends > 1 ? ` ${k + 1}` : ''}`,
+              support: 'real',
+              law: `Normal(0, ${short((3 * deviations[i]) / deviations[k]) ** 2})`,
+              series: i,
+              trend: k,
+            },
+          ]
+        : [],
+    ),
+  ).flat();
+  const moves = Array.from({ length: trends }, (_, k) =>
+    spread(
+      trends > 1 ? `sw_${k + 1}` : 'sw',
+      `Movement of the trend${trends > 1 ? ` ${k + 1}` : ''} (σw)`,
+      3 * deviations[k],
+    ),
+  );
+  const errors = names.map((name, i) => spread(`sv_${ids[i]}`, `Noise of ${name} (σv)`, 5 * deviations[i]));
+  const parameters = [...loadings, ...moves, ...errors];
+  const size = trends + count;
+  const rows = values[0].length;
+  const linear = (own: ArrayLike<number>): LinearSeries => {
+    const noise = new Float64Array(size * size);
+    for (let k = 0; k < trends; k++) noise[k * size + k] = own[loadings.length + k] ** 2;
+    const windows = names.map((_, i) => {
+      const window = new Float64Array(size);
+      if (i < trends) window[i] = 1;
+      loadings.forEach(({ series, trend }, k) => {
+        if (series === i) window[trend] = own[k];
+      });
+      window[trends + i] = 1;
+      return window;
+    });
+    return {
+      size,
+      mean: Float64Array.from({ length: size }, (_, i) => (i < trends ? 0 : means[i - trends])),
+      // The trends start at 0: where they begin is part of each series' own constant.
+      variance: Float64Array.from({ length: size }, (_, i) =>
+        i < trends ? 0 : (10 * deviations[i - trends]) ** 2,
+      ),
+      transition: Array.from({ length: size }, (_, i) => ({ columns: [i], factors: [1] })),
+      noise,
+      window: (_row, series) => windows[series],
+      error: names.map((_, i) => own[loadings.length + trends + i] ** 2),
+    };
+  };
+  return {
+    parameters,
+    closed: names.map((name, i) => ({
+      id: `c_${ids[i]}`,
+      name: `Constant of ${name}`,
+      support: 'real',
+      law: `Normal(${short(means[i])}, ${short((10 * deviations[i]) ** 2)})`,
+    })),
+    hasLevel: true,
+    work: rows * count * size * (size + 10) * 2,
+    logLikelihood: (own) => filter(linear(own), values).logLikelihood,
+    draw(own, random) {
+      const model = linear(own);
+      const { mean, covariance } = filter(model, values);
+      const state = drawNormal(mean, covariance, random);
+      const forecasts = continued(model, state, { rows, horizon, series: count }, random);
+      return { closed: state.subarray(trends), forecasts, level: state[0] };
+    },
+  };
+};
+
+/** Each value follows from the last few: a regression on them, summed out given its spread. */
+export const autoregressive: SeriesMaker = (spec, data) => {
+  const order = Math.max(1, Math.round(spec.order ?? 1));
+  const { values, horizon, deviation, mean, regressors } = data;
+  const [series] = values;
+  const rows = series.length;
+  if (rows < order + 3) throw new Refusal(`A series of order ${order} needs at least ${order + 3} values.`);
+  const constants: (SeriesParameter & { mean: number; sd: number })[] = [
+    { ...meanConstant(data, 'c', 'Constant (c)') },
+    ...Array.from({ length: order }, (_, k) => ({
+      id: `phi${k + 1}`,
+      name: `Share of the value ${k ? `${k + 1} steps` : 'a step'} before (φ${k + 1})`,
+      support: 'real' as const,
+      law: 'Normal(0, 1)',
+      mean: 0,
+      sd: 1,
+    })),
+    ...regressorConstants(data),
+  ];
+  const size = constants.length;
+  const seen = new Float64Array(size);
+  // Around the mean, so that the constant and the shares are learned apart from each other.
+  const window = (past: ArrayLike<number>, row: number) => {
+    seen[0] = 1;
+    for (let k = 1; k <= order; k++) seen[k] = past[row - k];
+    regressors[row].forEach((value, k) => {
+      seen[1 + order + k] = value;
+    });
+    return seen;
+  };
+  const target = series.map((value, row) => {
+    if (row < order) return Number.NaN;
+    for (let k = 1; k <= order; k++) if (Number.isNaN(series[row - k])) return Number.NaN;
+    return value;
+  });
+  const beginning = startTerm(series, order, data);
+  const linear = (own: ArrayLike<number>): LinearSeries => ({
+    size,
+    mean: Float64Array.from(constants, (constant) => constant.mean),
+    variance: Float64Array.from(constants, ({ sd }) => sd ** 2),
+    transition: constants.map((_, i) => ({ columns: [i], factors: [1] })),
+    noise: new Float64Array(size * size),
+    window: (row) => window(series, row),
+    error: [own[0] ** 2],
+  });
+  return {
+    parameters: [spread('sigma', 'Noise (σ)', 5 * deviation)],
+    closed: constants,
+    work: rows * size * (size + 10) * 2,
+    logLikelihood: (own) => beginning + filter(linear(own), [target]).logLikelihood,
+    draw(own, random) {
+      const found = filter(linear(own), [target]);
+      const closed = drawNormal(found.mean, found.covariance, random);
+      const past = new Float64Array(rows + horizon);
+      past.set(series);
+      // A gap at the end is bridged by the mean.
+      for (let row = Math.max(0, rows - order); row < rows; row++)
+        if (Number.isNaN(past[row])) past[row] = mean;
+      for (let row = rows; row < rows + horizon; row++) {
+        const own_ = window(past, row);
+        past[row] = closed.reduce((sum, each, k) => sum + each * own_[k], 0) + own[0] * random.normal();
+      }
+      return { closed, forecasts: [past.subarray(rows)] };
+    },
+  };
+};
+
+/** Autoregression and moving averages of the series or of its differences. */
+export const movingAverages: SeriesMaker = (spec, data) => {
+  const [p, d, q] = ordersOf(spec);
+  const { horizon, values } = data;
+  let differences = values[0];
+  const ends: number[] = [];
+  for (let k = 0; k < d; k++) {
+    ends.push(lastKnown(differences));
+    differences = differences.slice(1).map((value, i) => value - differences[i]);
+  }
+  const known = differences.filter((value) => !Number.isNaN(value));
+  if (known.length < p + q + 3) throw new Refusal('The series is too short for so many parameters.');
+  const average = known.reduce((sum, each) => sum + each, 0) / known.length;
+  const deviation =
+    Math.sqrt(known.reduce((sum, each) => sum + (each - average) ** 2, 0) / known.length) || 1;
+  const hasMean = spec.mean !== false && (d === 0 || !!spec.mean);
+  const own: SeriesData = {
+    ...data,
+    values: [differences],
+    mean: average,
+    deviation,
+    regressors: differencedRows(data.regressors, d),
+  };
+  const size = Math.max(p, q + 1);
+  const partial = (id: string, name: string): SeriesParameter => ({
+    id,
+    name,
+    support: 'real',
+    law: 'Uniform(-1.0, 1.0)',
+  });
+  const parameters = [
+    ...Array.from({ length: p }, (_, k) => partial(`phi${k + 1}`, `Autoregression ${k + 1} (φ${k + 1})`)),
+    ...Array.from({ length: q }, (_, k) => partial(`theta${k + 1}`, `Moving average ${k + 1} (θ${k + 1})`)),
+    spread('sigma', 'Noise (σ)', 5 * deviation),
+  ];
+  const coefficients = (found: ArrayLike<number>) => {
+    const list = Array.from(found);
+    return {
+      phi: fromPartial(list.slice(0, p)),
+      theta: fromPartial(list.slice(p, p + q)).map((each) => -each),
+      sigma: list[p + q],
+    };
+  };
+  const model = structural(own, {
+    parameters,
+    constants: hasMean ? [meanConstant(own, 'mu', d ? 'Drift (μ)' : 'Mean (μ)')] : [],
+    size,
+    start(found) {
+      const { phi, theta, sigma } = coefficients(found);
+      const zeros = new Array<number>(size).fill(0);
+      return { mean: zeros, variance: zeros, covariance: stationaryCovariance(phi, theta, sigma, size) };
+    },
+    transition(found) {
+      const { phi } = coefficients(found);
+      const steps: Rows = [];
+      for (let i = 0; i < size; i++) {
+        if (phi[i]) steps.push([i, 0, phi[i]]);
+        if (i + 1 < size) steps.push([i, i + 1, 1]);
+      }
+      return steps;
+    },
+    noise(found) {
+      const { theta, sigma } = coefficients(found);
+      const shape = [1, ...theta, ...new Array<number>(size).fill(0)].slice(0, size);
+      return shape.flatMap((a, i) =>
+        shape.slice(0, i + 1).map((b, j): Rows[number] => [i, j, a * b * sigma ** 2]),
+      );
+    },
+    window: [1, ...new Array<number>(size - 1).fill(0)],
+    error: () => 0,
+  });
+  const beginning = startTerm(values[0], d, data);
+  return {
+    ...model,
+    logLikelihood: (found) => beginning + model.logLikelihood(found),
+    draw(found, random) {
+      const drawn = model.draw(found, random);
+      let forecast = Float64Array.from(drawn.forecasts[0]);
+      for (let k = d - 1; k >= 0; k--) {
+        let last = ends[k];
+        forecast = forecast.map((step) => (last += step));
+      }
+      return { ...drawn, forecasts: [forecast.subarray(0, horizon)] };
+    },
+    shown(found) {
+      const { phi, theta, sigma } = coefficients(found);
+      return [...phi, ...theta, sigma];
+    },
+  };
+};
+
+/** The first values, which others follow from, count as values around the mean: models that need more of them compare. */
+function startTerm(series: Float64Array, count: number, { mean, deviation }: SeriesData): number {
+  let sum = 0;
+  for (const value of series.subarray(0, count))
+    if (!Number.isNaN(value))
+      sum -= 0.5 * (Math.log(2 * Math.PI * deviation ** 2) + ((value - mean) / deviation) ** 2);
+  return sum;
+}
+
+function ordersOf({ model, p = 0, d = 0, q = 0 }: SeriesSpec): [number, number, number] {
+  const orders = [
+    model === 'ma' ? 0 : p,
+    model === 'arima' ? Math.max(1, d) : 0,
+    model === 'ma' ? Math.max(1, q) : q,
+  ];
+  const [ar, differences, ma] = orders.map((each) => Math.max(0, Math.min(3, Math.round(each))));
+  return [ar, Math.min(2, differences), ma];
+}
+
+function lastKnown(values: Float64Array): number {
+  for (let i = values.length - 1; i >= 0; i--) if (!Number.isNaN(values[i])) return values[i];
+  return 0;
+}
+
+function differencedRows(rows: number[][], times: number): number[][] {
+  let result = rows;
+  for (let k = 0; k < times; k++)
+    result = result.slice(1).map((row, i) => row.map((value, column) => value - result[i][column]));
+  return result;
+}
+
+/** Coefficients of a stationary series from partial ones between −1 and 1. */
+function fromPartial(partial: number[]): number[] {
+  let found: number[] = [];
+  for (const each of partial)
+    found = [...found.map((before, k) => before - each * found[found.length - 1 - k]), each];
+  return found;
+}
+
+/** Of the state when the series has run for long: its weights on all noises before, multiplied and summed. */
+function stationaryCovariance(phi: number[], theta: number[], sigma: number, size: number): Float64Array {
+  let state = [1, ...theta, ...new Array<number>(size).fill(0)].slice(0, size);
+  const sums = new Float64Array(size * size);
+  for (let lag = 0; lag < 1000; lag++) {
+    let most = 0;
+    for (let i = 0; i < size; i++) {
+      most = Math.max(most, Math.abs(state[i]));
+      for (let j = 0; j < size; j++) sums[i * size + j] += state[i] * state[j];
+    }
+    if (most < 1e-7) break;
+    state = state.map((_, i) => (phi[i] ?? 0) * state[0] + (state[i + 1] ?? 0));
+  }
+  return sums.map((each) => each * sigma ** 2);
+}

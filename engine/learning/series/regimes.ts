@@ -1,0 +1,163 @@
+import { Refusal } from '../../work/refusal';
+import { poisson } from './countPaths';
+import { type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
+
+/**
+ * Hidden regimes that last for a while, each with values of its own; with `switching` what is left of the last value's
+ * distance from its regime's level stays too. One figure of the regimes is kept in order, so that they keep their names.
+ */
+const regimes =
+  (switching: boolean): SeriesMaker =>
+  (spec, data) => {
+    const { values, mean, deviation, horizon } = data;
+    const [series] = values;
+    const count = Math.max(2, Math.min(4, Math.round(spec.states ?? 2)));
+    const isCount = spec.emission === 'poisson' && !switching;
+    if (isCount && series.some((value) => !Number.isNaN(value) && !(value >= 0 && Number.isInteger(value))))
+      throw new Refusal('Counts must be whole numbers, 0 or more.');
+    const shared = !!spec.sharedSpread && !isCount;
+    const bySpread = spec.orderBy === 'spread' && !shared && !isCount;
+    const each = <T>(make: (k: number) => T) => Array.from({ length: count }, (_, k) => make(k));
+
+    const levels = each((k): SeriesParameter => {
+      const id = `${isCount ? 'rate' : 'mu'}_${k + 1}`;
+      const name = `${isCount ? 'Rate' : 'Level'} of regime ${k + 1}`;
+      const shownLaw = isCount
+        ? `Gamma(1, ${short(mean + 0.1)})`
+        : `Normal(${short(mean)}, ${short(4 * deviation ** 2)})`;
+      const free = bySpread || k === 0;
+      if (isCount)
+        return {
+          id,
+          name,
+          support: 'positive',
+          law: `Exponential(${short((count / 2 / (mean + 0.1)) * (k ? 1 : 2))})`,
+          shownLaw,
+        };
+      if (!free)
+        return { id, name, support: 'positive', law: `Exponential(${short(1 / deviation)})`, shownLaw };
+      const start = bySpread ? mean : mean - deviation;
+      return {
+        id,
+        name,
+        support: 'real',
+        law: `Normal(${short(start)}, ${short(4 * deviation ** 2)})`,
+        shownLaw,
+      };
+    });
+    const spreads: SeriesParameter[] = isCount
+      ? []
+      : shared
+        ? [spread('sigma', 'Noise (σ)', 3 * deviation)]
+        : each((k) =>
+            bySpread
+              ? {
+                  id: `sigma_${k + 1}`,
+                  name: `Noise of regime ${k + 1} (σ)`,
+                  support: 'positive' as const,
+                  law: `Exponential(${short(1.5 / deviation)})`,
+                  shownLaw: `Uniform(0.0, ${short(3 * deviation)})`,
+                }
+              : spread(`sigma_${k + 1}`, `Noise of regime ${k + 1} (σ)`, 3 * deviation),
+          );
+    const stays = each(
+      (k): SeriesParameter => ({
+        id: `stay_${k + 1}`,
+        name: `Chance to stay in regime ${k + 1}`,
+        support: 'unit',
+        law: 'Beta(9, 1, 0, 1)',
+      }),
+    );
+    const phi: SeriesParameter[] = switching
+      ? [{ id: 'phi', name: 'Persistence (φ)', support: 'real', law: 'Uniform(-1.0, 1.0)' }]
+      : [];
+    const parameters = [...levels, ...spreads, ...stays, ...phi];
+
+    const read = (own: ArrayLike<number>) => {
+      const level = Array.from({ length: count }, (_, k) => own[k]);
+      if (!bySpread) for (let k = 1; k < count; k++) level[k] += level[k - 1];
+      const sigma = each((k) => (isCount ? 0 : own[count + (shared ? 0 : k)]));
+      if (bySpread) for (let k = 1; k < count; k++) sigma[k] += sigma[k - 1];
+      const from = count + spreads.length;
+      return { level, sigma, stay: each((k) => own[from + k]), phi: switching ? own[from + count] : 0 };
+    };
+    type Found = ReturnType<typeof read>;
+    const move = ({ stay }: Found, from: number, to: number) =>
+      from === to ? stay[from] : (1 - stay[from]) / (count - 1);
+    const density = ({ level, sigma, phi: share }: Found, row: number, state: number, before: number) => {
+      const value = series[row];
+      if (Number.isNaN(value)) return 1;
+      // Without the count's factorial, as for all counts.
+      if (isCount) return Math.exp(value * Math.log(level[state]) - level[state]);
+      const last = row ? series[row - 1] : Number.NaN;
+      const rest = switching && !Number.isNaN(last) ? share * (last - level[before]) : 0;
+      const z = (value - level[state] - rest) / sigma[state];
+      return Math.exp(-0.5 * z * z) / sigma[state] / Math.sqrt(2 * Math.PI);
+    };
+    /** The chance of each regime at the end, row after row. */
+    const forward = (found: Found) => {
+      let chances = new Array<number>(count).fill(1 / count);
+      let logLikelihood = 0;
+      for (let row = 0; row < series.length; row++) {
+        const next = new Array<number>(count).fill(0);
+        for (let to = 0; to < count; to++) {
+          if (!row) next[to] = chances[to] * density(found, row, to, to);
+          else if (switching)
+            for (let from = 0; from < count; from++)
+              next[to] += chances[from] * move(found, from, to) * density(found, row, to, from);
+          else {
+            for (let from = 0; from < count; from++) next[to] += chances[from] * move(found, from, to);
+            next[to] *= density(found, row, to, to);
+          }
+        }
+        const sum = next.reduce((a, b) => a + b, 0);
+        if (!(sum > 0)) return { logLikelihood: -Infinity, chances };
+        logLikelihood += Math.log(sum);
+        chances = next.map((chance) => chance / sum);
+      }
+      return { logLikelihood, chances };
+    };
+    const choose = (chances: number[], uniform: number) => {
+      let state = 0;
+      for (let rest = uniform; state < count - 1 && rest > chances[state]; state++) rest -= chances[state];
+      return state;
+    };
+    return {
+      parameters,
+      closed: [],
+      hasLevel: true,
+      work: series.length * count * (count + 8) * 3,
+      logLikelihood: (own) => forward(read(own)).logLikelihood,
+      shown(own) {
+        const { level, sigma } = read(own);
+        return [
+          ...level,
+          ...(isCount ? [] : shared ? [sigma[0]] : sigma),
+          ...Array.from(own).slice(count + spreads.length),
+        ];
+      },
+      draw(own, random) {
+        const found = read(own);
+        let state = choose(forward(found).chances, random.uniform());
+        const level = found.level[state];
+        let last = series[series.length - 1];
+        const forecast = new Float64Array(horizon);
+        for (let step = 0; step < horizon; step++) {
+          const before = state;
+          state = choose(
+            each((to) => move(found, before, to)),
+            random.uniform(),
+          );
+          const rest = switching && !Number.isNaN(last) ? found.phi * (last - found.level[before]) : 0;
+          last = isCount
+            ? poisson(found.level[state], random)
+            : found.level[state] + rest + found.sigma[state] * random.normal();
+          forecast[step] = last;
+        }
+        return { closed: [], forecasts: [forecast], level };
+      },
+    };
+  };
+
+export const hiddenMarkov = regimes(false);
+export const regimeSwitching = regimes(true);

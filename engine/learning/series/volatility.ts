@@ -1,0 +1,186 @@
+import type { SeriesData } from './seriesData';
+import { type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
+
+/** The variance of each step follows from the last surprise and the last variance. */
+export const garch: SeriesMaker = (_spec, data) => {
+  const { values, deviation, horizon } = data;
+  const [series] = values;
+  const variance = deviation ** 2;
+  const run = ([mu, omega, alpha, beta]: ArrayLike<number> & Iterable<number>) => {
+    let now = alpha + beta < 0.999 ? Math.max(omega / (1 - alpha - beta), 1e-300) : variance;
+    let logLikelihood = 0;
+    for (const value of series) {
+      const surprise = Number.isNaN(value) ? Math.sqrt(now) : value - mu;
+      if (!Number.isNaN(value)) logLikelihood -= 0.5 * (Math.log(2 * Math.PI * now) + surprise ** 2 / now);
+      now = omega + alpha * surprise ** 2 + beta * now;
+    }
+    return { logLikelihood, now };
+  };
+  return {
+    parameters: [
+      mean(data),
+      {
+        id: 'omega',
+        name: 'Base variance (ω)',
+        support: 'positive',
+        law: `Uniform(0.0, ${short(3 * variance)})`,
+      },
+      { id: 'alpha', name: 'Share of the last surprise (α)', support: 'unit', law: 'Uniform(0.0, 1.0)' },
+      { id: 'beta', name: 'Share of the last variance (β)', support: 'unit', law: 'Uniform(0.0, 1.0)' },
+    ],
+    closed: [],
+    hasLevel: true,
+    work: 8 * series.length,
+    // Without an end to its variance the series is none that could go on.
+    logLikelihood: (own) => (own[2] + own[3] < 1 ? run(own).logLikelihood : -Infinity),
+    draw(own, random) {
+      const [mu, omega, alpha, beta] = own;
+      let { now } = run(own);
+      const level = Math.sqrt(now);
+      const forecast = new Float64Array(horizon);
+      for (let step = 0; step < horizon; step++) {
+        const surprise = Math.sqrt(now) * random.normal();
+        forecast[step] = mu + surprise;
+        now = omega + alpha * surprise ** 2 + beta * now;
+      }
+      return { closed: [], forecasts: [forecast], level };
+    },
+  };
+};
+
+/** The logarithm of the variance wanders around its mean; its path is summed out around its most likely course. */
+export const stochasticVolatility: SeriesMaker = (_spec, data) => {
+  const { values, deviation, horizon } = data;
+  const average = data.mean;
+  const known = values[0].map((value) => (Number.isNaN(value) ? Number.NaN : value - average));
+  const path = (own: ArrayLike<number>) => {
+    const [mu, phi, sigma] = [own[0], own[1], own[2]];
+    return latentPath(known.length, {
+      first: { mean: mu, variance: sigma ** 2 / Math.max(1e-6, 1 - phi ** 2) },
+      next: (before) => mu + phi * (before - mu),
+      slope: phi,
+      variance: sigma ** 2,
+      seen(row, h) {
+        const value = known[row];
+        if (Number.isNaN(value)) return { log: 0, slope: 0, bend: 0 };
+        const part = 0.5 * value ** 2 * Math.exp(-h);
+        return { log: -0.5 * Math.log(2 * Math.PI) - 0.5 * h - part, slope: -0.5 + part, bend: part };
+      },
+      start: mu,
+    });
+  };
+  return {
+    parameters: [
+      {
+        id: 'mu',
+        name: 'Mean log variance (μ)',
+        support: 'real',
+        law: `Normal(${short(2 * Math.log(deviation))}, 4)`,
+      },
+      { id: 'phi', name: 'Persistence (φ)', support: 'unit', law: 'Beta(20, 1.5, 0, 1)' },
+      spread('sigma', 'Movement of the log variance (σ)', 2),
+    ],
+    closed: [],
+    hasLevel: true,
+    work: 300 * known.length,
+    logLikelihood: (own) => path(own).logLikelihood,
+    draw(own, random) {
+      const { mean: last, variance } = path(own);
+      const [mu, phi, sigma] = own;
+      let now = last + Math.sqrt(variance) * random.normal();
+      const level = Math.exp(now / 2);
+      const forecast = new Float64Array(horizon);
+      for (let step = 0; step < horizon; step++) {
+        now = mu + phi * (now - mu) + sigma * random.normal();
+        forecast[step] = average + Math.exp(now / 2) * random.normal();
+      }
+      return { closed: [], forecasts: [forecast], level };
+    },
+  };
+};
+
+function mean({ mean: centre, deviation }: SeriesData): SeriesParameter {
+  return {
+    id: 'mu',
+    name: 'Mean (μ)',
+    support: 'real',
+    law: `Normal(${short(centre)}, ${short(deviation ** 2)})`,
+  };
+}
+
+export interface LatentPath {
+  first: { mean: number; variance: number };
+  /** What the path is expected to do next; linear, with that slope. */
+  next(before: number): number;
+  slope: number;
+  variance: number;
+  /** The logarithm of a row's likelihood, its slope, and minus its bend, at a place of the path. */
+  seen(row: number, place: number): { log: number; slope: number; bend: number };
+  start: number;
+}
+
+const MOST_STEPS = 60;
+
+/**
+ * Sums out a path of which each row tells something: a normal law around its most likely course. Every step solves a
+ * system in which each place is tied to its neighbours only. Gives where the path ends too.
+ */
+export function latentPath(rows: number, { first, next, slope, seen, start, variance: given }: LatentPath) {
+  // Below that the ties between neighbours swallow what the rows say.
+  const variance = Math.max(given, 1e-8);
+  const path = new Float64Array(rows).fill(start);
+  const diagonal = new Float64Array(rows);
+  const gradient = new Float64Array(rows);
+  const step = new Float64Array(rows);
+  const tie = -slope / variance;
+  const height = (places: Float64Array) => {
+    let sum =
+      -0.5 * ((places[0] - first.mean) ** 2 / first.variance + Math.log(2 * Math.PI * first.variance));
+    for (let i = 0; i < rows; i++) {
+      sum += seen(i, places[i]).log;
+      if (i)
+        sum -= 0.5 * ((places[i] - next(places[i - 1])) ** 2 / variance + Math.log(2 * Math.PI * variance));
+    }
+    return sum;
+  };
+  let value = height(path);
+  let determinant = 0;
+  for (let round = 0; ; round++) {
+    for (let i = 0; i < rows; i++) {
+      const own = seen(i, path[i]);
+      const before = i ? (path[i] - next(path[i - 1])) / variance : (path[0] - first.mean) / first.variance;
+      const after = i + 1 < rows ? (slope * (path[i + 1] - next(path[i]))) / variance : 0;
+      gradient[i] = own.slope - before + after;
+      diagonal[i] =
+        Math.max(0, own.bend) +
+        (i ? 1 / variance : 1 / first.variance) +
+        (i + 1 < rows ? slope ** 2 / variance : 0);
+    }
+    determinant = 0;
+    for (let i = 0; i < rows; i++) {
+      if (i) {
+        const factor = tie / diagonal[i - 1];
+        diagonal[i] -= factor * tie;
+        gradient[i] -= factor * gradient[i - 1];
+      }
+      determinant += Math.log(diagonal[i]);
+    }
+    for (let i = rows - 1; i >= 0; i--)
+      step[i] = (gradient[i] - (i + 1 < rows ? tie * step[i + 1] : 0)) / diagonal[i];
+    let length = round < MOST_STEPS && step.some((each) => Math.abs(each) > 1e-6) ? 1 : 0;
+    for (; length > 1e-4; length /= 2) {
+      const tried = path.map((place, i) => place + length * step[i]);
+      const reached = height(tried);
+      if (!(reached > value)) continue;
+      path.set(tried);
+      value = reached;
+      break;
+    }
+    if (length > 1e-4) continue;
+    return {
+      logLikelihood: value + 0.5 * rows * Math.log(2 * Math.PI) - 0.5 * determinant,
+      mean: path[rows - 1],
+      variance: 1 / diagonal[rows - 1],
+    };
+  }
+}

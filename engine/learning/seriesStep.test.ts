@@ -1,0 +1,104 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { SeriesSpec } from '../../common/document/learningTypes';
+import type { DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import type { seriesStep } from './seriesStep';
+
+type SeriesStep = ReturnType<typeof seriesStep>;
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+});
+afterAll(() => engine.stop());
+
+/** The step as the page sends it to be calculated. */
+function planOf({ network, dataTable }: SeriesStep): DbnStepPlan {
+  const { nodes, dbn } = network;
+  const columns = dataTable.columns.map(
+    (column) => nodes.find((node) => [node.id, node.name].includes(column))?.id,
+  );
+  const read = columns.flatMap((id, place) => (id ? [{ id, place }] : []));
+  return {
+    nodes: nodes.map(({ id, timeRole, configuration: { table } }): StepNode => {
+      if (timeRole === 'input') return { id, role: 'input' };
+      const [expression] = table!.expressions!;
+      const [initial] = table!.initialExpressions ?? [];
+      return { id, role: timeRole as 'static', expression, ...(initial && { initial }) };
+    }),
+    table: {
+      columns: read.map(({ id }) => id),
+      rows: dataTable.rows.map((row) => read.map(({ place }) => row[place])),
+      times: dataTable.rows.map(([time]) => Number(time)),
+    },
+    horizon: dbn!.horizon!,
+    futureInputs: dbn!.futureInputs as DbnStepPlan['futureInputs'],
+  };
+}
+
+const values = [3, 4.2, 5.9, 8.1, 9.8, 12.3, 13.9, 16.2];
+const times = ['1', '2', '3', '4', '6', '7', '8', '9'];
+const rows = (y: (value: number, i: number) => SeriesSpec['series'][number]) => values.map(y);
+const tracking = 'T = [[1, dt], [0, 1]]; Z = [1, 0]; H = s1; ';
+
+test.each<[string, Partial<SeriesSpec>, string]>([
+  ['a trend', { model: 'localTrend', series: rows((y) => ({ y })) }, 'y'],
+  [
+    'a level with an input',
+    {
+      model: 'localLevel',
+      series: rows((y, i) => ({ y, x: [i > 3 ? 1 : 0] })),
+      covariates: ['level'],
+      future: [[1], [1]],
+    },
+    'y',
+  ],
+  [
+    'a position whose noise grows with the time between the rows, and a parameter named as a state is',
+    {
+      model: 'stateSpace',
+      matrices: `${tracking}Q = [[q * dt^3 / 3, 0], [q * dt^2 / 2, q * dt]]`,
+      series: rows((y) => ({ y })),
+    },
+    'y',
+  ],
+  [
+    'two series with correlated noise and a known start',
+    {
+      model: 'stateSpace',
+      variables: ['North', 'East'],
+      matrices: 'T = 1; Z = [[1], [1]]; Q = q; H = [[r, r / 2], [r / 2, r]]; a0 = [3]; P0 = 4',
+      series: rows((y, i) => ({ y: [y, i === 2 ? null : y + 0.5 * (i % 3)] })),
+    },
+    'y1',
+  ],
+])('%s becomes a step that is calculated exactly', async (_, spec, followed) => {
+  const step: SeriesStep = (
+    await engine.ask('constructs/seriesstep', {
+      spec: { times, timeName: 'hour', valueName: 'Reading', horizon: 2, ...spec },
+      name: 'Own model',
+    })
+  ).results;
+  const { results } = await engine.ask('dbn/calculate', { step: planOf(step) });
+  expect(results).toMatchObject({ route: 'kalman', exact: 'exact given the parameters', steps: 10 });
+  const { mean, observed } = results.nodes[followed];
+  expect(observed.slice(0, 8)).toEqual(values);
+  expect(Math.abs(mean[8] - 17)).toBeLessThan(4);
+});
+
+test.each([
+  ['errors that go together', 'Q = 0.0001; H = [[1, 0.99], [0.99, 1]]; P0 = 0.0001', 5, 4.95],
+  ['a first state that is not known well, and then stays', 'Q = 0; H = [[1, 0], [0, 1]]; P0 = 10000', 5, 5],
+])('%s make a missing value follow the one beside it', async (_, matrices, value, expected) => {
+  const spec = {
+    model: 'stateSpace',
+    variables: ['North', 'East'],
+    matrices: `T = 1; Z = [[1], [1]]; a0 = [0]; ${matrices}`,
+    series: [{ y: [value, null] }, { y: [value, value] }, { y: [value, value] }, { y: [value, value] }],
+    horizon: 0,
+  };
+  const { results: step } = await engine.ask('constructs/seriesstep', { spec, name: 'Own model' });
+  const { results } = await engine.ask('dbn/calculate', { step: planOf(step) });
+  expect(results).toMatchObject({ route: 'kalman', exact: 'exact' });
+  expect(results.nodes.y2.mean[0]).toBeCloseTo(expected, 1);
+});

@@ -1,0 +1,183 @@
+import type { LearningConstruct, LearningSpec } from '../../common/document/learningTypes';
+import type { ExactForm } from '../../common/document/resultTypes';
+import { evaluateFormula } from '../../common/expressions/evaluateFormula';
+import { formulaNames } from '../../common/expressions/formula';
+import type { Variable } from '../document/networkModel';
+import { readExpression } from '../expressions/nodeExpression';
+import { randomStream } from '../numeric/random';
+import { drawGroup, sizesOf } from '../particles/replicates';
+import { isFound, type Sampling } from '../particles/sampling';
+import type { GroupAnswer, GroupTask, SolverContext } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
+import { sharedColumn } from '../work/sharedColumns';
+import { answersOf } from './answers';
+import type { KindRules } from './kinds/kindRules';
+import { networkWriter } from './networkWriter';
+
+/** Random numbers of the search for the posterior, and of the places drawn from it. */
+const [SEARCH, PLACES] = [-7, -8];
+
+/**
+ * Solves a network from the specification that it was built from: its parameters by their kind's own mathematics, and
+ * what else is in the network from them. Nothing where the network says other than the specification, and can be sampled
+ * as any other.
+ */
+export function solveFromSpec(
+  task: GroupTask,
+  sampling: Sampling,
+  { spec, network, roles }: LearningConstruct,
+  rules: KindRules,
+  { stop }: SolverContext,
+): GroupAnswer | undefined {
+  const { group } = task;
+  const { variables } = group;
+  const { known } = sampling;
+  const own = variables.filter(({ node }) => group.model.networks[node.network].id === network);
+  const places = new Map(own.map((variable) => [variable.node.id, variable]));
+  const generated = variables.some(isGenerated);
+  const found = new Map<string, number>();
+  const beside = variables.find(({ node, index }) => {
+    const { role = '' } = roles?.[node.id] ?? {};
+    const { value } = known[index];
+    if (value !== undefined && rules.takesFindings?.(node.id)) {
+      found.set(node.id, value);
+      return false;
+    }
+    const { set } = known[index];
+    return (isFound(known[index]) && role !== 'likelihood') || (set !== undefined && role !== 'input');
+  });
+  if (beside) {
+    if (!generated) return undefined;
+    throw new Refusal(
+      `This network holds its data in one node, so it takes no other findings: remove the one on “${beside.node.name}”.`,
+    );
+  }
+  if (!generated && !isAsBuilt(rules, spec, sampling, places)) return undefined;
+
+  const key = { seed: group.model.settings.particle.seed, group: task.address.place };
+  const posterior = rules.posterior!(
+    spec,
+    randomStream({ ...key, purpose: SEARCH }),
+    stop,
+    found,
+    inputsOf(own, roles, known),
+  );
+  if (!posterior) {
+    if (!generated) return undefined;
+    throw new Refusal(
+      'The data say too little of so many parameters to learn them all. Choose a simpler form.',
+    );
+  }
+  const { replicates, size } = sizesOf(task.count);
+  const count = replicates * size;
+  const drawn = new Map<string, Float64Array>();
+  const evidence: number[] = [];
+  for (let replicate = 0; replicate < replicates; replicate++) {
+    const each = posterior.draw(size, randomStream({ ...key, replicate, purpose: PLACES }));
+    evidence.push(each.logEvidence);
+    for (const [id, values] of each.columns) {
+      if (!drawn.has(id)) drawn.set(id, sharedColumn(count));
+      drawn.get(id)!.set(values, replicate * size);
+    }
+  }
+
+  const columns: (Float64Array | undefined)[] = [];
+  for (const [id, values] of drawn) {
+    const variable = places.get(id);
+    if (variable) columns[variable.index] = values;
+  }
+  const alike = new Map<number, Float64Array>();
+  for (const variable of variables) {
+    const holdsData = isGenerated(variable) && !columns[variable.index];
+    const value = holdsData ? posterior.rows : known[variable.index].value;
+    if (value === undefined) continue;
+    if (!alike.has(value)) alike.set(value, sharedColumn(count).fill(value));
+    columns[variable.index] = alike.get(value);
+  }
+  const given = new Set([...columns.keys()].filter((index) => columns[index]));
+  const draws = { ...drawGroup(task, count, { variables: given, columns }, stop), replicates };
+  const forms = new Map(
+    [...posterior.forms].flatMap(([id, form]): [number, ExactForm][] => {
+      const variable = places.get(id);
+      return variable ? [[variable.index, form]] : [];
+    }),
+  );
+  const mean = evidence.reduce((sum, each) => sum + each, 0) / evidence.length;
+  const squares = evidence.reduce((sum, each) => sum + (each - mean) ** 2, 0);
+  const exact = posterior.logEvidence !== undefined;
+  const holder = own.find(({ node }) => roles?.[node.id]?.role === 'regression');
+  return {
+    variables: answersOf(sampling, draws.columns, {
+      forms,
+      closed: new Map(),
+      averaged: new Set(),
+      learned: new Set([...drawn.keys()].flatMap((id) => places.get(id)?.index ?? [])),
+    }),
+    logEvidence: posterior.logEvidence ?? mean,
+    exactEvidence: exact,
+    draws,
+    mode: 'islands',
+    route: exact ? 'learning in closed form' : 'learning around the posterior mode',
+    diagnostics: exact
+      ? {}
+      : { evidence: { se: Math.sqrt(squares / Math.max(1, evidence.length - 1) / evidence.length) } },
+    learning: [
+      { ...posterior.learned(drawn), node: holder?.node.id ?? String(network), construct: 'network' },
+    ],
+  };
+}
+
+/** What the input nodes say, where it is a number. */
+function inputsOf(
+  own: Variable[],
+  roles: LearningConstruct['roles'],
+  known: Sampling['known'],
+): Map<string, number> {
+  return new Map(
+    own.flatMap(({ node, index }): [string, number][] => {
+      if (roles?.[node.id]?.role !== 'input') return [];
+      const { set, value = set } = known[index];
+      const [expression] = node.table.kind === 'expressions' ? node.table.expressions : [];
+      if (value !== undefined) return [[node.id, value]];
+      if (expression?.kind !== 'value') return [];
+      if (formulaNames(expression.formula).length) return [];
+      return [[node.id, Number(evaluateFormula(expression.formula))]];
+    }),
+  );
+}
+
+/** It holds data, or reads what was learned from them. */
+export function isGenerated({ node: { table } }: Variable): boolean {
+  return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'generated');
+}
+
+/** Whether parameters and data of the network are still those of the specification. */
+function isAsBuilt(
+  { build }: KindRules,
+  spec: LearningSpec,
+  { known }: Sampling,
+  places: ReadonlyMap<string, Variable>,
+): boolean {
+  const writer = networkWriter();
+  build(spec, writer);
+  const { nodes, observations, nodeRoles } = writer.finish('');
+  const same = nodes.every(({ id, configuration }) => {
+    const table = places.get(id)?.node.table;
+    if (!table) return false;
+    const { role = '' } = nodeRoles[id];
+    if (!['parameter', 'hyperparameter', 'likelihood'].includes(role)) return true;
+    const [text] = configuration.table?.expressions ?? [];
+    return (
+      table.kind === 'expressions' &&
+      JSON.stringify(table.expressions[0]) === JSON.stringify(readExpression(text, configuration.type))
+    );
+  });
+  return (
+    same &&
+    observations.every(({ node, entries: [{ value }] }) => {
+      const variable = places.get(node)!;
+      const { states } = variable.node;
+      return known[variable.index].value === (states ? states.labels.indexOf(String(value)) : Number(value));
+    })
+  );
+}

@@ -1,0 +1,8 @@
+import { useModelStore } from '../../model/store/modelStore';
+import { MatrixModelDialog } from './MatrixModelDialog';
+
+/** Shows the editor of a model's matrices while one is asked for. */
+export function MatrixModelHost() {
+  const request = useModelStore((state) => state.matrixModelFor);
+  return request && <MatrixModelDialog replaceEmpty={request.replaceEmpty} />;
+}

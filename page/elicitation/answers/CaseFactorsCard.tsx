@@ -1,0 +1,92 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import type { Network, Node } from '../../../common/document/documentTypes';
+import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
+import { isPartFixed, isPartitionedRecord } from '../../model/elicitation/partitionFactors';
+import { MutedText } from '../../shell/text/MutedText';
+import { factorValueWords } from '../record/answerTexts';
+import { partKeyOf, partLabel, partReferenceConfig } from '../record/elicitationParts';
+import { factorNode } from '../record/questionCases';
+
+const useStyles = makeStyles({
+  card: { display: 'flex', flexDirection: 'column', gap: '6px', fontSize: '12px', lineHeight: '16px' },
+  chips: { display: 'flex', flexWrap: 'wrap', gap: '6px' },
+  chip: {
+    display: 'inline-flex',
+    alignItems: 'baseline',
+    flexWrap: 'wrap',
+    gap: '0 6px',
+    padding: '4px 8px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    borderRadius: '4px',
+    background: 'var(--colorNeutralBackground1)',
+  },
+  changed: { border: '1px solid var(--colorStatusDangerForeground1)' },
+  value: { color: 'var(--colorStatusDangerForeground1)' },
+  note: { fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
+});
+
+interface CaseFactorsCardProps {
+  net: Network;
+  node: Node;
+  el: ElicitationRecord;
+  config: ElicitationCase;
+  /** The case that this one is compared with; nothing for the baseline. */
+  previous?: ElicitationCase;
+}
+
+/** Which case a question is about, factor by factor, and what it changes from the baseline. */
+export function CaseFactorsCard({ net, node, el, config, previous }: CaseFactorsCardProps) {
+  const styles = useStyles();
+  if (!el.parents.length)
+    return <MutedText>{node.name} has no parents: one question, about cases in general.</MutedText>;
+  const reference = partReferenceConfig(el, config);
+  const isBaseline = el.parents.every(({ id }) => config[id] === reference[id]);
+  const isPartitioned = isPartitionedRecord(el);
+  const key = partKeyOf(el, config);
+  return (
+    <div className={styles.card}>
+      {isPartitioned && (
+        <span>
+          Partition: {partLabel(net, el, { key, states: config })}
+          {isPartFixed(el, key) && ' (fixed)'}
+        </span>
+      )}
+      <MutedText>{comparisonText(isPartitioned, isBaseline)}</MutedText>
+      <div className={styles.chips}>
+        {el.parents.map(({ id }) => {
+          const parent = factorNode(net, id);
+          const words = factorValueWords(parent, config[id]);
+          const isChanged = !!previous && config[id] !== previous[id];
+          const note = previous ? 'as in the baseline' : config[id] === reference[id] && 'usual';
+          return (
+            <span key={id} className={mergeClasses(styles.chip, isChanged && styles.changed)}>
+              {parent?.name ?? id}
+              {isChanged ? (
+                <span>
+                  {factorValueWords(parent, previous[id])} (baseline) →{' '}
+                  <b className={styles.value}>{words}</b>
+                </span>
+              ) : (
+                <>
+                  <b>{words}</b>
+                  {note && <span className={styles.note}>{note}</span>}
+                </>
+              )}
+            </span>
+          );
+        })}
+      </div>
+    </div>
+  );
+}
+
+function comparisonText(isPartitioned: boolean, isBaseline: boolean) {
+  if (isPartitioned)
+    return isBaseline
+      ? 'This partition’s baseline: every other factor at its usual case.'
+      : 'Compared with this partition’s baseline:';
+  return isBaseline
+    ? 'The baseline: every factor at its usual case.'
+    : 'Compared with the baseline (question 1):';
+}

@@ -1,0 +1,182 @@
+import { Button, Input, makeStyles } from '@fluentui/react-components';
+import { useState } from 'react';
+import type { Network, Node } from '../../../common/document/documentTypes';
+import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import {
+  alignElicitationParents,
+  factorsNoAnswerMentions,
+  fillFactorInAnswers,
+} from '../../model/elicitation/elicitationRecord';
+import { useModelStore } from '../../model/store/modelStore';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { acceptElicitation, canAccept } from '../record/acceptElicitation';
+import { factorValueWords } from '../record/answerTexts';
+import type { ElicitationListRow } from '../record/elicitationList';
+import { factorNode } from '../record/questionCases';
+import { ElicitationStatusBadge } from './ElicitationStatusBadge';
+import { ElicitationView } from './ElicitationView';
+
+const useStyles = makeStyles({
+  panel: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '10px',
+    minHeight: '100%',
+    boxSizing: 'border-box',
+    padding: '16px',
+    background: 'var(--colorNeutralBackground2)',
+    fontSize: '12px',
+    lineHeight: '16px',
+  },
+  line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
+  title: { margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
+  end: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px', marginLeft: 'auto' },
+  expert: { width: '140px', minWidth: 0 },
+  accepted: { color: 'var(--colorStatusSuccessForeground1)', fontWeight: 600 },
+});
+
+interface ElicitationNodePanelProps {
+  network: Network;
+  node: Node;
+  row: ElicitationListRow;
+}
+
+/** One node's elicitation: how far it has come, who answers, and its questions. */
+export function ElicitationNodePanel({ network, node, row }: ElicitationNodePanelProps) {
+  const styles = useStyles();
+  const stored = node.configuration.table?.elicitation;
+  const record = stored && alignElicitationParents(network, node, stored);
+  const { status, reasons } = row.status;
+  const place = `${network.id} ${node.id}`;
+  return (
+    <div className={styles.panel}>
+      <header className={styles.line}>
+        <h2 className={styles.title}>{node.name}</h2>
+        <ElicitationStatusBadge status={status} />
+        <span className={styles.end}>
+          <WhoAnswers key={`${place} ${row.expert}`} network={network} row={row} />
+          {record && (
+            <AppTooltip
+              relationship="description"
+              content="Make this an ordinary node: its table stays exactly as it is, the status goes, and it comes off the list. The answers are kept below and can be restored."
+            >
+              <Button
+                size="small"
+                appearance="subtle"
+                onClick={() => useModelStore.getState().removeElicitation(network.id, node.id)}
+              >
+                Remove elicitation
+              </Button>
+            </AppTooltip>
+          )}
+          <Acceptance {...{ network, node, record, status }} />
+        </span>
+      </header>
+      {reasons.map((reason) =>
+        status === 'needsReview' ? (
+          <WarningText key={reason}>{reason}</WarningText>
+        ) : (
+          <MutedText key={reason}>{reason}</MutedText>
+        ),
+      )}
+      {record && <NewFactors network={network} node={node} record={record} />}
+      <ElicitationView key={place} node={node} />
+    </div>
+  );
+}
+
+/** Remounted for another node and another expert. */
+function WhoAnswers({ network, row }: { network: Network; row: ElicitationListRow }) {
+  const styles = useStyles();
+  const { node, expert = '' } = row;
+  const [text, setText] = useState(expert);
+  const commit = () => {
+    const typed = text.trim();
+    if (typed === expert) return;
+    const { elicitationPlan: plan } = network;
+    const experts = { ...plan?.experts, [node]: typed };
+    useModelStore.getState().setElicitationPlan(network.id, { ...plan, experts });
+  };
+  return (
+    <>
+      <span>Answered by</span>
+      <Input
+        size="small"
+        className={styles.expert}
+        aria-label="Who answers"
+        value={text}
+        onChange={(_, { value }) => setText(value)}
+        onBlur={commit}
+      />
+    </>
+  );
+}
+
+interface AcceptanceProps {
+  network: Network;
+  node: Node;
+  record: ElicitationRecord | undefined;
+  status: ElicitationListRow['status']['status'];
+}
+
+function Acceptance({ network, node, record, status }: AcceptanceProps) {
+  const styles = useStyles();
+  if (status === 'signedOff' && record?.signOff)
+    return (
+      <AppTooltip
+        relationship="description"
+        content="Revising any answer reopens it: the table then needs accepting again."
+      >
+        <span className={styles.accepted}>Accepted on {record.signOff.on}</span>
+      </AppTooltip>
+    );
+  const coherent = canAccept(network, node, record);
+  return (
+    <AppTooltip
+      relationship="description"
+      content={
+        coherent
+          ? 'The expert is happy with this table.'
+          : 'Accepting needs a table written from the answers with no conflicts, every effect pinned down and every check inside the expert’s range.'
+      }
+    >
+      <Button
+        size="small"
+        appearance={coherent ? 'primary' : 'secondary'}
+        disabledFocusable={!coherent}
+        onClick={() => acceptElicitation(network.id, node.id)}
+      >
+        {status === 'needsReview' ? 'Accept again' : 'Accept'}
+      </Button>
+    </AppTooltip>
+  );
+}
+
+/** Parents that came after the answers: the expert may say at which of their values the answers hold. */
+function NewFactors({
+  network,
+  node,
+  record,
+}: Required<Pick<AcceptanceProps, 'network' | 'node'>> & { record: ElicitationRecord }) {
+  const styles = useStyles();
+  return factorsNoAnswerMentions(record).map((id) => {
+    const parent = factorNode(network, id);
+    const { reference = '' } = record.parents.find((factor) => factor.id === id) ?? {};
+    return (
+      <div key={id} className={styles.line}>
+        The answers were given before {parent?.name ?? id} was a parent.
+        <Button
+          size="small"
+          onClick={() =>
+            useModelStore
+              .getState()
+              .setElicitation(node.id, fillFactorInAnswers(record, id), undefined, network.id)
+          }
+        >
+          Keep them as answers at {factorValueWords(parent, reference)}
+        </Button>
+      </div>
+    );
+  });
+}

@@ -1,0 +1,143 @@
+import { makeStyles } from '@fluentui/react-components';
+import { useEffect, useMemo, useState } from 'react';
+import type { Model, Network } from '../../../common/document/documentTypes';
+import { networkKindNote } from '../../model/elicitation/elicitationRecord';
+import { nodeOf } from '../../model/networkEdits/editedNodes';
+import { useModelStore } from '../../model/store/modelStore';
+import { NetworkContextProvider } from '../../shell/context/NetworkContext';
+import { MutedText } from '../../shell/text/MutedText';
+import { acceptElicitation } from '../record/acceptElicitation';
+import { elicitationList, nextNodeToElicit } from '../record/elicitationList';
+import { ElicitationNodeList, type ExcludedNetwork, ExcludedNetworks } from './ElicitationNodeList';
+import { ElicitationNodePanel } from './ElicitationNodePanel';
+import { FitMainEffectsDialog } from './FitMainEffectsDialog';
+import { SplitPanes } from './SplitPanes';
+
+const useStyles = makeStyles({
+  none: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '8px',
+    padding: '16px',
+    fontSize: '13px',
+    lineHeight: '18px',
+  },
+  faint: { color: 'var(--colorNeutralForeground4)' },
+  empty: { padding: '16px' },
+});
+
+/** The tables of the model that are an expert's judgement, as a checklist, and the one being worked on. */
+export function ElicitationWorkspace() {
+  const model = useModelStore((state) => state.model);
+  const active = useModelStore((state) => state.activeNetworkId);
+  const [chosen, setChosen] = useState(active);
+  const [selected, setSelected] = useState<string>();
+  const [mainEffects, setMainEffects] = useState<string>();
+  const { networks, excluded } = useMemo(() => elicitableNetworks(model), [model]);
+  const network = networks.find(({ id }) => id === chosen) ?? networks[0];
+
+  useFocusRequests((networkId, nodeId, request) => {
+    setChosen(networkId);
+    setSelected(nodeId);
+    if (request === 'signOff') acceptElicitation(networkId, nodeId);
+    if (request === 'fitMainEffects') setMainEffects(nodeId);
+  });
+  if (!network) return <NothingToElicit excluded={excluded} />;
+  return (
+    <ShownNetwork
+      model={model}
+      network={network}
+      networks={networks}
+      excluded={excluded}
+      selected={selected}
+      mainEffects={mainEffects}
+      onNetwork={setChosen}
+      onSelect={setSelected}
+      onMainEffectsClosed={() => setMainEffects(undefined)}
+    />
+  );
+}
+
+function elicitableNetworks(model: Model) {
+  const networks: Network[] = [];
+  const excluded: ExcludedNetwork[] = [];
+  for (const network of model.networks) {
+    const reason = networkKindNote(model, network);
+    if (reason) excluded.push({ id: network.id, name: network.name, reason });
+    else networks.push(network);
+  }
+  return { networks, excluded };
+}
+
+type Focus = NonNullable<ReturnType<typeof useModelStore.getState>['elicitationFocus']>;
+
+/** Commands and cards ask for a node, and for what to do with it. Each request is answered once. */
+function useFocusRequests(answer: (network: string, node: string, request: Focus['request']) => void) {
+  const focus = useModelStore((state) => state.elicitationFocus);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new request is answered
+  useEffect(() => {
+    if (!focus) return;
+    useModelStore.setState({ elicitationFocus: null });
+    answer(focus.network, focus.node, focus.request);
+  }, [focus]);
+}
+
+function NothingToElicit({ excluded }: { excluded: ExcludedNetwork[] }) {
+  const styles = useStyles();
+  return (
+    <div className={styles.none}>
+      <MutedText>This model has no network to elicit.</MutedText>
+      <ExcludedNetworks networks={excluded} />
+      <span className={styles.faint}>
+        To use an elicited part in such a model, build it in a standard network and paste it in.
+      </span>
+    </div>
+  );
+}
+
+interface ShownNetworkProps {
+  model: Model;
+  network: Network;
+  networks: Network[];
+  excluded: ExcludedNetwork[];
+  selected: string | undefined;
+  /** The node whose table is being read as main effects. */
+  mainEffects: string | undefined;
+  onNetwork(id: string): void;
+  onSelect(nodeId: string): void;
+  onMainEffectsClosed(): void;
+}
+
+function ShownNetwork(props: ShownNetworkProps) {
+  const { model, network, selected, mainEffects, onSelect, onMainEffectsClosed } = props;
+  const styles = useStyles();
+  const list = useMemo(() => elicitationList(model, network), [model, network]);
+  // A node that is deleted later leaves its place empty.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a node is chosen for the user when another network shows
+  useEffect(() => {
+    if (selected && nodeOf(network, selected)) return;
+    const first = nextNodeToElicit(list.rows) ?? list.rows[0];
+    if (first) onSelect(first.node);
+  }, [network.id]);
+  const node = selected ? nodeOf(network, selected) : undefined;
+  const row = node && [...list.rows, ...list.offList].find((each) => each.node === node.id);
+  return (
+    <SplitPanes
+      storageKey="zorvik-modeller-elicit-workspace-v1"
+      handleLabel="Resize the node list"
+      widths={{ usual: 24, least: 14, most: 45 }}
+      first={<ElicitationNodeList {...props} list={list} />}
+    >
+      {node && row ? (
+        <NetworkContextProvider networkId={network.id}>
+          <ElicitationNodePanel network={network} node={node} row={row} />
+          <FitMainEffectsDialog node={node} open={mainEffects === node.id} onClose={onMainEffectsClosed} />
+        </NetworkContextProvider>
+      ) : (
+        <div className={styles.empty}>
+          <MutedText>Select a node.</MutedText>
+        </div>
+      )}
+    </SplitPanes>
+  );
+}

@@ -1,0 +1,20 @@
+import type { AnswersFit } from '../fit/elicitationClient';
+import { SHARED_EFFECTS_NEED_UPDATE } from '../fit/partitionedFit';
+
+/** One sentence for the expert on how far the answers have come; nothing before the first fit. */
+export function fitStatusText(
+  name: string,
+  fit: AnswersFit | undefined,
+  written: boolean,
+): string | undefined {
+  if (!fit) return undefined;
+  const { status, messages, missing } = fit;
+  if (messages.includes(SHARED_EFFECTS_NEED_UPDATE)) return SHARED_EFFECTS_NEED_UPDATE;
+  if (status === 'exact' || status === 'fitted')
+    return written
+      ? `This is ${name}’s table.`
+      : `Every effect is pinned down: use it as ${name}’s table when the expert is happy.`;
+  if (status === 'infeasible') return 'Some answers cannot all hold; the facilitator view shows which.';
+  const count = missing?.length ?? 0;
+  return `${count} more answer${count === 1 ? '' : 's'} needed before the table can be written.`;
+}

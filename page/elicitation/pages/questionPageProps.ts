@@ -1,0 +1,21 @@
+import type { ReactNode } from 'react';
+import type { ElicitationSession } from './useElicitationSession';
+
+export interface QuestionPageProps {
+  session: ElicitationSession;
+  /** The node's table is the one written from these answers. */
+  written: boolean;
+  canWrite: boolean;
+  /** Makes the fit the node's table. */
+  onWrite(): void;
+  /** Shows answers beside the baseline's. */
+  compare: boolean;
+}
+
+/** What both reviews get from the question page. */
+export interface ReviewProps extends QuestionPageProps {
+  status: ReactNode;
+  onBack(): void;
+  onQuestion(key: string): void;
+  onColumn(column: number): void;
+}

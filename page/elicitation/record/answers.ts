@@ -1,0 +1,53 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { stateCount } from '../../../common/document/nodePredicates';
+import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
+import { withOrderedAnswers } from '../../model/elicitation/elicitationRecord';
+import { elicitationKind } from '../../model/elicitation/elicitationTypes';
+import { answerKey, type ElicitationQuestion, factorNode, factorValues } from './questionCases';
+
+/** The record with a question's answer changed, or taken away. */
+export function setAnswer(
+  record: ElicitationRecord,
+  { key, role, config }: Pick<ElicitationQuestion, 'key' | 'role' | 'config'>,
+  patch: Partial<ElicitationAnswer> | undefined,
+): ElicitationRecord {
+  const old = answerForKey(record, key);
+  if (!patch) return old ? { ...record, answers: record.answers.filter((each) => each !== old) } : record;
+  const answer = { ...(old ?? { id: nextAnswerId(record), role, config: { ...config } }), ...patch };
+  const answers = old
+    ? record.answers.map((each) => (each === old ? answer : each))
+    : [...record.answers, answer];
+  return withOrderedAnswers({ ...record, answers });
+}
+
+export function answerForKey(record: ElicitationRecord, key: string): ElicitationAnswer | undefined {
+  return record.answers.find(({ config }) => answerKey(config, record) === key);
+}
+
+export function nextAnswerId({ answers }: ElicitationRecord): string {
+  const taken = new Set(answers.map(({ id }) => id));
+  let number = answers.length + 1;
+  while (taken.has(`a${number}`)) number++;
+  return `a${number}`;
+}
+
+/** Why an answer no longer says anything about the node as it is now; it stays, but is not fitted. */
+export function answerProblem(
+  network: Network,
+  node: Node,
+  { parents }: ElicitationRecord,
+  { config, probabilities }: ElicitationAnswer,
+): string | undefined {
+  const unnamed = parents.find(({ id }) => !Object.hasOwn(config, id));
+  if (unnamed) return `Says nothing about ${factorNode(network, unnamed.id)?.name ?? unnamed.id}.`;
+  for (const { id, kind } of parents) {
+    const parent = kind === 'discrete' && factorNode(network, id);
+    if (parent && !factorValues(network, id).includes(config[id]))
+      return `${parent.name} has no state ${config[id]}.`;
+  }
+  const kind = elicitationKind(node);
+  const hasStates = kind === 'binary' || kind === 'discrete' || kind === 'ranked';
+  return hasStates && probabilities && probabilities.length !== stateCount(node)
+    ? 'The node’s states have changed since this answer.'
+    : undefined;
+}

@@ -1,0 +1,157 @@
+import { expect, test } from 'vitest';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { NodeTable } from '../../../common/document/tableTypes';
+import { restorableArchiveEntries } from '../../model/elicitation/elicitationArchive';
+import { withNodeListed } from '../../model/elicitation/elicitationPlan';
+import { answered, elicitedFamily, labelled, nodeOfType, yesNo } from '../testing/elicitedFamily';
+import { elicitationList, elicitationProgress, nextNodeToElicit } from './elicitationList';
+
+const modelOf = (network: Network, changes: Partial<Model> = {}): Model => ({
+  networks: [network],
+  dataSets: [],
+  ...changes,
+});
+
+/** Why the node is on the list (+) or off it (-) below a yes/no node "p" and a node "q" of three states. */
+function reasonFor(table: NodeTable, type: 'Labelled' | 'Ranked' = 'Labelled') {
+  const child = nodeOfType('child', { type, states: ['x', 'y'], table });
+  const { network } = elicitedFamily(child, [yesNo('p'), labelled('q', 'a', 'b', 'c')]);
+  const { rows, offList } = elicitationList(modelOf(network), network);
+  const { listed, reason } = [...rows, ...offList].find(({ node }) => node === 'child')!.candidate;
+  return `${listed ? '+' : '-'} ${reason}`;
+}
+
+test.each<[NodeTable, string]>([
+  [
+    {
+      type: 'Manual',
+      probabilities: [
+        [1, 0],
+        [0, 1],
+      ],
+    },
+    '- A table of certainties: each combination sets one state.',
+  ],
+  [
+    {
+      type: 'Manual',
+      probabilities: [
+        [1, 0.5],
+        [0, 0.5],
+      ],
+    },
+    '+ A hand-filled table of 12 cells.',
+  ],
+  [{}, '+ A hand-filled table of 12 cells.'],
+  [{ mode: 'boolean', boolean: { fn: 'noisyor', parentIds: [] } }, '+ Noisy-OR strengths are judgements.'],
+  [{ mode: 'boolean', boolean: { fn: 'and', parentIds: [] } }, '- A logical function of its parents.'],
+  [
+    { type: 'Partitioned', partitions: ['p'], expressions: ['Comparative("x")', 'Comparative("y")'] },
+    '- A decision table: each combination sets a state.',
+  ],
+  [
+    {
+      type: 'Partitioned',
+      partitions: ['p'],
+      expressions: ['Comparative("x")', 'Comparative(if(q == "a", "x", "y"))'],
+    },
+    '- A formula of its parents in each partition.',
+  ],
+  [
+    { type: 'Partitioned', partitions: ['p'], expressions: ['Discrete(0.2, 0.8)', 'Comparative("q")'] },
+    '+ A partitioned table of 2 cells, each set by hand.',
+  ],
+  [
+    { type: 'Expression', expressions: ['MultinomialLogit(q)'] },
+    '+ A logit table whose weights are judgements.',
+  ],
+  [
+    { type: 'Expression', expressions: ['Discrete(0.2, 0.8)'] },
+    '+ The same distribution whatever its parents.',
+  ],
+  [
+    { type: 'Expression', expressions: ['Comparative(if(q == "a", "x", "y"))'] },
+    '- A formula of its parents.',
+  ],
+])('the table %j', (table, reason) => expect(reasonFor(table)).toBe(reason));
+
+/** a → b → d and a → c, all unanswered priors and hand-filled tables. */
+const chain = (changes: Partial<Network> = {}): Network => ({
+  id: 'net',
+  name: 'Net',
+  nodes: ['d', 'c', 'b', 'a'].map(yesNo),
+  links: [
+    { parent: 'a', child: 'b' },
+    { parent: 'a', child: 'c' },
+    { parent: 'b', child: 'd' },
+  ],
+  ...changes,
+});
+
+test('parents come first, then what moves the target most; a node is ready after its parents', () => {
+  const network = chain();
+  const bars = [
+    { sensitivityNode: 'c', diff: -0.4 },
+    { sensitivityNode: 'b', diff: 0.1 },
+    { sensitivityNode: 'b', sensitivityNetwork: 'other', diff: 0.9 },
+  ];
+  const sensitivity = {
+    id: 's',
+    kind: 'sensitivity' as const,
+    title: '',
+    scope: { networkId: 'net' },
+    settings: {},
+    data: { tornadoGraphs: [{ graphBars: bars }] },
+  };
+  const order = (model: Model) => elicitationList(model, network).rows.map(({ node }) => node);
+  expect(order(modelOf(network))).toEqual(['a', 'b', 'c', 'd']);
+  expect(order(modelOf(network, { analyses: [sensitivity] }))).toEqual(['a', 'c', 'b', 'd']);
+  const { rows } = elicitationList(modelOf(network), network);
+  expect(rows.map(({ ready }) => ready)).toEqual([true, false, false, false]);
+  expect(nextNodeToElicit(rows)).toMatchObject({ node: 'a', questions: 1, columns: 1 });
+});
+
+test('the user’s own choice and findings in every case decide before the table does', () => {
+  const plan = withNodeListed({ include: ['a'], exclude: ['b'], experts: { b: 'Ann' } }, 'b', true);
+  const network = chain({ elicitationPlan: withNodeListed(plan, 'a', false) });
+  const findings = ['b', 'c'].map((node) => ({ node, entries: [{ value: 'Yes' }] }));
+  const model = modelOf(network, { dataSets: [{ id: 'Case 1', observations: findings, results: [] }] });
+  const { rows, offList } = elicitationList(model, network);
+  expect(rows).toMatchObject([
+    { node: 'b', expert: 'Ann', candidate: { reason: 'Added by hand.', byHand: true } },
+    { node: 'd' },
+  ]);
+  expect(offList.map(({ candidate }) => candidate.reason)).toEqual([
+    'Observed in every case: its own table is never used.',
+    'Taken off the list by hand.',
+  ]);
+  const dynamic: Network = { ...chain(), id: 'steps', kind: 'dynamic' };
+  expect(elicitationProgress({ ...model, networks: [network, dynamic] })).toEqual({
+    signedOff: 0,
+    listed: 2,
+    review: 0,
+  });
+});
+
+test('kept answers can go back to a node that has none now', () => {
+  const { network, record } = elicitedFamily(yesNo('a'), []);
+  const elicitation = answered(record, {}, 0.5, 0.5);
+  const entry = (node: string) => ({
+    network: 'net',
+    node,
+    name: node,
+    elicitation,
+    removedOn: '2026-01-01',
+    why: 'removed' as const,
+  });
+  const answeredNode: Node = nodeOfType('b', {
+    type: 'Boolean',
+    states: ['No', 'Yes'],
+    table: { elicitation },
+  });
+  const model = modelOf(
+    { ...network, nodes: [...network.nodes, answeredNode] },
+    { elicitationArchive: ['a', 'b', 'gone'].map(entry) },
+  );
+  expect(restorableArchiveEntries(model).map(({ node }) => node)).toEqual(['a']);
+});

@@ -1,0 +1,138 @@
+import { Button, makeStyles } from '@fluentui/react-components';
+import { useMemo, useState } from 'react';
+import type { Network, Node } from '../../../common/document/documentTypes';
+import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { isPartitionedRecord, partitionFactors } from '../../model/elicitation/partitionFactors';
+import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { answersByColumn, tableColumnCount } from '../record/answeredColumns';
+import { ColumnOrderControl } from '../setup/ColumnOrderControl';
+import { ElicitedColumnsGrid } from './ElicitedColumnsGrid';
+import {
+  columnProvenance,
+  fillFixedParts,
+  type GivenColumns,
+  partitionColumnLayout,
+  sameGrid,
+} from './elicitedColumns';
+import { ProvenanceLegend } from './ProvenanceLegend';
+import { type TableViewMode, useTableViewMode } from './useTableViewMode';
+
+const useStyles = makeStyles({
+  panel: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '8px',
+    minWidth: 0,
+    fontSize: '12px',
+    lineHeight: '16px',
+  },
+  line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
+});
+
+const MODES = [
+  ['numbers', 'Numbers'],
+  ['bars', 'Bars'],
+] as const;
+
+interface ElicitedTablePanelProps {
+  net: Network;
+  node: Node;
+  el: ElicitationRecord;
+  probabilities: number[][];
+  /** The column to outline. */
+  current?: number;
+  onColumnClick?(column: number): void;
+  /** A short note beside the choice of the view. */
+  intro?: string;
+  initialView?: TableViewMode;
+  /** Lets the order of the columns be changed. */
+  onCommit?(record: ElicitationRecord): void;
+}
+
+/** The table that the answers make, with where each column comes from. */
+export function ElicitedTablePanel(props: ElicitedTablePanelProps) {
+  const { net, node, el, current, onColumnClick, intro, initialView, onCommit } = props;
+  const styles = useStyles();
+  const [mode, setMode] = useTableViewMode(initialView);
+  const probabilities = useSteadyGrid(props.probabilities);
+  const parts = useMemo(() => partitionColumnLayout(net, node, el), [net, node, el]);
+  const given = useMemo(() => answersByColumn(net, node, el), [net, node, el]);
+  const grid = useMemo(
+    () => fillFixedParts(net, node, el, probabilities, parts),
+    [net, node, el, probabilities, parts],
+  );
+  const columns = tableColumnCount(net, node);
+  const { kinds, open } = useMemo(() => summaryOf(grid, columns, given), [grid, columns, given]);
+  return (
+    <div className={styles.panel}>
+      <div className={styles.line}>
+        <SegmentedChoice ariaLabel="View of the table" value={mode} options={MODES} onChange={setMode} />
+        {intro && <MutedText>{intro}</MutedText>}
+      </div>
+      {onCommit && <ColumnOrderControl network={net} node={node} record={el} onCommit={onCommit} />}
+      {isPartitionedRecord(el) && !parts && <SplitFactorsFirst node={node} el={el} />}
+      {open > 0 && (
+        <i>
+          {open} of the {columns} columns are not fitted yet: they fill in when the fit is done.
+        </i>
+      )}
+      <ElicitedColumnsGrid
+        net={net}
+        node={node}
+        probabilities={grid}
+        given={given}
+        current={current}
+        onColumnClick={onColumnClick}
+        bars={mode === 'bars'}
+        parts={parts}
+      />
+      <ProvenanceLegend kinds={kinds} bars={mode === 'bars'} />
+    </div>
+  );
+}
+
+/** The same object as long as the numbers are the same, so that the table is not drawn anew. */
+function useSteadyGrid(grid: number[][]) {
+  const [steady, setSteady] = useState(grid);
+  if (sameGrid(steady, grid)) return steady;
+  setSteady(grid);
+  return grid;
+}
+
+/** Which kinds of columns there are, and how many have neither an answer nor a number. */
+function summaryOf(grid: number[][], columns: number, given: GivenColumns) {
+  const all = Array.from({ length: columns }, (_, column) => column);
+  return {
+    kinds: new Set(all.map((column) => columnProvenance(grid, column, given))),
+    open: all.filter((column) => !given.has(column) && !grid.some((row) => Number.isFinite(row[column])))
+      .length,
+  };
+}
+
+function SplitFactorsFirst({ node, el }: { node: Node; el: ElicitationRecord }) {
+  const styles = useStyles();
+  const networkId = useCurrentNetworkId();
+  const setParentOrder = useModelStore((state) => state.setParentOrder);
+  return (
+    <div className={styles.line}>
+      <WarningText>
+        The split factors are not the table’s outermost, so the parts are not blocks of columns.
+      </WarningText>
+      <Button
+        size="small"
+        onClick={() =>
+          setParentOrder(
+            node.id,
+            partitionFactors(el).map(({ id }) => id),
+            networkId,
+          )
+        }
+      >
+        Put the split factors first
+      </Button>
+    </div>
+  );
+}

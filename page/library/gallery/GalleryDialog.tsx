@@ -1,0 +1,216 @@
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogSurface,
+  DialogTitle,
+  makeStyles,
+  mergeClasses,
+  SearchBox,
+  Tab,
+  TabList,
+} from '@fluentui/react-components';
+import { DismissRegular } from '@fluentui/react-icons';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import { usageModeOf } from '../../model/store/storeModelHelpers';
+import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
+import { fadeMotion } from '../../shell/display/fadeMotion';
+import { IconButton } from '../../shell/display/IconButton';
+import { GalleryEntryDetails } from './GalleryEntryDetails';
+import { NETWORK_KIND_FAMILIES } from './networkKindFamilies';
+import { networkKindsOfFamily, searchNetworkKinds } from './networkKindSearch';
+import { isOfferedKind, type NetworkKindEntry } from './networkKinds';
+
+const useStyles = makeStyles({
+  surface: { maxWidth: '1080px', width: '94vw' },
+  columns: {
+    display: 'grid',
+    gridTemplateColumns: '170px minmax(220px, 1fr) minmax(300px, 1.25fr)',
+    gap: '16px',
+    minHeight: '420px',
+  },
+  families: { '& .fui-Tab': { justifyContent: 'start', paddingInline: '12px 4px', textAlign: 'left' } },
+  list: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '4px',
+    maxHeight: '420px',
+    padding: '2px',
+    overflow: 'auto',
+  },
+  muted: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground3)' },
+  entry: {
+    display: 'flex',
+    flexDirection: 'column',
+    flexShrink: 0,
+    padding: '6px 10px',
+    border: 'none',
+    borderRadius: '4px',
+    outline: '1px solid transparent',
+    background: 'none',
+    color: 'var(--colorNeutralForeground1)',
+    font: 'inherit',
+    textAlign: 'left',
+    cursor: 'pointer',
+  },
+  highlighted: {
+    outline: '1px solid var(--colorBrandStroke1)',
+    background: 'var(--colorSubtleBackgroundHover)',
+  },
+});
+
+/** What a new model starts with, a network for the open one, or an analysis of data. */
+export function GalleryDialog() {
+  const open = useModelStore((state) => state.galleryOpen);
+  const family = useModelStore((state) => state.galleryFamily);
+  return open && <OpenGallery key={family} family={family} />;
+}
+
+function OpenGallery({ family }: { family: string | null }) {
+  const dialog = useDialogStyles();
+  const styles = useStyles();
+  const isNew = useModelStore((state) => state.galleryMode === 'newModel');
+  const analyses = useModelStore((state) => usageModeOf(state.usageMode, state.model) === 'analyse');
+  const { closeGallery, startGalleryEntry } = useModelStore.getState();
+
+  const families = NETWORK_KIND_FAMILIES.map((each) => ({
+    ...each,
+    label: analyses ? each.analysisLabel : each.id,
+    entries: networkKindsOfFamily(each.id).filter(isOfferedKind),
+  })).filter(({ label, entries }) => label && entries.length);
+  const [chosen, setChosen] = useState(family);
+  const [query, setQuery] = useState('');
+  const [place, setPlace] = useState(0);
+  const current = families.find(({ id }) => id === chosen) ?? families[0];
+  const isSearch = query.trim() !== '';
+  const shown = new Set(families.map(({ id }) => id));
+  const entries = isSearch
+    ? searchNetworkKinds(query).filter((entry) => isOfferedKind(entry) && shown.has(entry.family))
+    : current.entries;
+  const highlighted: NetworkKindEntry | undefined = entries[place];
+
+  const search = (text: string) => {
+    setQuery(text);
+    setPlace(0);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) setPlace(Math.max(0, Math.min(entries.length - 1, place + step)));
+    else if (event.key === 'Enter' && highlighted) startGalleryEntry(highlighted);
+    else return;
+    event.preventDefault();
+  };
+  const what = analyses ? 'analysis' : 'network';
+  return (
+    <Dialog open surfaceMotion={fadeMotion} onOpenChange={closeGallery}>
+      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
+        <DialogBody className={dialog.body}>
+          <DialogTitle
+            className={dialog.title}
+            action={<IconButton icon={<DismissRegular />} tip="Close" onClick={closeGallery} />}
+          >
+            {titleOf(isNew, analyses)}
+          </DialogTitle>
+          <DialogContent className={dialog.content}>
+            {isNew && (
+              <div>
+                {analyses
+                  ? 'Choose the first analysis. You can add more later, and test hypotheses or compare analyses once they are calculated.'
+                  : 'Choose what the model starts with. Bayesian network (or Esc) gives an empty model; you can add networks of any type later.'}
+              </div>
+            )}
+            <SearchBox
+              autoFocus
+              size="small"
+              style={{ maxWidth: 'none' }}
+              placeholder={`Search ${what} types`}
+              aria-label={`Search ${what} types`}
+              value={query}
+              onChange={(_, { value }) => search(value)}
+              onKeyDown={onKeyDown}
+            />
+            <div className={styles.columns}>
+              <TabList
+                vertical
+                size="small"
+                aria-label="Families"
+                className={styles.families}
+                selectedValue={isSearch ? null : current.id}
+                onTabSelect={(_, { value }) => {
+                  setChosen(value as string);
+                  search('');
+                }}
+              >
+                {families.map(({ id, label, entries: { length } }) => (
+                  <Tab key={id} value={id}>
+                    {label} ({length})
+                  </Tab>
+                ))}
+              </TabList>
+              <section className={styles.list} aria-label="Network types">
+                {!isSearch && <div className={styles.muted}>{current.description}</div>}
+                {!entries.length && (
+                  <div className={styles.muted}>
+                    No {what} type matches “{query}”.
+                  </div>
+                )}
+                {entries.map((entry, i) => (
+                  <EntryButton
+                    key={entry.id}
+                    entry={entry}
+                    highlighted={i === place}
+                    withFamily={isSearch}
+                    onHighlight={() => setPlace(i)}
+                    onCreate={() => startGalleryEntry(entry)}
+                  />
+                ))}
+              </section>
+              {highlighted ? (
+                <GalleryEntryDetails entry={highlighted} onCreate={() => startGalleryEntry(highlighted)} />
+              ) : (
+                <div />
+              )}
+            </div>
+          </DialogContent>
+        </DialogBody>
+      </DialogSurface>
+    </Dialog>
+  );
+}
+
+function titleOf(isNew: boolean, analyses: boolean) {
+  if (analyses) return isNew ? 'New data analysis' : 'New analysis';
+  return isNew ? 'New model' : 'Add network';
+}
+
+interface EntryButtonProps {
+  entry: NetworkKindEntry;
+  highlighted: boolean;
+  withFamily: boolean;
+  onHighlight(): void;
+  onCreate(): void;
+}
+
+function EntryButton({ entry, highlighted, withFamily, onHighlight, onCreate }: EntryButtonProps) {
+  const styles = useStyles();
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (highlighted) button.current?.scrollIntoView({ block: 'nearest' });
+  }, [highlighted]);
+  const more = [entry.textbook, withFamily && entry.family].filter(Boolean).join(' · ');
+  return (
+    <button
+      ref={button}
+      type="button"
+      className={mergeClasses(styles.entry, highlighted && styles.highlighted)}
+      // Entries that scroll under a resting pointer are not meant.
+      onPointerMove={onHighlight}
+      onFocus={onHighlight}
+      onClick={onCreate}
+    >
+      <b>{entry.label}</b>
+      {more && <span className={styles.muted}>{more}</span>}
+    </button>
+  );
+}

@@ -1,0 +1,67 @@
+import { NETWORK_KINDS, type NetworkKindEntry } from './networkKinds';
+
+/** What can be done with a kind's network once it is calculated. */
+export interface KindFollowUps {
+  hypothesis: boolean;
+  comparison: boolean;
+  dataFit: boolean;
+}
+
+/** Networks learned from data that can be tested and compared with one another. */
+const COMPARED = new Set([
+  'betaBinomial',
+  'normal',
+  'eventRate',
+  'lifetime',
+  'distributionFit',
+  'reliabilityGrowth',
+  'multinomial',
+  'glm',
+  'timeSeries',
+  'multivariateNormal',
+  'factorModel',
+  'multiResponse',
+]);
+
+const WITHOUT_FIT_PLOTS = new Set(['timeSeries', 'multivariateNormal', 'factorModel', 'multiResponse']);
+
+export function kindFollowUps({ action }: NetworkKindEntry): KindFollowUps {
+  const isCompared = action.kind === 'generated' && COMPARED.has(action.construct);
+  return {
+    hypothesis: isCompared,
+    comparison: isCompared,
+    dataFit: isCompared && !WITHOUT_FIT_PLOTS.has(action.construct),
+  };
+}
+
+export function networkKindsOfFamily(family: string): NetworkKindEntry[] {
+  return NETWORK_KINDS.filter((entry) => entry.family === family);
+}
+
+/** The entries whose texts hold every word of the query. */
+export function searchNetworkKinds(query: string): NetworkKindEntry[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  return NETWORK_KINDS.filter((entry) => {
+    const text = searchText(entry);
+    return words.every((word) => text.includes(word));
+  });
+}
+
+function searchText(entry: NetworkKindEntry) {
+  const { label, textbook, description, uses, family, keywords } = entry;
+  const { hypothesis, comparison, dataFit } = kindFollowUps(entry);
+  return [
+    label,
+    textbook,
+    description,
+    uses,
+    family,
+    ...keywords,
+    hypothesis && 'hypothesis tests testing',
+    comparison && 'model comparison compare models',
+    dataFit && 'data and fit plots q-q posterior predictive outliers',
+  ]
+    .filter(Boolean)
+    .join(' ')
+    .toLowerCase();
+}
