@@ -44,19 +44,17 @@ test('an expert answers about three cases; the table fitted from them is accepte
   const list = page.getByRole('region', { name: 'Nodes to elicit' });
   await list.getByRole('button', { name: /Delay/ }).first().click();
   await press(application, 'Start the questions');
-  const answer = async (count: string) => {
-    const box = page.getByRole('textbox', { name: 'Yes, typed' });
-    await box.fill(count);
-    await box.press('Enter');
-    await page.getByRole('textbox', { name: 'No, typed' }).fill(String(100 - Number(count)));
-    await page.getByRole('textbox', { name: 'No, typed' }).press('Enter');
+  const answer = async (yes: number) => {
+    await page.getByRole('textbox', { name: 'Yes, typed' }).fill(String(yes));
+    await page.getByRole('textbox', { name: 'No, typed' }).fill(String(100 - yes));
   };
-  await answer('10');
+  await answer(10);
   await press(application, 'Next: Storm is Yes');
-  await answer('50');
+  await answer(50);
   await press(application, 'Next: Ice is Yes');
-  await answer('20');
-  await page.getByRole('button', { name: 'Use as Delay’s table' }).click();
+  await answer(20);
+  await page.keyboard.press('Enter');
+  await press(application, 'Use as Delay’s table');
   await page.getByText('Delay’s table, written from 3 answers').waitFor();
   await press(application, 'Accept');
   await list.getByText('1 of 3 accepted').waitFor();

@@ -1,8 +1,10 @@
 import type { ExactForm } from '../../common/document/resultTypes';
+import type { Variable } from '../document/networkModel';
 import { closedForm } from '../exact/closedLaws';
 import { closedLaws } from '../particles/ownLaws';
 import { constantValue, type Sampling } from '../particles/sampling';
 import type { VariableAnswer } from '../results/groupAnswer';
+import { predictiveForm } from './predictive';
 
 interface KnownLaws {
   forms: ReadonlyMap<number, ExactForm>;
@@ -22,7 +24,8 @@ export function answersOf(
   const own = new Map(
     closedLaws(sampling, new Array<boolean>(variables.length).fill(false)).map((law) => [law.index, law]),
   );
-  return variables.map((variable): VariableAnswer => {
+  const answers: VariableAnswer[] = [];
+  const answerOf = (variable: Variable): VariableAnswer => {
     const { index, node, parents } = variable;
     const value = constantValue(sampling, variable);
     if (value !== undefined && !node.states)
@@ -35,12 +38,16 @@ export function answersOf(
     const law = own.get(index);
     const free = law && !law.upon.length && closedForm([{ ...law.laws[0], weight: 1 }], law.whole);
     if (free) return { marginal: { kind: 'form', form: free }, routing: { kind: 'closed' } };
+    const predicted = predictiveForm(sampling.group, variable, answers);
+    if (predicted) return { marginal: { kind: 'form', form: predicted }, routing: { kind: 'closed' } };
     // A formula of nothing but certain values gives the same in every draw.
     const column = columns[index];
     if (!node.states && column.every((each) => each === column[0]))
       return { marginal: { kind: 'value', value: column[0] }, routing: { kind: 'closed' } };
     return sampled(false);
-  });
+  };
+  for (const variable of variables) answers.push(answerOf(variable));
+  return answers;
 }
 
 function sampled(averaged: boolean): VariableAnswer {

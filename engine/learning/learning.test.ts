@@ -86,6 +86,33 @@ describe('conjugate priors are updated exactly', () => {
   });
 });
 
+test('predictions from closed laws are exact', async () => {
+  const rows = [
+    { group: 'A', n: 10, x: 3 },
+    { group: 'B', n: 20, x: 12 },
+  ];
+  const spec = {
+    priorParam: 'ab',
+    alpha: 1,
+    beta: 1,
+    pooling: 'perGroup',
+    rows,
+    predict: { n: 5, group: 'B' },
+  };
+  const { figures, byNode } = await learn('betaBinomial', spec);
+  // Of a group with 13 successes and 9 failures, the prior's among them.
+  expect(figures('x_pred')).toMatchObject({ exact: true });
+  expect(figures('x_pred').mean).toBeCloseTo((5 * 13) / 22, 8);
+  expect(byNode.get('x_pred')!.resultValues[0].value).toBeCloseTo(
+    (9 * 10 * 11 * 12 * 13) / (22 * 23 * 24 * 25 * 26),
+    8,
+  );
+  const events = [{ group: '', events: 4, exposure: 10 }];
+  const rate = await learn('eventRate', { mean: 1, strength: 1, rows: events, predict: { exposure: 3 } });
+  expect(rate.figures('x_pred').mean).toBeCloseTo(15 / 11, 8);
+  expect(rate.figures('x_pred').variance).toBeCloseTo((15 / 11) * (1 + 3 / 11), 6);
+});
+
 test('groups with known errors learn from their population', async () => {
   const rows = [
     [28, 15],

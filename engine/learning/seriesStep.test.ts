@@ -43,6 +43,9 @@ const tracking = 'T = [[1, dt], [0, 1]]; Z = [1, 0]; H = s1; ';
 
 test.each<[string, Partial<SeriesSpec>, string]>([
   ['a trend', { model: 'localTrend', series: rows((y) => ({ y })) }, 'y'],
+  ['a trend that fades', { model: 'dampedTrend', series: rows((y) => ({ y })) }, 'y'],
+  ['a season', { model: 'seasonal', trend: true, period: 3, series: rows((y) => ({ y })) }, 'y'],
+  ['a series that leans on two values', { model: 'ar', order: 2, series: rows((y) => ({ y })) }, 'y'],
   [
     'a level with an input',
     {

@@ -4,7 +4,7 @@ import type { SeriesSpec } from '../../common/document/learningTypes';
 import { readsOf } from '../dynamic/stepText';
 import { Refusal } from '../work/refusal';
 import { matricesStep } from './series/matricesStep';
-import { type StepPart, trendStep } from './series/trendStep';
+import { autoregressiveStep, type StepPart, trendStep } from './series/trendStep';
 
 export interface SeriesStepRequest {
   spec: SeriesSpec;
@@ -22,6 +22,8 @@ const STEPS: Partial<Record<SeriesSpec['model'], (spec: SeriesSpec) => StepPart[
   localLevel: trendStep,
   localTrend: trendStep,
   dampedTrend: trendStep,
+  seasonal: trendStep,
+  ar: autoregressiveStep,
   stateSpace: matricesStep,
 };
 

@@ -11,7 +11,7 @@ import type { GroupAnswer, GroupTask, SolverContext } from '../results/groupAnsw
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { answersOf } from './answers';
-import type { KindRules } from './kinds/kindRules';
+import type { KindPosterior, KindRules } from './kinds/kindRules';
 import { networkWriter } from './networkWriter';
 
 /** Random numbers of the search for the posterior, and of the places drawn from it. */
@@ -36,10 +36,12 @@ export function solveFromSpec(
   const places = new Map(own.map((variable) => [variable.node.id, variable]));
   const generated = variables.some(isGenerated);
   const found = new Map<string, number>();
-  const beside = variables.find(({ node, index }) => {
-    const { role = '' } = roles?.[node.id] ?? {};
+  const beside = variables.find((variable) => {
+    const { node, index } = variable;
+    // Nodes of networks that are calculated along may have the same ids.
+    const { role = '' } = (places.get(node.id) === variable && roles?.[node.id]) || {};
     const { value } = known[index];
-    if (value !== undefined && rules.takesFindings?.(node.id)) {
+    if (value !== undefined && places.get(node.id) === variable && rules.takesFindings?.(node.id)) {
       found.set(node.id, value);
       return false;
     }
@@ -55,13 +57,15 @@ export function solveFromSpec(
   if (!generated && !isAsBuilt(rules, spec, sampling, places)) return undefined;
 
   const key = { seed: group.model.settings.particle.seed, group: task.address.place };
-  const posterior = rules.posterior!(
-    spec,
-    randomStream({ ...key, purpose: SEARCH }),
-    stop,
-    found,
-    inputsOf(own, roles, known),
-  );
+  const inputs = inputsOf(own, roles, known);
+  // Cases mostly hold the same data.
+  const asked = JSON.stringify([key, ...found, ...inputs]);
+  const before = lastPosterior.get(spec);
+  const posterior =
+    before?.asked === asked
+      ? before.posterior
+      : rules.posterior!(spec, randomStream({ ...key, purpose: SEARCH }), stop, found, inputs);
+  lastPosterior.set(spec, { asked, posterior });
   if (!posterior) {
     if (!generated) return undefined;
     throw new Refusal(
@@ -126,6 +130,8 @@ export function solveFromSpec(
     ],
   };
 }
+
+const lastPosterior = new WeakMap<LearningSpec, { asked: string; posterior?: KindPosterior }>();
 
 /** What the input nodes say, where it is a number. */
 function inputsOf(

@@ -11,6 +11,7 @@ import type { Step } from '../particles/steps';
 import { logLikelihoods } from '../particles/temper';
 import type { Stop } from '../work/stop';
 import { MOST_ON_GRID } from './gridDraws';
+import { mergedData } from './mergedData';
 import { columnsOf, posteriorPlaces, type Sought, seek } from './posteriorPlaces';
 
 /** Cells of columns that are calculated at once. */
@@ -34,10 +35,11 @@ export interface SolvedPart {
 /** Nothing where draws around the posterior's highest place don't do it justice. */
 export function solvedPart(
   sampling: Sampling,
-  steps: Step[],
+  every: Step[],
   constants: { variable: Variable; value: number }[],
   stop: Stop,
 ): SolvedPart | undefined {
+  const steps = mergedData(sampling, every);
   const atOnce = Math.max(64, Math.min(8192, Math.floor(CELLS_AT_ONCE / (steps.length + 1))));
   const shared: Surroundings['shared'] = [];
   const alike = new Map<number, Float64Array>();
@@ -59,19 +61,24 @@ export function solvedPart(
       count: number,
       key?: RandomKey,
       take?: (first: number, population: ReturnType<typeof emptyPopulation>) => void,
+      own = steps,
     ) => {
       const weights = new Float64Array(count);
       for (let first = 0; first < count; first += atOnce) {
         const size = Math.min(atOnce, count - first);
-        const population = emptyPopulation(steps, size, around(key ?? { seed: 0 }));
+        const population = emptyPopulation(own, size, around(key ?? { seed: 0 }));
         population.draws.weighing = !take;
-        if (key) renewNoise(population, steps, first / atOnce);
-        population.coordinates.forEach((column, k) => {
-          column.set(places[k].subarray(first, first + size));
+        if (key) renewNoise(population, own, first / atOnce);
+        let place = 0;
+        own.forEach((step, i) => {
+          if (free.includes(step))
+            for (const column of population.noise[i])
+              column.set(places[place++].subarray(first, first + size));
         });
-        if (!centred.size) calculate(population, steps);
+        if (!centred.size) calculate(population, own);
         else {
-          steps.forEach((step, i) => {
+          stop.check();
+          own.forEach((step, i) => {
             const centring = centred.get(step);
             if (centring) centring.run(population.draws, population.noise[i][0]);
             else step.run(population.draws, population.noise[i]);
@@ -124,9 +131,11 @@ export function solvedPart(
       const found = sought && posteriorPlaces(sought, dimensions, count, stream);
       const wanted = steps.filter(({ variable }) => constantValue(sampling, variable) === undefined);
       const columns = new Map(wanted.map(({ variable }) => [variable.index, new Float64Array(count)]));
-      const weights = run(found?.places ?? [], count, key, (first, { draws }) => {
+      const take = (first: number, { draws }: ReturnType<typeof emptyPopulation>) => {
         for (const [index, column] of columns) column.set(valuesOf(draws.columns[index]), first);
-      });
+      };
+      // The places are chosen already, so the data need not be weighed again.
+      const weights = run(found?.places ?? [], count, key, take, found ? wanted : steps);
       return { columns, logEvidence: found ? found.logEvidence : weights[0] };
     },
   };

@@ -7,6 +7,7 @@ import { logDeterminantOf } from '../multivariate/wishart';
 import { deviationOf, meanOf } from '../regression/design';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
+import { leftOutNote } from './groups';
 import type { Alternative, KindRules } from './kindRules';
 
 const MOST_VARIABLES = 15;
@@ -17,10 +18,7 @@ const PRIOR_WEIGHT = 0.01;
 export const factorModel: KindRules<MultivariateSpec> = {
   build(spec, network) {
     const { variables, ids, rows, factors, sds, leftOut } = tableOf(spec);
-    if (leftOut)
-      network.note(
-        `${leftOut} ${leftOut === 1 ? 'row has' : 'rows have'} a blank and ${leftOut === 1 ? 'is' : 'are'} left out.`,
-      );
+    if (leftOut) network.note(leftOutNote(leftOut));
     const loadings = loadingsOf(variables.length, factors).map(([i, k]) => {
       const text = {
         id: network.id(`l_${ids[i]}_${k + 1}`),

@@ -15,6 +15,7 @@ import { regressionPosterior } from '../regression/posterior';
 import { coefficientPrior, priorText, residualSpread } from '../regression/priors';
 import { checkSelection, selectionPosterior } from '../regression/selection';
 import { dataToken } from '../tokens';
+import { leftOutNote } from './groups';
 import type { KindRules } from './kindRules';
 import { spreadNode } from './normal';
 
@@ -23,10 +24,7 @@ export const glm: KindRules<GlmSpec> = {
   build(spec, network) {
     const design = designOf(spec);
     if (spec.selection) checkSelection(spec, design);
-    if (design.leftOut)
-      network.note(
-        `${design.leftOut} ${design.leftOut === 1 ? 'row' : 'rows'} had a blank and ${design.leftOut === 1 ? 'is' : 'are'} left out.`,
-      );
+    if (design.leftOut) network.note(leftOutNote(design.leftOut));
     // No node's own law says that it may not belong.
     const collapsed = collapsesToOneNode(spec) || spec.selection;
     if (collapsed && spec.predict)

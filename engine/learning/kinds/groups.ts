@@ -172,3 +172,9 @@ export function fittedIds(
   if (isShared(spec)) return { groups: [], ids: [id] };
   return { groups: groups.map(({ name }) => name || 'all'), ids: groups.map((group) => `${id}_${group.id}`) };
 }
+
+export function leftOutNote(rows: number): string {
+  return rows === 1
+    ? '1 row has a blank and is left out.'
+    : `${rows.toLocaleString('en')} rows have a blank and are left out.`;
+}

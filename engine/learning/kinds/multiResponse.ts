@@ -9,6 +9,7 @@ import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
 import { deviationOf, meanOf } from '../regression/design';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
+import { leftOutNote } from './groups';
 import type { Alternative, KindRules } from './kindRules';
 
 /** Slopes and intercepts lie within a few units of the outcomes' own spread. */
@@ -18,10 +19,7 @@ const [SLOPE_SD, INTERCEPT_SD] = [2.5, 10];
 export const multiResponse: KindRules<MultiResponseSpec> = {
   build(spec, network) {
     const { outcomes, covariates, ids, xIds, groups, leftOut, rows } = tableOf(spec);
-    if (leftOut)
-      network.note(
-        `${leftOut} ${leftOut === 1 ? 'row has' : 'rows have'} a blank and ${leftOut === 1 ? 'is' : 'are'} left out.`,
-      );
+    if (leftOut) network.note(leftOutNote(leftOut));
     const inputs = covariates.map((name, k) => {
       const id = `${xIds[k]}_pred`;
       const value =

@@ -10,7 +10,7 @@ import { drawCovarianceRoot, logDeterminantOf, logGammaOf, lowerOf } from '../mu
 import { chosenDraws } from '../posteriorPlaces';
 import { tabulatedDensity, tabulatedLaw } from '../tabulated';
 import { dataToken } from '../tokens';
-import { sum } from './groups';
+import { leftOutNote, sum } from './groups';
 import type { Alternative, ClassicalTerm, KindRules } from './kindRules';
 
 const MOST_VARIABLES = 12;
@@ -19,10 +19,7 @@ const MOST_VARIABLES = 12;
 export const multivariateNormal: KindRules<MultivariateSpec> = {
   build(spec, network) {
     const { variables, ids, rows, leftOut } = tableOf(spec);
-    if (leftOut)
-      network.note(
-        `${leftOut} ${leftOut === 1 ? 'row has' : 'rows have'} a blank and ${leftOut === 1 ? 'is' : 'are'} left out.`,
-      );
+    if (leftOut) network.note(leftOutNote(leftOut));
     const token = dataToken('multivariateNormal', spec, `${rows.length} rows`);
     const holder = network.numeric(
       { id: network.id('mvn'), name: 'All measurements' },

@@ -42,16 +42,18 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
     }
   };
 
+  const work = rows.reduce((total, row) => total + 5 + row.terms.length, 0);
+  const often = Math.max(1, Math.floor(1e6 / work));
   return {
     dimensions,
-    terms: rows.reduce((total, row) => total + 5 + row.terms.length, 0),
+    terms: work,
     likelihood(places, count) {
       const result = new Float64Array(count);
       const values = new Float64Array(dimensions);
       const predictors = new Float64Array(suffixes.length);
       const ends = values.subarray(spreads.length + priors.length);
       for (let i = 0; i < count; i++) {
-        if (i % 64 === 0) stop.check();
+        if (i % often === 0) stop.check();
         fill(values, places, i);
         let sum = 0;
         if (centred) {

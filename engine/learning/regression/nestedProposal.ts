@@ -2,7 +2,7 @@ import type { GlmSpec } from '../../../common/document/learningTypes';
 import { logGamma } from '../../../common/laws/specialFunctions';
 import { factorise, solveLower, solveUpper } from '../../numeric/linear';
 import type { RandomStream } from '../../numeric/random';
-import type { Stop } from '../../work/stop';
+import { neverStop, type Stop } from '../../work/stop';
 import type { Proposal } from '../proposal';
 import type { Design } from './design';
 import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
@@ -41,7 +41,7 @@ export function nestedProposal(spec: GlmSpec, design: Design, stop: Stop): Propo
   const offsets = rows.map((row) =>
     row.terms.reduce((sum, term, k) => sum + row.values[k] * priors[term].mean, 0),
   );
-  const mode = modeFinder(design, rows, offsets, units);
+  const mode = modeFinder(design, rows, offsets, units, stop);
 
   const width = (2 * EDGE) / cells;
   const total = cells ** lines.length;
@@ -76,7 +76,13 @@ export function nestedProposal(spec: GlmSpec, design: Design, stop: Stop): Propo
  * Newton's steps to the most likely coefficients of an outcome with one equation, with the curvature there. `precision`:
  * of their priors around 0.
  */
-export function modeFinder(design: Design, rows: SparseRow[], offsets: number[], units: number[]) {
+export function modeFinder(
+  design: Design,
+  rows: SparseRow[],
+  offsets: number[],
+  units: number[],
+  stop = neverStop,
+) {
   const size = units.length;
   const likelihood = rowLikelihood(design);
   const predictor = new Float64Array(1);
@@ -102,6 +108,7 @@ export function modeFinder(design: Design, rows: SparseRow[], offsets: number[],
     let value = height(centre, precision);
     const lower = new Float64Array(size * size);
     for (let step = 0; ; step++) {
+      stop.check();
       const gradient = Float64Array.from(centre, (place, k) => -precision[k] * place);
       lower.fill(0);
       for (let k = 0; k < size; k++) lower[k * size + k] = precision[k];

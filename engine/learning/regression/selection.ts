@@ -124,7 +124,7 @@ function evidenceAround(spec: GlmSpec, design: Design, stop: Stop): number {
   );
   const units = priors.map(({ sd }) => sd);
   const flat = new Array<number>(units.length).fill(1);
-  return modeFinder(design, rows, offsets, units)(new Float64Array(units.length), flat).logWeight;
+  return modeFinder(design, rows, offsets, units, stop)(new Float64Array(units.length), flat).logWeight;
 }
 
 function peakEvidence({ dimensions, likelihood }: RegressionModel, stop: Stop): number {

@@ -1,9 +1,9 @@
 import { uniqueIdentifier } from '../../../common/document/identifiers';
 import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTypes';
 import { Refusal } from '../../work/refusal';
-import { dampedTrend, localLevel, localTrend } from './linearModels';
-import { seriesData } from './seriesData';
-import { short } from './seriesModel';
+import { autoregressive, dampedTrend, localLevel, localTrend, seasonal } from './linearModels';
+import { type SeriesData, seriesData } from './seriesData';
+import { type SeriesMaker, short } from './seriesModel';
 
 /** A node of a series' step. */
 export interface StepPart {
@@ -17,21 +17,100 @@ export interface StepPart {
   column?(row: SeriesRow): number | null | undefined;
 }
 
-const MODELS = { localLevel, localTrend, dampedTrend };
+const OWN_IDS = ['level', 'slope', 'season', 'y'];
+/** Each step reads the effects of a whole period. */
+const LONGEST_PERIOD = 60;
 
-/** A level that wanders, perhaps with a trend, and what regressors add to it. */
+/** A level that wanders, perhaps with a trend and a season, and what regressors add to it. */
 export function trendStep(spec: SeriesSpec): StepPart[] {
+  const { model, trend, damped } = spec;
+  const makers: Partial<Record<typeof model, SeriesMaker>> = {
+    localLevel,
+    localTrend,
+    dampedTrend,
+    seasonal,
+  };
+  const hasTrend = model === 'localTrend' || model === 'dampedTrend' || (model === 'seasonal' && !!trend);
+  const isDamped = model === 'dampedTrend' || (hasTrend && !!damped);
+  const { data, learned, idOf, effects } = learnedParts(spec, makers[model]!);
+  const { deviation, roughness, values } = data;
+  const slope = `${isDamped ? `${idOf('phi')} * ` : ''}Previous(slope)`;
+  const firstValue = values[0].find((value) => !Number.isNaN(value))!;
+  const parts: StepPart[] = [
+    {
+      id: 'level',
+      name: 'Level',
+      role: 'dynamic',
+      expression: `Normal(Previous(level)${hasTrend ? ` + ${slope}` : ''}, sw^2)`,
+      first: `Normal(${short(firstValue)}, ${short((10 * deviation) ** 2)})`,
+    },
+  ];
+  if (hasTrend)
+    parts.unshift({
+      id: 'slope',
+      name: 'Trend',
+      role: 'dynamic',
+      expression: `Normal(${slope}, ss^2)`,
+      first: `Normal(0, ${short(4 * roughness ** 2)})`,
+    });
+  if (model === 'seasonal') parts.push(season(spec, data));
+  const mean = `level${model === 'seasonal' ? ' + season' : ''}${effects}`;
+  return [...learned, ...parts, measured(spec, `Normal(${mean}, sv^2)`)];
+}
+
+/** Each value from those before it. */
+export function autoregressiveStep(spec: SeriesSpec): StepPart[] {
+  const { data, learned, effects } = learnedParts(spec, autoregressive);
+  const order = Math.max(1, Math.round(spec.order ?? 1));
+  const past = Array.from(
+    { length: order },
+    (_, k) => ` + phi${k + 1} * Previous(y${k ? `, ${k + 1}` : ''})`,
+  );
+  return [
+    ...learned,
+    {
+      ...measured(spec, `Normal(c${past.join('')}${effects}, sigma^2)`),
+      first: `Normal(${short(data.mean)}, ${short(data.deviation ** 2)})`,
+    },
+  ];
+}
+
+function measured({ valueName }: SeriesSpec, expression: string): StepPart {
+  return {
+    id: 'y',
+    name: valueName || 'y',
+    role: 'dynamic',
+    expression,
+    column: ({ y }) => y as number | null | undefined,
+  };
+}
+
+/** The effects of one period sum to about 0. */
+function season({ period = 12, harmonics }: SeriesSpec, { deviation }: SeriesData): StepPart {
+  if (harmonics)
+    throw new Refusal('A season of waves cannot be shown as a dynamic network: set its harmonics to 0.');
+  if (period > LONGEST_PERIOD)
+    throw new Refusal(`A season of more than ${LONGEST_PERIOD} steps cannot be shown as a dynamic network.`);
+  const before = Array.from({ length: period - 1 }, (_, k) => `Previous(season${k ? `, ${k + 1}` : ''})`);
+  return {
+    id: 'season',
+    name: 'Season',
+    role: 'dynamic',
+    expression: `Normal(-(${before.join(' + ')}), sk^2)`,
+    first: `Normal(0, ${short((3 * deviation) ** 2)})`,
+  };
+}
+
+/** The nodes that are learned, those of the regressors, and what the regressors add to a value. */
+function learnedParts(spec: SeriesSpec, make: SeriesMaker) {
   if (spec.log) throw new Refusal('A series on a log scale cannot be shown as a dynamic network.');
   const data = seriesData(spec);
-  const { parameters, closed } = MODELS[spec.model as keyof typeof MODELS](spec, data);
-  const { deviation, roughness, values, covariates } = data;
-  const firstValue = values[0].find((value) => !Number.isNaN(value))!;
-  const hasTrend = spec.model !== 'localLevel';
-  const slope = spec.model === 'dampedTrend' ? 'phi * Previous(slope)' : 'Previous(slope)';
-
-  const learned = [...parameters, ...closed];
-  const taken = new Set(['level', 'slope', 'y', ...learned.map(({ id }) => id)]);
-  const inputs = covariates.map(
+  const { parameters, closed } = make(spec, data);
+  const taken = new Set(OWN_IDS);
+  // Some parameters bear the name of a function.
+  const ids = new Map([...parameters, ...closed].map(({ id }) => [id, uniqueIdentifier(id, taken)]));
+  const idOf = (id: string) => ids.get(id)!;
+  const inputs = data.covariates.map(
     (name, k): StepPart => ({
       id: uniqueIdentifier(name, taken, 'c_'),
       name,
@@ -40,31 +119,16 @@ export function trendStep(spec: SeriesSpec): StepPart[] {
       column: ({ x }) => x?.[k],
     }),
   );
-  const effects = inputs.map(({ id }, k) => ` + ${closed[k].id} * ${id}`).join('');
-  const trend: StepPart = {
-    id: 'slope',
-    name: 'Trend',
-    role: 'dynamic',
-    expression: `Normal(${slope}, ss^2)`,
-    first: `Normal(0, ${short(4 * roughness ** 2)})`,
+  const coefficients = closed.slice(closed.length - inputs.length);
+  return {
+    data,
+    idOf,
+    learned: [
+      ...[...parameters, ...closed].map(
+        ({ id, name, law }): StepPart => ({ id: idOf(id), name, role: 'static', expression: law }),
+      ),
+      ...inputs,
+    ],
+    effects: inputs.map(({ id }, k) => ` + ${idOf(coefficients[k].id)} * ${id}`).join(''),
   };
-  return [
-    ...learned.map(({ id, name, law }): StepPart => ({ id, name, role: 'static', expression: law })),
-    ...inputs,
-    ...(hasTrend ? [trend] : []),
-    {
-      id: 'level',
-      name: 'Level',
-      role: 'dynamic',
-      expression: `Normal(Previous(level)${hasTrend ? ` + ${slope}` : ''}, sw^2)`,
-      first: `Normal(${short(firstValue)}, ${short((10 * deviation) ** 2)})`,
-    },
-    {
-      id: 'y',
-      name: spec.valueName || 'y',
-      role: 'dynamic',
-      expression: `Normal(level${effects}, sv^2)`,
-      column: ({ y }) => y as number | null | undefined,
-    },
-  ];
 }

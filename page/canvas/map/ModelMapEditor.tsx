@@ -1,22 +1,14 @@
 import '@xyflow/react/dist/base.css';
 import { Button, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import { Background, Panel, ReactFlow, SelectionMode } from '@xyflow/react';
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  type MouseEvent,
-  useCallback,
-  useEffect,
-  useMemo,
-  useState,
-} from 'react';
+import { type CSSProperties, type KeyboardEvent, useCallback, useEffect, useMemo, useState } from 'react';
 import type { NetworkLink, Viewport } from '../../../common/document/documentTypes';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { isEditableTarget } from '../../shell/display/editableTarget';
 import { useInk } from '../../shell/display/useInk';
 import { StickyNote } from '../cards/StickyNote';
+import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
 import { AddNetworkLinkDialog } from './links/AddNetworkLinkDialog';
 import { LinkEditorPopover } from './links/LinkEditorPopover';
@@ -205,11 +197,6 @@ export function ModelMapEditor() {
 
 function keepViewport(_: unknown, viewport: Viewport) {
   useModelStore.getState().setModelViewport(viewport);
-}
-
-/** Drawing a box around cards would select all text up to there. */
-function keepTextUnselected(event: MouseEvent) {
-  if (event.shiftKey && !isEditableTarget(event.target)) event.preventDefault();
 }
 
 /** Enter on a card or link does what a click does. */

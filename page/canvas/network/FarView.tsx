@@ -1,5 +1,5 @@
-import { useNodesStore, ViewportPortal } from '@xyflow/react';
-import { type CSSProperties, useRef } from 'react';
+import { useNodesStore, useViewportStore, ViewportPortal } from '@xyflow/react';
+import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { isHexColor, tintColor } from '../../shell/display/displayColours';
 import { useInk } from '../../shell/display/useInk';
@@ -14,15 +14,29 @@ export function FarView({ edges }: { edges: CanvasEdge[] }) {
   return (
     useIsFar() && (
       <ViewportPortal>
-        <svg style={UNDER_THE_NODES} aria-hidden>
+        <FarDrawing>
           <FarLinks edges={edges} />
           <FarCards />
-        </svg>
+        </FarDrawing>
       </ViewportPortal>
     )
   );
 }
 
+/** Its lines get wider the smaller it is shown, in steps, so that the eye always finds them. */
+function FarDrawing({ children }: { children: ReactNode }) {
+  const line = useViewportStore(({ transform }) => 2 ** Math.round(Math.log2(LINE_IN_WINDOW / transform[2])));
+  const style = { ...UNDER_THE_NODES, '--zmFarLine': `${line}px` } as CSSProperties;
+  return (
+    <svg style={style} aria-hidden>
+      {children}
+    </svg>
+  );
+}
+
+const LINE_IN_WINDOW = 0.6;
+const LINE = 'var(--zmFarLine)';
+const WIDE_LINE = `calc(3 * ${LINE})`;
 const UNDER_THE_NODES: CSSProperties = { position: 'absolute', overflow: 'visible', zIndex: -1 };
 
 function FarLinks({ edges }: { edges: CanvasEdge[] }) {
@@ -38,7 +52,11 @@ function FarLinks({ edges }: { edges: CanvasEdge[] }) {
       .map((edge) => lineOf(edge, boxes, edges))
       .join(' ');
   return [false, true].map((marked) => (
-    <path key={String(marked)} d={lines(marked)} style={edgeStrokeStyle({ highlighted: marked })} />
+    <path
+      key={String(marked)}
+      d={lines(marked)}
+      style={{ ...edgeStrokeStyle({ highlighted: marked }), strokeWidth: marked ? WIDE_LINE : LINE }}
+    />
   ));
 }
 
@@ -88,7 +106,7 @@ function FarCards() {
     if (color) add(color, 'none', rectangle(Math.min(height, HEAD_HEIGHT)));
   }
   return [...looks].map(([key, { fill, stroke, path }]) => (
-    <path key={key} d={path} style={{ fill, stroke, strokeWidth: stroke === SELECTED ? 8 : 1.75 }} />
+    <path key={key} d={path} style={{ fill, stroke, strokeWidth: stroke === SELECTED ? WIDE_LINE : LINE }} />
   ));
 }
 

@@ -22,6 +22,7 @@ import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';
+import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
 import { ConfounderEdge } from '../edges/ConfounderEdge';
@@ -204,6 +205,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         proOptions={NO_ATTRIBUTION}
         onlyRenderVisibleElements={!isWhole}
         onMoveEnd={keepViewport}
+        onMouseDown={keepTextUnselected}
         {...menu.handlers}
         {...connecting.handlers}
         {...selection.handlers}

@@ -9,7 +9,8 @@ import type { DrawnNetwork } from './useCanvasProjection';
 
 export const CANVAS_FIT_OPTIONS = {
   padding: { top: '68px', right: '48px', bottom: '110px', left: '48px' },
-  minZoom: 0.1,
+  // Thousands of nodes lie whole in the window too.
+  minZoom: 0.005,
   maxZoom: 1,
 } as const;
 

@@ -1,5 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Banner } from '../../shell/notices/Banner';
 import { MutedText } from '../../shell/text/MutedText';
 import { CaseFactorsCard } from '../answers/CaseFactorsCard';
@@ -75,6 +75,12 @@ export function ElicitationQuestionPage(props: QuestionPageProps) {
 
   const open = openQuestions(plan, record);
   const question = plan.find(({ key }) => key === selected) ?? open[0] ?? plan[0];
+  const shownKey = question?.key;
+  // Once answered, the first open question would be another one.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: selecting is new at each drawing
+  useEffect(() => {
+    if (shownKey !== undefined && shownKey !== selected) select(shownKey);
+  }, [shownKey, selected]);
   if (!question) return null;
   const shares = live?.key === question.key ? live.shares : undefined;
   const sum = unbalancedSum(shares);
@@ -315,9 +321,10 @@ function CountsLine({ session: { network, node, record, commit } }: { session: E
   const { minimum, columns } = requiredAnswers(network, node, record);
   const checks = checksEnabled(network, node, record);
   const canCheck = record.parents.length > 1;
-  const count = `${minimum} question${minimum === 1 ? '' : 's'}`;
+  const [count, verb] = minimum === 1 ? ['1 question', 's'] : [`${minimum} questions`, ''];
+  const all = columns === 1 ? 'the one column' : `all ${columns} columns`;
   const what =
-    columns === undefined ? `pin down ${node.name}` : `fill all ${columns} columns of ${node.name}’s table`;
+    columns === undefined ? `pin${verb} down ${node.name}` : `fill${verb} ${all} of ${node.name}’s table`;
   const isSmall = columns !== undefined && minimum * 2 > columns;
   return (
     <QuestionCountLine

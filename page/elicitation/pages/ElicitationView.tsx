@@ -4,6 +4,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
 import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
 import { type ElicitationKind, elicitationKind } from '../../model/elicitation/elicitationTypes';
+import { asksEveryCase } from '../../model/elicitation/partitionFactors';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
@@ -12,6 +13,7 @@ import { MutedText, WarningText } from '../../shell/text/MutedText';
 import { CompareWithBaselineSwitch, useCompareWithBaseline } from '../answers/BaselineComparison';
 import { fittedGrid } from '../fit/fittedTable';
 import { SHARED_EFFECTS_NEED_UPDATE } from '../fit/partitionedFit';
+import { answersFingerprint } from '../record/answersFingerprint';
 import {
   EVERY_CASE_UNSUPPORTED,
   everyCaseUnsupported,
@@ -80,6 +82,9 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
   if (written && grid && !revising)
     return <WrittenTable session={session} grid={grid} onRevise={() => setRevising(true)} />;
 
+  // The table may be behind the answers that it was written from.
+  const { lastFit } = node.configuration.table?.elicitation ?? {};
+  const isBehind = written && !!lastFit && lastFit.answers !== answersFingerprint(record);
   const { canWrite, ...flags } = tableReadiness(network, node, record, fit, pending);
   const write = () => writeElicitedTable(network.id, node, record, fit, flags);
   return (
@@ -125,11 +130,11 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
           onClose={() => setGuideOpen(false)}
         />
       )}
-      <Notices session={session} written={written} />
+      <Notices session={session} written={written} isBehind={isBehind} />
       {mode === 'expert' ? (
         <ElicitationQuestionPage
           session={session}
-          written={written}
+          written={written && !isBehind}
           canWrite={canWrite}
           onWrite={write}
           compare={compare}
@@ -141,8 +146,14 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
   );
 }
 
+interface NoticesProps {
+  session: ElicitationSession;
+  written: boolean;
+  isBehind: boolean;
+}
+
 /** What to know of the table and the fit, whichever view is open. */
-function Notices({ session, written }: { session: ElicitationSession; written: boolean }) {
+function Notices({ session, written, isBehind }: NoticesProps) {
   const { node, record, fitting, select } = session;
   const { fit, unavailable, error, slow } = fitting;
   const unsupported = everyCaseUnsupported(record, fit);
@@ -160,11 +171,17 @@ function Notices({ session, written }: { session: ElicitationSession; written: b
   ].filter((text) => !!text);
   return (
     <div className={useStyles().notices}>
-      {written && <MutedText>The table was written from these answers{writtenOn(session)}.</MutedText>}
+      {written && (
+        <MutedText>
+          {isBehind
+            ? 'The answers have changed since the table was written.'
+            : `The table was written from these answers${writtenOn(session)}.`}
+        </MutedText>
+      )}
       {warnings.map((text) => (
         <WarningText key={String(text)}>{text}</WarningText>
       ))}
-      {record.everyCase && !unsupported && <CasesStandApart record={record} fit={fit} onGo={select} />}
+      {asksEveryCase(record) && !unsupported && <CasesStandApart record={record} fit={fit} onGo={select} />}
     </div>
   );
 }

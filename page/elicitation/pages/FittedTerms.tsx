@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Fragment } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationFit } from '../../../common/routes/elicitationRouteTypes';
+import { factorValueWords } from '../record/answerTexts';
 import { factorNode } from '../record/questionCases';
 import { describeTerm } from '../record/termTexts';
 
@@ -32,7 +33,9 @@ export function FittedTerms({ network, node, fit }: FittedTermsProps) {
   return (
     <div className={styles.terms}>
       {fit.terms.map((term) => {
-        const { what, effect } = describeTerm(term, fit, nameOf, states);
+        const { parent, state } = term;
+        const words = parent && state !== undefined && factorValueWords(factorNode(network, parent), state);
+        const { what, effect } = describeTerm(words ? { ...term, state: words } : term, fit, nameOf, states);
         const className = mergeClasses(term.identified === false && styles.open);
         return (
           <Fragment key={term.key}>

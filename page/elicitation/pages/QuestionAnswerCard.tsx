@@ -30,7 +30,8 @@ const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
   fields: { display: 'flex', flexWrap: 'wrap', gap: '10px' },
   field: { display: 'flex', flexDirection: 'column', gap: '4px' },
-  summary: { fontWeight: 600 },
+  // The line is there before the answer: the buttons below must not move away under the pointer.
+  summary: { minHeight: '16px', fontWeight: 600 },
   shape: { '& summary': { cursor: 'pointer', marginBottom: '6px' } },
 });
 
@@ -78,7 +79,7 @@ export function QuestionAnswer(props: QuestionAnswerProps) {
       ) : (
         <StateAnswer {...props} answer={answer} />
       )}
-      {summary && <span className={styles.summary}>So: {summary}</span>}
+      <span className={styles.summary}>{summary && `So: ${summary}`}</span>
       {compare && question.role !== 'baseline' && (kind === 'discrete' || kind === 'ranked') && (
         <BaselineDifferences
           states={node.configuration.states ?? []}

@@ -30,7 +30,10 @@ const useStyles = makeStyles({
     gap: '16px',
     minHeight: '420px',
   },
-  families: { '& .fui-Tab': { justifyContent: 'start', paddingInline: '12px 4px', textAlign: 'left' } },
+  families: {
+    '& .fui-Tab': { justifyContent: 'start', paddingInline: '10px 4px', textAlign: 'left' },
+    '& .fui-Tab::before, & .fui-Tab::after': { insetInline: '0 auto' },
+  },
   list: {
     display: 'flex',
     flexDirection: 'column',

@@ -121,8 +121,8 @@ function Arrow({ from: [x, y], to: [tipX, tipY], cut }: SketchArrow) {
   const length = Math.hypot(tipX - x, tipY - y);
   const angle = (Math.atan2(tipY - y, tipX - x) * 180) / Math.PI;
   return (
-    <g opacity={cut ? 0.45 : undefined}>
-      <g transform={`translate(${x} ${y}) rotate(${angle})`}>
+    <>
+      <g transform={`translate(${x} ${y}) rotate(${angle})`} opacity={cut ? 0.45 : undefined}>
         <path
           d={`M0,0H${length - 6}`}
           stroke={LINE}
@@ -139,7 +139,7 @@ function Arrow({ from: [x, y], to: [tipX, tipY], cut }: SketchArrow) {
           strokeWidth={2}
         />
       )}
-    </g>
+    </>
   );
 }
 

@@ -125,6 +125,15 @@ test('every case makes each factor a partition, until a factor has no list of va
   expect(ids(withEveryCase(numeric, true))).toEqual([]);
 });
 
+test('what was said of a part stays with it while the table is split by the same factors', () => {
+  const [a, b, c] = ['a', 'b', 'c'].map(yesNo);
+  const record = withPartitionBy(defaultElicitation(family(grade, a, b, c), grade), ['a', 'b']);
+  const fixed = { fixed: { state: 'No' } };
+  const split = { ...record, parts: { 'False|True': fixed } };
+  expect(withPartitionBy(split, ['b', 'a']).parts).toEqual({ 'True|False': fixed });
+  expect(withPartitionBy(split, ['a', 'c'])).not.toHaveProperty('parts');
+});
+
 test('a grid of odds takes the grades of a factor in equal steps', () => {
   const child = node('child', { type: 'Ranked', states: ['Low', 'High'] });
   const network = family(child, grade, yesNo('a'));

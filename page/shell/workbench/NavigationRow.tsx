@@ -42,8 +42,8 @@ const useStyles = makeStyles({
     overflow: 'hidden',
     [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '3px' },
   },
-  // The case's list tells its name whole.
-  tight: { '--case-name': '28px' },
+  // The case's colour and its list tell which it is.
+  tight: { '--case-name': '0px', [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '1px' } },
   line: { flexShrink: 0, width: '1px', height: '18px', background: 'var(--colorNeutralStroke2)' },
   group: { display: 'inline-flex', alignItems: 'center', gap: '2px', flexShrink: 0 },
   spacer: { flex: 1 },

@@ -3,7 +3,7 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 /** Keeps the row from changing to and fro at one width. */
 const MARGIN = 24;
 
-/** What gave way: nothing, the workspaces' labels, also those of the buttons, of the search, most of the case's name. */
+/** What gave way: nothing, the workspaces' labels, also those of the buttons, of the search, the case's name. */
 export type Compactness = 0 | 1 | 2 | 3 | 4;
 
 /** How many labels have to go so that the row holds everything. The spacer takes the width that is free. */

@@ -1,0 +1,56 @@
+import { type RowLaws, rowLaws } from '../particles/rowLaws';
+import type { Sampling } from '../particles/sampling';
+import type { Step } from '../particles/steps';
+
+/** Data nodes that differ in nothing but their values are weighed together: their law is found once for all. */
+export function mergedData(sampling: Sampling, steps: Step[]): Step[] {
+  const groups = new Map<string, Step[]>();
+  for (const step of steps) {
+    const key = keyOf(sampling, step);
+    if (key) groups.set(key, [...(groups.get(key) ?? []), step]);
+  }
+  const merged = new Set([...groups.values()].filter(({ length }) => length > 1).flat());
+  const first = new Map([...groups.values()].map((group) => [group[0], group]));
+  return steps.flatMap((step) => {
+    if (!merged.has(step)) return [step];
+    const group = first.get(step);
+    const laws = group && rowLaws(sampling, step.variable);
+    return laws ? [weighedTogether(sampling, group, laws)] : [];
+  });
+}
+
+/** Nothing for a node that is no data with a plain law. */
+function keyOf({ known, feeds }: Sampling, { variable }: Step): string | undefined {
+  const { node, index, parents, children, copies } = variable;
+  const { table } = node;
+  const [expression, ...others] = table.kind === 'expressions' ? table.expressions : [];
+  if (known[index].value === undefined || node.states || children.length || copies || feeds.has(index))
+    return undefined;
+  if (expression?.kind !== 'law' || others.length || expression.window || !parents.length) return undefined;
+  // Whole numbers of a continuous law have a share, not a density.
+  if (node.type === 'IntegerInterval' && expression.law.kind === 'continuous') return undefined;
+  return `${parents} ${expression.law.name} ${JSON.stringify(expression.parameters)}`;
+}
+
+function weighedTogether({ known }: Sampling, group: Step[], laws: RowLaws): Step {
+  const [{ variable }] = group;
+  const values = Float64Array.from(group, (step) => known[step.variable.index].value!);
+  const [law] = laws.laws;
+  return {
+    ...group[0],
+    run({ columns, count, weight, stop }) {
+      laws.calculate(
+        variable.parents.map((parent) => columns[parent]),
+        count,
+      );
+      const often = Math.max(1, Math.floor(2e5 / values.length));
+      for (let i = 0; i < count; i++) {
+        if (i % often === 0) stop.check();
+        let sum = laws.load(i) >= 0 ? 0 : Number.NaN;
+        const [a, b, c, d] = laws.values;
+        for (let k = 0; k < values.length; k++) sum += law.logDensity(values[k], a, b, c, d);
+        weight[i] += sum;
+      }
+    },
+  };
+}

@@ -1,0 +1,9 @@
+import type { MouseEvent } from 'react';
+import { isEditableTarget } from '../../shell/display/editableTarget';
+
+/** Drawing a box around cards would select all text up to there, and Ctrl+C would copy that. */
+export function keepTextUnselected(event: MouseEvent) {
+  if (!event.shiftKey || isEditableTarget(event.target)) return;
+  event.preventDefault();
+  window.getSelection()?.removeAllRanges();
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { elicitedFamily, labelled, nodeOfType, yesNo } from '../testing/elicitedFamily';
+import { moveInOrder, partitionByAfterReorder } from './columnOrder';
+import { withDirection, withInteractionPartners, withRangeEnd } from './setupChanges';
+
+const speed = nodeOfType('speed', { type: 'ContinuousInterval', states: ['0.0 - 50.0', '50.0 - 100.0'] });
+const { record } = elicitedFamily(yesNo('slip'), [yesNo('wet'), labelled('road', 'dirt', 'tar'), speed]);
+
+test('a range typed the wrong way round is put in order', () => {
+  expect(withRangeEnd([0, 50], 'low', 80)).toEqual([50, 80]);
+  expect(withRangeEnd(undefined, 'high', 5)).toEqual([4, 5]);
+});
+
+test('a factor has one direction, and the interactions that were chosen last', () => {
+  const up = withDirection(withDirection(record, 'wet', 'decreasing'), 'wet', 'increasing');
+  expect(up.constraints).toEqual([{ parent: 'wet', direction: 'increasing' }]);
+  expect(withDirection(up, 'wet', undefined).constraints).toEqual([]);
+  const paired = withInteractionPartners(record, 'wet', ['road', 'speed']);
+  expect(withInteractionPartners(paired, 'road', ['speed']).interactions).toEqual([
+    ['wet', 'speed'],
+    ['road', 'speed'],
+  ]);
+});
+
+test('what is moved to the front of a split table splits it, unless it is a number', () => {
+  const split = { ...record, partitionBy: ['wet'] };
+  const order = ['wet', 'road', 'speed'];
+  expect(partitionByAfterReorder(split, moveInOrder(order, 1, -1))).toEqual(['road']);
+  expect(partitionByAfterReorder(split, ['speed', 'wet', 'road'])).toEqual(['wet']);
+  expect(moveInOrder(order, 2, 1)).toBe(order);
+});
