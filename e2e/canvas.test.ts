@@ -45,6 +45,12 @@ test('a node is observed from its menu, and a picture holds the whole network', 
   await choose('Yes').click();
   await card.getByText('◆').waitFor();
 
+  // A key pressed in a dialog does not reach the node selected behind it.
+  await press(application, 'Version history');
+  await page.getByRole('button', { name: 'Save version' }).press('Delete');
+  await page.keyboard.press('Escape');
+  await card.waitFor();
+
   await press(application, 'Export network as image');
   const saved = page.waitForEvent('download');
   await choose('SVG (vector)').click();
@@ -55,4 +61,29 @@ test('a node is observed from its menu, and a picture holds the whole network', 
     expect.arrayContaining(['Rain', 'Pump']),
   );
   expect(picture.match(/marker-end/g)).toHaveLength(1);
+});
+
+test('a box drawn around nodes takes them to the clipboard, not the text beside the canvas', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Flood.cmpx');
+  writeFileSync(path, JSON.stringify(model));
+  await dropFile(application, path);
+  await titleShows(application, 'Flood.cmpx');
+  const cards = page.locator('.react-flow__node');
+  await expect.poll(() => cards.count()).toBe(2);
+
+  // From here on Shift would select all text up to the pointer.
+  await page.getByText('Calc order', { exact: true }).click();
+  const { x, y, width, height } = (await page.locator('.react-flow').boundingBox())!;
+  await page.keyboard.down('Shift');
+  await page.mouse.move(x + 20, y + height / 4);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 20, y + height * 0.75, { steps: 5 });
+  await page.mouse.up();
+  await page.keyboard.up('Shift');
+  await expect.poll(() => page.locator('.react-flow__node.selected').count()).toBe(2);
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+v');
+  await expect.poll(() => cards.count()).toBe(4);
 });

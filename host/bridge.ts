@@ -85,6 +85,15 @@ const desktop: DesktopBridge = {
     onChanged: (callback) => host.subscribe('auth:changed', callback),
   },
 
+  assistant: {
+    chat: (request) => host.invoke('llm:chat', request),
+    cancel: () => host.invoke('llm:cancel'),
+    onProgress: (callback) => host.subscribe('llm:progress', callback),
+    models: (need) => host.invoke('llm:models', need),
+    keyStatus: () => host.invoke('llm:keyStatus'),
+    setKey: (key) => host.invoke('llm:setKey', key),
+  },
+
   storeGet: (key) => host.invoke('store:get', { key }),
   storeSet: (key, value) => host.invoke('store:set', { key, value }),
   storeDel: (key) => host.invoke('store:del', { key }),

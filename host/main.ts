@@ -11,6 +11,7 @@ import { registerKeyValueFiles } from './files/keyValueFiles';
 import { registerModelFiles } from './files/modelFiles';
 import { registerParticleSets } from './files/particleSets';
 import { allWritten } from './files/writeFileWhole';
+import { registerAssistant } from './llm';
 import { myLibraryNotice, registerMyLibrary, yourLibraryDir } from './myLibrary';
 import { appPaths, type Platform, startPlatform } from './platform/index';
 import { createWindow, registerWindowChannels } from './window/mainWindow';
@@ -58,6 +59,7 @@ async function run() {
   registerParticleSets(platform);
   registerKeyValueFiles(platform);
   registerMyLibrary(platform);
+  registerAssistant(platform);
   connectEngine(platform);
 
   // An old library folder is moved before anything lists it.

@@ -1,5 +1,6 @@
 /** Everything that crosses between the desktop host and the page: plain data, and the `desktop` object. */
 import type { DataFileFormat } from '../files/dataFileFormats';
+import type { AssistantBridge } from './assistantTypes';
 
 export type EngineStatus = 'starting' | 'ready' | 'restarting' | 'down';
 
@@ -225,6 +226,8 @@ export interface DesktopBridge {
   userLibrary: UserLibraryBridge;
 
   auth: AccountBridge;
+
+  assistant: AssistantBridge;
 
   storeGet(key: string): Promise<string | null>;
   storeSet(key: string, value: string): Promise<boolean>;

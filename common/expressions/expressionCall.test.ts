@@ -39,6 +39,9 @@ test('formulas are wrapped into one call, and shown without it', () => {
     'if(a, "x", "y")',
     ' Normal(0,1)',
   ]);
+  for (const text of ['max(1', '1) + 2', '"open', 'Arithmetic(a) + (b)'])
+    expect(unwrapArithmetic(wrapArithmetic(wrapArithmetic(text))), text).toBe(text);
+  expect(unwrapArithmetic('Arithmetic(a) + (b)')).toBe('Arithmetic(a) + (b)');
   expect(wrapInToken(' Normal(0,1)', 'Arithmetic', new Set(['Gamma']))).toBe('Arithmetic(Normal(0,1))');
   expect(wrapInToken(' Normal(0,1)', 'Arithmetic', new Set(['Normal']))).toBe('Normal(0,1)');
 });

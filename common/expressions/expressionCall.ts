@@ -65,13 +65,17 @@ export function joinCall(token: string, args: string[]): string {
 /** A formula as an expression: one call stays as it is, anything else becomes `Arithmetic(…)`. */
 export function wrapArithmetic(expression: string): string {
   const text = expression.trim();
-  return !text || parseExpressionCall(text) ? text : joinCall('Arithmetic', [text]);
+  const isWrapped = unwrapArithmetic(text) !== text;
+  return !text || isWrapped || parseExpressionCall(text) ? text : joinCall('Arithmetic', [text]);
 }
 
 /** The formula inside `Arithmetic(…)` or `Comparative(…)`, for display; any other text as it came. */
 export function unwrapArithmetic(expression: string): string {
   const call = parseExpressionCall(expression);
-  return call && EXPRESSION_WRAPPER_TOKENS.includes(call.token) ? call.args.join(', ') : expression;
+  if (call) return EXPRESSION_WRAPPER_TOKENS.includes(call.token) ? call.args.join(', ') : expression;
+  // A formula with a bracket too few or too many was wrapped as it was typed, and is no call.
+  const [, broken] = /^(?:Arithmetic|Comparative)\((.*)\)$/s.exec(expression.trim()) ?? [];
+  return broken === undefined || isClosed(expression) ? expression : broken;
 }
 
 /** A typed text as an expression: a call of an allowed name stays, anything else goes into `token(…)`. */
@@ -83,8 +87,12 @@ export function wrapInToken(expression: string, token: string, allowed: Readonly
 
 /** Whether the text can stand as one argument: another comma or bracket would change what the others are. */
 export function isOneArgument(text: string): boolean {
-  const isClosed = matchingParenthesis(`(${text})`, 0) === text.length + 1;
-  return isClosed && splitTopLevelArguments(text).length === 1;
+  return isClosed(text) && splitTopLevelArguments(text).length === 1;
+}
+
+/** Whether every bracket and quote of the text has its partner in it. */
+function isClosed(text: string) {
+  return matchingParenthesis(`(${text})`, 0) === text.length + 1;
 }
 
 const DECIMAL_NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;

@@ -123,7 +123,8 @@ const STRENGTHS: [below: number, words: string][] = [
   [Infinity, 'very strong'],
 ];
 
-function strengthOf(logFactor: number): string {
+/** How strong a Bayes factor is, in words. */
+export function strengthOf(logFactor: number): string {
   const factor = Math.exp(Math.min(700, logFactor));
   return STRENGTHS.find(([below]) => factor < below)![1];
 }

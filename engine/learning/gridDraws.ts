@@ -19,6 +19,7 @@ export const MOST_ON_GRID = CELLS.length - 1;
 const EDGE = 8;
 const NEGLIGIBLE = 1e-12;
 const MOST_ROUNDS = 40;
+const MARGIN = 2;
 /** How far the first grid goes around the highest place, in standard deviations. */
 const REACH = 8;
 
@@ -93,12 +94,17 @@ function posteriorGrid(likelihood: BatchFunction, dimensions: number, stop: Stop
       return { lower: from, width, cells, weights };
     const before = from;
     const length = width.map((each) => each * cells);
-    from = spans.map(([low], k) => (open[k][0] ? before[k] - length[k] / 2 : before[k] + width[k] * low));
-    to = spans.map(([, high], k) => (open[k][1] ? to[k] + length[k] / 2 : before[k] + width[k] * high));
+    // Cells are left free on each side, or the next round would find the grid open.
+    from = spans.map(([low], k) =>
+      open[k][0] ? before[k] - length[k] / 2 : before[k] + width[k] * Math.max(0, low - MARGIN),
+    );
+    to = spans.map(([, high], k) =>
+      open[k][1] ? to[k] + length[k] / 2 : before[k] + width[k] * Math.min(cells, high + MARGIN),
+    );
   }
 }
 
-/** The cells along a dimension in which more than next to nothing lies, and one more on each side. */
+/** The cells along a dimension in which more than next to nothing lies. */
 function span(weights: Float64Array, cells: number, step: number): [from: number, to: number] {
   const sums = new Float64Array(cells);
   for (let i = 0; i < weights.length; i++) sums[Math.floor(i / step) % cells] += weights[i];
@@ -107,7 +113,7 @@ function span(weights: Float64Array, cells: number, step: number): [from: number
   let to = cells;
   while (sums[from] <= least) from++;
   while (sums[to - 1] <= least) to--;
-  return [Math.max(0, from - 1), Math.min(cells, to + 1)];
+  return [from, to];
 }
 
 /** Each cell takes something of its neighbours, so that no draw weighs much more than the others. */

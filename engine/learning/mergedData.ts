@@ -1,6 +1,7 @@
 import { type RowLaws, rowLaws } from '../particles/rowLaws';
 import type { Sampling } from '../particles/sampling';
 import type { Step } from '../particles/steps';
+import { fewValues } from './fewValues';
 
 /** Data nodes that differ in nothing but their values are weighed together: their law is found once for all. */
 export function mergedData(sampling: Sampling, steps: Step[]): Step[] {
@@ -36,6 +37,7 @@ function weighedTogether({ known }: Sampling, group: Step[], laws: RowLaws): Ste
   const [{ variable }] = group;
   const values = Float64Array.from(group, (step) => known[step.variable.index].value!);
   const [law] = laws.laws;
+  const few = fewValues(law.name, values);
   return {
     ...group[0],
     run({ columns, count, weight, stop }) {
@@ -43,12 +45,16 @@ function weighedTogether({ known }: Sampling, group: Step[], laws: RowLaws): Ste
         variable.parents.map((parent) => columns[parent]),
         count,
       );
-      const often = Math.max(1, Math.floor(2e5 / values.length));
+      const often = Math.max(1, Math.floor(2e5 / few.values.length));
       for (let i = 0; i < count; i++) {
         if (i % often === 0) stop.check();
         let sum = laws.load(i) >= 0 ? 0 : Number.NaN;
         const [a, b, c, d] = laws.values;
-        for (let k = 0; k < values.length; k++) sum += law.logDensity(values[k], a, b, c, d);
+        for (let k = 0; k < few.values.length && sum !== -Infinity; k++) {
+          const found = law.logDensity(few.values[k], a, b, c, d);
+          // A weight may be below 0.
+          sum = found === -Infinity ? found : sum + few.weights[k] * found;
+        }
         weight[i] += sum;
       }
     },

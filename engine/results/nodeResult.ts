@@ -64,8 +64,8 @@ export async function spreadNodeResults(
   return nodeResults(task, answer, new Map(figures));
 }
 
-type Figures = Omit<NodeResult, 'node' | 'network'>;
-type Told = Pick<GroupAnswer, 'variables' | 'draws' | 'mode'>;
+export type Figures = Omit<NodeResult, 'node' | 'network'>;
+export type Told = Pick<GroupAnswer, 'variables' | 'draws' | 'mode'>;
 
 export interface FiguresInput {
   address: GroupAddress;
@@ -90,7 +90,8 @@ export async function variableFigures(
   });
 }
 
-function variableResult({ node, index }: Variable, answer: Told): Figures {
+/** The figures of one variable. */
+export function variableResult({ node, index }: Variable, answer: Told): Figures {
   const { marginal, statistics } = answer.variables[index];
   const dd = answer.mode === 'dd';
   const whole = node.type === 'IntegerInterval';

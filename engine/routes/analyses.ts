@@ -1,4 +1,5 @@
 import { activeTrails } from '../../common/document/activeTrails';
+import { type AcrossSettings, acrossReport } from '../analyses/acrossNetworks';
 import { arcStrengths } from '../analyses/arcStrength';
 import { type BivariateSettings, bivariateReport } from '../analyses/bivariate';
 import { type AnalysisRequest, calculatedCase, settingsOf } from '../analyses/calculatedCase';
@@ -62,4 +63,9 @@ export async function risk(request: AnalysisRequest<RiskSettings>, context: Rout
 /** The mean of a target over the joint grid of two other nodes. */
 export async function responseSurface(request: AnalysisRequest<SurfaceSettings>, context: RouteContext) {
   return { results: await surfaceReport(request, context) };
+}
+
+/** Compares a quantity that several networks estimate apart. */
+export async function across(request: AnalysisRequest<AcrossSettings>, context: RouteContext) {
+  return { results: await acrossReport(request, context) };
 }

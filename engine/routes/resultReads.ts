@@ -1,9 +1,8 @@
 import type { Model } from '../../common/document/documentTypes';
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
-import { standardNormalDensity } from '../../common/laws/standardNormal';
 import { rangeOf } from '../document/states';
 import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork } from '../held/populations';
-import type { Distribution } from '../results/distribution';
+import { drawnDensity } from '../results/drawnDensity';
 import { distinctValues } from '../results/drawnRanges';
 import { effectiveSize } from '../results/errors';
 import {
@@ -132,20 +131,6 @@ async function calculatedNode(body: NodeOfCase, context: RouteContext): Promise<
   }
   const at = drawnDensity(distribution, effectiveSize(draws));
   return { source: 'sampled', quantile, cdf, tailMean, shape: { kind: 'density', at }, ...ends };
-}
-
-const KERNELS = 400;
-
-/** A smooth density through draws: a bell over each of some even shares of them, as wide as so many draws need. */
-function drawnDensity({ quantile, variance }: Distribution, effective: number) {
-  const places = Array.from({ length: KERNELS }, (_, i) => quantile((i + 0.5) / KERNELS));
-  const middle = quantile(0.75) - quantile(0.25);
-  const spread = Math.min(Math.sqrt(variance), middle > 0 ? middle / 1.349 : Infinity);
-  const width = 0.9 * spread * Math.max(16, effective) ** -0.2;
-  return (x: number) =>
-    width > 0
-      ? places.reduce((sum, place) => sum + standardNormalDensity((x - place) / width), 0) / KERNELS / width
-      : 0;
 }
 
 /** Even density inside each range. */

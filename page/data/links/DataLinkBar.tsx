@@ -67,7 +67,7 @@ export function DataLinkBar({ table }: { table: DataTable }) {
   const actions = (
     <>
       <AppTooltip
-        content="Read the file again now - after editing it elsewhere. If it changed, the analyses made from it need to be rebuilt."
+        content="Read the file again now - after editing it elsewhere. If it changed, the analyses reading it are rebuilt from it and need calculating."
         relationship="description"
       >
         <Button

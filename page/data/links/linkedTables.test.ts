@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
+import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
 import { linkCandidatePaths } from './dataLinks';
@@ -9,6 +10,11 @@ import {
   relocateLinkedFile,
   saveDataTableToFile,
 } from './linkedTables';
+
+vi.mock('../../engine/routes/constructRoutes', () => ({
+  buildConstructSubgraph: vi.fn(async () => ({ nodes: [], links: [] })),
+}));
+const engine = vi.mocked(buildConstructSubgraph);
 
 const link = {
   absPath: '/data/x.csv',
@@ -67,17 +73,20 @@ test('opening reads every link once, and leaves a model whose files are the same
   expect(store().past).toEqual([]);
 });
 
-test('a changed file names the networks made from the older data, and does so again the next time', async () => {
+test('networks that read a changed file are built again, those that fail with the next reading', async () => {
   open({ '/data/x.csv': { hash: 'new', text: 'a\n2' } }, { constructs: [learned] as never });
-  for (const _ of [1, 2]) {
-    await reloadLinkedTable('t');
-    expect(stateNow()).toMatchObject({
-      status: 'changed',
-      message: expect.stringContaining('Weather was made from the older data'),
-    });
-  }
+  engine.mockRejectedValueOnce(new Error('No prior.'));
+  await reloadLinkedTable('t');
+  expect(stateNow()).toMatchObject({
+    status: 'changed',
+    message: 'The file has changed since this model was saved. Could not update Weather: No prior.',
+  });
   expect(tableNow().rows).toEqual([['2']]);
   expect(store().dirty).toBe(true);
+  await reloadLinkedTable('t');
+  expect(stateNow()!.message).toMatch(/saved: Weather was rebuilt from it and needs calculating\.$/);
+  await reloadLinkedTable('t');
+  expect(stateNow()).toEqual({ status: 'ok', path: '/data/x.csv' });
 });
 
 test('a file found in another place is read there and keeps its format', async () => {

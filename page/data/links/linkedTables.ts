@@ -2,13 +2,18 @@ import type { DataFileInfo } from '../../../common/bridge/bridgeTypes';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { DelimitedTable } from '../../../common/files/delimitedText';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
+import {
+  networkNameOf,
+  type RebuiltReaders,
+  rebuildFailureText,
+  rebuildTableReaders,
+} from '../../learning/constructs/rebuildFromTables';
 import { constructsReadingTable } from '../../model/dataTables/constructTables';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { deriveConstructSpecs } from '../../model/document/constructSpecs';
-import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { DataLinkState } from '../../model/store/storeRecords';
 import { readInfo, readLinkedTable, UNREADABLE } from '../files/readDataFiles';
 import { encodeDataTable, sameCells, type WrittenFormat } from '../files/writeDataFiles';
@@ -66,72 +71,80 @@ export async function reloadLinkedTable(tableId: string, candidates?: string[]):
     await calculationEnded();
     // Another model may have been opened while the file was read.
     if (store().model.id !== modelId) return;
-    const outdated = applyLinkedFileRead(tableId, cells, info as DataFileInfo);
-    if (!outdated.length) return setState(tableId, { status: 'ok', path });
-    const message = `The file has changed since this model was saved. ${rebuildText(outdated)}`;
-    setState(tableId, { status: 'changed', message, path });
+    const rebuilt = await applyLinkedFileRead(tableId, cells, info as DataFileInfo);
+    if (store().model.id !== modelId) return;
+    if (!rebuilt.changed.length && !rebuilt.failed.length) return setState(tableId, { status: 'ok', path });
+    setState(tableId, { status: 'changed', message: changedFileText(rebuilt), path });
     notify({
       ...{ id: `data link ${tableId}`, intent: 'warning', timeout: 0 },
       title: `Data set “${tableById(tableId)?.name}” changed`,
-      body: message,
+      body: noticeText(rebuilt),
     });
   } catch (error) {
     setState(tableId, { status: 'error', message: (error as Error).message || UNREADABLE, path });
   }
 }
 
-/** "<names> was made from the older data and needs to be rebuilt." */
-export function rebuildText(names: readonly string[]): string {
-  const [was, needs] = names.length > 1 ? ['were', 'need'] : ['was', 'needs'];
-  return `${names.join(', ')} ${was} made from the older data and ${needs} to be rebuilt.`;
+const FILE_CHANGED = 'has changed since this model was saved';
+
+/** What the table's state says. */
+function changedFileText({ changed, failed }: RebuiltReaders): string {
+  const [was, needs] = changed.length > 1 ? ['were', 'need'] : ['was', 'needs'];
+  const rebuilt = `: ${changed.join(', ')} ${was} rebuilt from it and ${needs} calculating`;
+  return `The file ${FILE_CHANGED}${changed.length ? rebuilt : ''}.${failureText(failed)}`;
+}
+
+function noticeText({ changed, failed }: RebuiltReaders): string {
+  const rebuilt = ` Rebuilt from it: ${changed.join(', ')} - calculate to update the results.`;
+  return `Its file ${FILE_CHANGED}.${changed.length ? rebuilt : ''}${failureText(failed)}`;
+}
+
+function failureText(failed: string[]) {
+  return failed.length ? ` ${rebuildFailureText(failed)}` : '';
 }
 
 /** The learning networks that a table's data are built into. */
 export function networksReading(tableId: string): string[] {
-  const { model } = store();
-  return constructsReadingTable(model, tableId).map(
-    ({ network }) => networkById(model, network!)?.name || network!,
-  );
+  return constructsReadingTable(store().model, tableId).map(({ network }) => networkNameOf(network));
 }
 
 /**
- * Puts what a linked file holds into its table. Answers the learning networks that were made from other data.
- * The link then keeps its fingerprint, so that the next reading tells of them again.
+ * Puts what a linked file holds into its table, and builds the networks that were made from other data again.
+ * When one cannot be built, the link keeps its fingerprint, so that the next reading tries again.
  */
-export function applyLinkedFileRead(tableId: string, cells: DelimitedTable, info: DataFileInfo): string[] {
+export async function applyLinkedFileRead(
+  tableId: string,
+  cells: DelimitedTable,
+  info: DataFileInfo,
+): Promise<RebuiltReaders> {
   const table = tableById(tableId);
-  if (!table?.link) return [];
-  const { hash } = table.link.fingerprint;
-  const outdated = hash && hash !== info.hash ? networksReading(tableId) : [];
+  if (!table?.link) return { changed: [], failed: [] };
+  const { fingerprint: before } = table.link;
   const { fingerprint } = newDataLink(info, undefined);
-  const read: DataTable = {
-    ...{ ...table, columns: cells.columns, rows: cells.rows },
-    link: {
-      ...table.link,
-      absPath: info.path || table.link.absPath,
-      format: linkFormat(info.format || table.link.format),
-      fingerprint: outdated.length ? table.link.fingerprint : fingerprint,
-    },
+  const isChanged = !!before.hash && before.hash !== info.hash;
+  const link = {
+    ...table.link,
+    absPath: info.path || table.link.absPath,
+    format: linkFormat(info.format || table.link.format),
+    fingerprint: isChanged ? before : fingerprint,
   };
-  const isChanged = !!hash && hash !== info.hash;
+  const read: DataTable = { ...table, columns: cells.columns, rows: cells.rows, link };
   if (isChanged) store().putDataTable(read);
-  const { model } = store();
-  const dataTables = model.dataTables!.map((each) => (each.id === tableId ? read : each));
-  // To read what was there before is no edit: no undo step, no results to clear, nothing new to save.
-  useModelStore.setState({ model: deriveConstructSpecs({ ...model, dataTables }, new Set([tableId])) });
-  return outdated;
+  putUnnoticed(read);
+  if (!isChanged) return { changed: [], failed: [] };
+
+  const rebuilt = await rebuildTableReaders(tableId);
+  await calculationEnded();
+  const now = tableById(tableId);
+  if (!rebuilt.failed.length && now?.link === link) putUnnoticed({ ...now, link: { ...link, fingerprint } });
+  return rebuilt;
 }
 
-/** The model stays as it is while a calculation runs. */
-function calculationEnded(): Promise<void> {
-  return new Promise((resolve) => {
-    if (!store().calculating) return resolve();
-    const stop = useModelStore.subscribe(({ calculating }) => {
-      if (calculating) return;
-      stop();
-      resolve();
-    });
-  });
+/** To read what was there before is no edit: no undo step, no results to clear, nothing new to save. */
+function putUnnoticed(table: DataTable) {
+  const { model } = store();
+  const dataTables = model.dataTables!.map((each) => (each.id === table.id ? table : each));
+  useModelStore.setState({ model: deriveConstructSpecs({ ...model, dataTables }, new Set([table.id])) });
 }
 
 /** Reads the linked files that were not read since the model was opened, one after the other. */

@@ -300,7 +300,7 @@ function TableDetail({ table, onRemoved }: { table: DataTable; onRemoved(): void
         </Banner>
       )}
       <div>Used by: {readers.length ? readers.join(', ') : 'no analysis'}</div>
-      <DataTableEditor table={table} />
+      <DataTableEditor key={table.id} table={table} />
       <DataQuickLook table={table} />
     </div>
   );

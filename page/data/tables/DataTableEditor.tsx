@@ -31,12 +31,10 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
   const draft = useTableDraft(table, !onDraft);
   const [status, setStatus] = useState('');
   const isChanged = useMemo(() => !sameTable(draft.table, table), [draft.table, table]);
-  const savedAs = useRef<string>(undefined);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another table begins without a status
+  const saved = useRef<DataTable>(undefined);
   useEffect(() => {
     // The table that a save stored comes back; what the save had to say still holds.
-    setStatus(savedAs.current ?? '');
-    savedAs.current = undefined;
+    if (table !== saved.current) setStatus('');
   }, [table]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the owner is told of changes, not of new functions
   useEffect(() => onDraft?.(isChanged ? draft.table : undefined), [isChanged, draft.table]);
@@ -47,10 +45,9 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
     setStatus(next ? '' : NOTHING_TO_READ);
   };
   const save = async () => {
+    saved.current = draft.table;
     if (onSave) await onSave(draft.table);
-    const said = onSave ? 'Saved.' : saveDataTable(draft.table);
-    savedAs.current = said;
-    setStatus(said);
+    setStatus(onSave ? 'Saved.' : await saveDataTable(draft.table));
   };
   return (
     <div className={styles.editor}>
@@ -110,11 +107,11 @@ function UnsavedBar({ tableId, isOwned, onSave, onDiscard, onFailure }: UnsavedB
         'Unsaved changes.'
       ) : readers.length > 1 ? (
         <>
-          This data set is read by {readers.length} analyses: {names}. After saving, all of them need to be
-          rebuilt.
+          This data set is read by {readers.length} analyses: {names}. Saving changes all of them; they will
+          need calculating.
         </>
       ) : readers.length ? (
-        <>Saving changes the data of the analysis {names}; it will need to be rebuilt.</>
+        <>Saving changes the analysis {names}; it will need calculating.</>
       ) : (
         'Unsaved changes. Not read by any analysis yet.'
       )}

@@ -1,10 +1,12 @@
 import type { DataTable } from '../../../common/document/documentTypes';
-import { useModelStore } from '../../model/store/modelStore';
-import { networksReading, rebuildText } from '../links/linkedTables';
+import { saveDataTableAndRebuild } from '../../learning/constructs/rebuildFromTables';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 
-/** Stores an edited table; answers what to say of it. */
-export function saveDataTable(table: DataTable): string {
-  useModelStore.getState().putDataTable(table);
-  const readers = networksReading(table.id);
-  return readers.length ? `Saved. ${rebuildText(readers)}` : 'Saved.';
+/** Stores an edited table and builds the analyses that read it again; answers what to say of it. */
+export async function saveDataTable(table: DataTable): Promise<string> {
+  if (refusedWhileCalculating()) return '';
+  const names = await saveDataTableAndRebuild(table);
+  if (!names.length) return 'Saved.';
+  const [which, them] = names.length > 1 ? [`${names.length} analyses`, 'them'] : ['the analysis', 'it'];
+  return `Saved. Updated ${which}: ${names.join(', ')} - calculate ${them} to see the new results.`;
 }

@@ -1,5 +1,6 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import type {
+  ConstructDataBinding,
   ConstructSubgraph,
   LearningConstruct,
   LearningKind,
@@ -31,8 +32,16 @@ export interface LearningConstructActions {
     name: string,
     options?: { owned?: boolean },
   ): string;
-  /** Builds the construct anew; it goes on reading its data table. Answers its id, "" when it was refused. */
-  updateConstruct(constructId: string, subgraph: ConstructSubgraph, spec: LearningSpec): string;
+  /**
+   * Builds the construct anew; without `dataTable` it goes on reading what it read. Answers its id, "" when it
+   * was refused.
+   */
+  updateConstruct(
+    constructId: string,
+    subgraph: ConstructSubgraph,
+    spec: LearningSpec,
+    dataTable?: ConstructDataBinding,
+  ): string;
   /** As `updateConstruct`, but the construct no longer reads a data table. */
   updateConstructInner(constructId: string, subgraph: ConstructSubgraph, spec: LearningSpec): string;
   /** The nodes stay as ordinary ones, to be edited by hand. */
@@ -88,9 +97,9 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
         });
       return inserted.id;
     },
-    updateConstruct(constructId, subgraph, spec) {
+    updateConstruct(constructId, subgraph, spec, dataTable) {
       const construct = get().model.constructs?.find(({ id }) => id === constructId);
-      return rebuild(constructId, subgraph, spec, construct?.dataTable);
+      return rebuild(constructId, subgraph, spec, dataTable ?? construct?.dataTable);
     },
     updateConstructInner: (constructId, subgraph, spec) => rebuild(constructId, subgraph, spec),
     convertConstructToStandard(constructId) {

@@ -145,3 +145,24 @@ test('a grid that rules write in place of a computed one counts for the results'
     ],
   });
 });
+
+test('what is typed into one text is one step, and every other edit is its own', () => {
+  const { store, tableNow } = lossStore();
+  const steps = () => store.getState().past.length;
+  const write = (name: string, count = 1) => {
+    const fragments = Array.from({ length: count }, (_, i) => ({ id: `f${i}`, name, probs: [1, 0] }));
+    store.getState().setAsymmetricNpt('loss', { fragments, rules: [], defaultFragmentId: 'f0' });
+  };
+  for (const name of ['', 'D', 'Dr', 'Dry']) write(name);
+  expect(steps()).toBe(2);
+  write('Dry', 2);
+  write('Dry', 3);
+  expect(steps()).toBe(4);
+
+  store.getState().setPartitions('loss', ['dry'], 'Normal(0, 1)');
+  for (const [i, text] of ['1', '12', '123'].entries())
+    store.getState().setPartitionExpression('loss', i < 2 ? 0 : 1, text);
+  expect(steps()).toBe(7);
+  store.getState().undo();
+  expect(tableNow().expressions).toEqual(['Arithmetic(12)', 'Normal(0, 1)']);
+});

@@ -11,6 +11,7 @@ import type {
 } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
 import { conformChildTables, conformTable } from '../document/childTables';
+import type { StoreUpdate } from '../store/guardedUpdate';
 import { invalidateIfTableChanged, invalidateNetwork } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
@@ -22,6 +23,7 @@ import { expressionsOverPartitions } from '../tables/partitionedExpressions';
 import { isRankedWithParents } from '../tables/rankedTables';
 import { manualStashOf, partitionStashOf, withAuthored, withoutAuthored } from '../tables/tableStash';
 import { nodeOf, withMembers, withNode, withTable } from './editedNodes';
+import { onlyDifference } from './onlyDifference';
 
 /** `seeded`: the editor wrote the record to start with, not the user. */
 interface SpecOptions {
@@ -83,18 +85,20 @@ interface Edited {
 interface EditOptions {
   /** Results go even when the table is the same again ("always"), or stay whatever changes ("never"). */
   clears?: 'always' | 'never';
+  /** What the user writes, maybe letter by letter: quick edits of one text or number in it are one undo step. */
+  written?: (table: NodeTable) => unknown;
   /** What follows the new table; by default a grid kept beside an expression goes. */
   settle?: (network: Network, node: Node) => Network | Node;
 }
 
-export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormActions {
+export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreTools): TableFormActions {
   /** The change gives the new table, or nothing to leave all as it is. */
   function edit(
     nodeId: string,
     networkId: string | undefined,
     what: string,
     change: (edited: Edited) => Partial<NodeTable> | undefined,
-    { clears, settle = (_, node) => clearCompiledTable(node) }: EditOptions = {},
+    { clears, written, settle = (_, node) => clearCompiledTable(node) }: EditOptions = {},
   ) {
     const state = get();
     const network = networkById(state.model, networkId ?? state.activeNetworkId);
@@ -104,12 +108,15 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
     const changes = change({ table, node, network });
     if (!changes) return;
     // A table that is written anew is no longer the grid of an expression.
-    const written = { ...(changes.type && { exprGenerated: undefined }), ...changes };
-    const model = settled(state.model, network, withTable(node, withMembers(table, written)), settle);
+    const edited = withMembers(table, { ...(changes.type && { exprGenerated: undefined }), ...changes });
+    const model = settled(state.model, network, withTable(node, edited), settle);
     const text = `${what}: ${node.name || nodeId}`;
-    if (clears === 'never') guardedUpdate({ model });
-    else if (clears === 'always') guardedUpdate(invalidateNetwork(state.modLog, model, network.id, text));
-    else guardedUpdate(invalidateIfTableChanged(state, model, network.id, nodeId, text));
+    const place = written && onlyDifference(written(table), written(edited));
+    const update = (patch: StoreUpdate) =>
+      place ? mergingUpdate(`table ${network.id} ${nodeId} ${place}`, patch) : guardedUpdate(patch);
+    if (clears === 'never') update({ model });
+    else if (clears === 'always') update(invalidateNetwork(state.modLog, model, network.id, text));
+    else update(invalidateIfTableChanged(state, model, network.id, nodeId, text));
   }
   const setPartitionExpressions: TableFormActions['setPartitionExpressions'] = (
     nodeId,
@@ -127,7 +134,7 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
         mode: 'partitioned',
         authored: withAuthored(table, 'partitioned'),
       }),
-      { clears: 'always' },
+      { clears: 'always', written: ({ expressions }) => expressions },
     );
   };
 
@@ -141,7 +148,7 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
           ...singleExpression(table, expressions),
           authored: withAuthored(table, 'expression'),
         }),
-        { clears: 'always' },
+        { clears: 'always', written: ({ expressions }) => expressions },
       );
     },
     setPartitions(nodeId, parentIds, expression, networkId) {
@@ -240,7 +247,7 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
             ...ownForm(table, 'asymmetric', options),
           };
         },
-        { settle: conformTable },
+        { settle: conformTable, written: ({ asymmetric }) => asymmetric },
       );
     },
     setDecisionRules(nodeId, spec, { keepExpression = false, ...options } = {}, networkId) {
@@ -264,7 +271,7 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
             ...ownForm(table, 'rules', options),
           };
         },
-        spec ? {} : { settle: (_, node) => node },
+        spec ? { written: ({ rules }) => rules } : { settle: (_, node) => node },
       );
     },
     setBooleanNpt(nodeId, spec, { keepExpression = false, ...options } = {}, networkId) {
@@ -294,7 +301,7 @@ export function tableFormActions({ get, guardedUpdate }: StoreTools): TableFormA
             ...ownForm(table, 'boolean', options),
           };
         },
-        { settle: conformTable },
+        { settle: conformTable, written: ({ boolean }) => boolean },
       );
     },
     setTableType(nodeId, type, networkId) {

@@ -2,7 +2,7 @@ import { isTrueFirstBoolean, trueStateIndex } from '../../../common/document/boo
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { stateCount } from '../../../common/document/nodePredicates';
 import { isDiscreteNode, isNumericNodeType } from '../../../common/document/nodeTypeClasses';
-import { linkedParents, type ParentEntry } from '../../../common/document/parentCombinations';
+import { nodeParents, type ParentEntry } from '../../../common/document/parentCombinations';
 import type { ConditionTree, DecisionRulesSpec } from '../../../common/document/tableTypes';
 import { type ParentInfo, ruleConditionGroup, type TrueStates } from './conditionTrees';
 
@@ -19,7 +19,7 @@ export function discreteParents(network: Network, node: Node): ParentEntry[] {
 
 /** The parents that rules may compare with numbers. */
 export function numericParents(network: Network, node: Node): { id: string; name: string }[] {
-  return linkedParents(network, node)
+  return nodeParents(network, node)
     .filter(({ configuration }) => isNumericNodeType(configuration.type))
     .map(({ id, name }) => ({ id, name }));
 }
@@ -105,7 +105,7 @@ export function rulesHaveDistribution({ rules, otherwise }: DecisionRulesSpec): 
 }
 
 function discreteParentNodes(network: Network, node: Node) {
-  return linkedParents(network, node).filter((parent) => isDiscreteNode(parent) && stateCount(parent) > 0);
+  return nodeParents(network, node).filter((parent) => isDiscreteNode(parent) && stateCount(parent) > 0);
 }
 
 /** The tree with the part at the path replaced in its group; the root, which has none, stays. */

@@ -33,6 +33,8 @@ const SECTIONS_OF_NETWORKS = new Set([
   'Layout',
   'Trace',
   'Panels',
+  'Checklist',
+  'Selected node',
 ]);
 
 /** The commands of all tabs but File. Where data are analysed, no network is in view. */

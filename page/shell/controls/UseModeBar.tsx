@@ -54,6 +54,10 @@ export function UseModeBar({ hasData }: { hasData: boolean }) {
       ).length ?? 0,
   );
   const { setDataTableMode, setWorkspace, cycleNodeView } = useModelStore.getState();
+  const showNextNodeView = () => {
+    setWorkspace('network');
+    cycleNodeView(selected);
+  };
   return (
     <div className={styles.bar}>
       {hasData && (
@@ -84,7 +88,7 @@ export function UseModeBar({ hasData }: { hasData: boolean }) {
         content={`Node view — cycle ${selected.length ? 'selection' : 'all nodes'}: chart → data → name only`}
         relationship="description"
       >
-        <Button icon={<CardUiRegular />} onClick={() => cycleNodeView(selected)}>
+        <Button icon={<CardUiRegular />} onClick={showNextNodeView}>
           Node view
         </Button>
       </AppTooltip>

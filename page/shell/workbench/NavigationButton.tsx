@@ -1,5 +1,5 @@
 import { Button, type ButtonProps, makeStyles, mergeClasses } from '@fluentui/react-components';
-import type { ReactElement } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import { AppTooltip } from '../notices/Tooltips';
 
 /** The navigation row measures itself by this name. */
@@ -35,7 +35,8 @@ const useStyles = makeStyles({
 interface NavigationButtonProps extends Omit<ButtonProps, 'icon' | 'children'> {
   icon: ReactElement;
   label: string;
-  tip: string;
+  /** A text, or what is worked out only when the tip shows. */
+  tip: ReactNode;
   /** The pane it opens and closes is open. */
   open?: boolean;
   /** The workspace it leads to is shown. */
@@ -56,8 +57,9 @@ export function NavigationButton({
   ...button
 }: NavigationButtonProps) {
   const styles = useStyles();
+  const describes = typeof tip === 'string' && tip !== label;
   return (
-    <AppTooltip content={tip} relationship={tip === label ? 'inaccessible' : 'description'}>
+    <AppTooltip content={tip} relationship={describes ? 'description' : 'inaccessible'}>
       <Button
         appearance="subtle"
         size="small"

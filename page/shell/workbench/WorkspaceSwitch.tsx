@@ -20,6 +20,7 @@ import {
 import type { ReactElement } from 'react';
 import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
 import { nameWithId } from '../../calculation/widgets/NodeNameWithId';
+import { elicitationProgress } from '../../elicitation/record/elicitationList';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
@@ -99,7 +100,8 @@ function WorkspaceButton({ entry, compact }: { entry: WorkspaceEntry; compact: b
   const isShown = shown === workspace && (!table || table === dataTableMode);
   const button = { icon, label: name, shown: isShown, labelled: !compact };
   if (workspace === 'analyses') return <AnalysesButton {...button} />;
-  const leading = <NavigationButton {...button} tip={name} onClick={() => show(entry)} />;
+  const tip = workspace === 'elicitation' ? <ElicitationTip /> : name;
+  const leading = <NavigationButton {...button} tip={tip} onClick={() => show(entry)} />;
   if (workspace === 'network')
     return (
       <span className={mergeClasses(styles.joined, isShown && styles.shown)}>
@@ -146,6 +148,14 @@ function AnalysesButton(button: Omit<Parameters<typeof NavigationButton>[0], 'ti
       )}
     </span>
   );
+}
+
+/** Counted only while the tip shows: it takes all nodes of the model. */
+function ElicitationTip() {
+  const model = useModelStore((state) => state.model);
+  const { signedOff, listed, review } = elicitationProgress(model);
+  if (!listed) return 'Elicitation';
+  return `Elicitation — ${signedOff} of ${listed} accepted${review ? `, ${review} to review` : ''}`;
 }
 
 function EmbeddedCases() {

@@ -11,7 +11,7 @@ import { TimeFunctionMenu } from '../picker/TimeFunctionMenu';
 import { EditMenu } from './EditMenu';
 import { InsertMenu } from './InsertMenu';
 import { ConstantMenuItems, ParentMenuItems } from './ParentMenuItems';
-import { PLAIN_TYPING, useExpressionField } from './useExpressionField';
+import { keepFocus, PLAIN_TYPING, useExpressionField } from './useExpressionField';
 
 const useStyles = makeStyles({
   box: { display: 'flex', flexDirection: 'column', minWidth: 0 },
@@ -23,6 +23,7 @@ const useStyles = makeStyles({
   },
   row: { display: 'flex', alignItems: 'center', gap: '2px' },
   field: { flex: 1, minWidth: 0 },
+  menus: { display: 'inline-flex', gap: '2px' },
   input: {
     width: '100%',
     minWidth: 0,
@@ -106,23 +107,26 @@ export function ExpressionBox({
             }
           />
         </EditMenu>
-        {mathFunctions && <InsertFunctionMenu iconOnly onPick={insertFunction} />}
-        {dynamic && (
-          <TimeFunctionMenu
-            iconOnly
-            lags={lags}
-            nameOf={(parentId) => parents.find((parent) => parent.id === parentId)?.name ?? parentId}
-            onFunction={insertFunction}
-            onText={insert}
-          />
-        )}
-        {parents.length + variables.length > 0 && (
-          <InsertMenu icon={<AddRegular />} tip="Insert a parent, an Indicator or a constant">
-            <ParentMenuItems parents={parents} onInsert={insert} />
-            {parents.length > 0 && variables.length > 0 && <MenuDivider />}
-            <ConstantMenuItems constants={variables.map((name) => ({ name }))} onInsert={insert} />
-          </InsertMenu>
-        )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus */}
+        <span className={styles.menus} onMouseDown={keepFocus}>
+          {mathFunctions && <InsertFunctionMenu iconOnly onPick={insertFunction} />}
+          {dynamic && (
+            <TimeFunctionMenu
+              iconOnly
+              lags={lags}
+              nameOf={(parentId) => parents.find((parent) => parent.id === parentId)?.name ?? parentId}
+              onFunction={insertFunction}
+              onText={insert}
+            />
+          )}
+          {parents.length + variables.length > 0 && (
+            <InsertMenu icon={<AddRegular />} tip="Insert a parent, an Indicator or a constant">
+              <ParentMenuItems parents={parents} onInsert={insert} />
+              {parents.length > 0 && variables.length > 0 && <MenuDivider />}
+              <ConstantMenuItems constants={variables.map((name) => ({ name }))} onInsert={insert} />
+            </InsertMenu>
+          )}
+        </span>
       </div>
       {hint && (
         <div className={styles.hint}>

@@ -6,6 +6,7 @@ import { TimeFunctionMenu } from '../picker/TimeFunctionMenu';
 import { type ExpressionScope, readLagsOf } from './expressionScope';
 import { InsertMenu } from './InsertMenu';
 import { ConstantMenuItems, ParentMenuItems } from './ParentMenuItems';
+import { keepFocus } from './useExpressionField';
 
 const useStyles = makeStyles({
   row: {
@@ -32,7 +33,8 @@ export function ExpressionToolbar({ scope, noTimePicker, onText, onSnippet }: Ex
   const hasMenus = mathFunctions || lagged || parents.length || variables.length || hasStates;
   if (!hasMenus) return null;
   return (
-    <div className={styles.row}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus
+    <div className={styles.row} onMouseDown={keepFocus}>
       {mathFunctions && <InsertFunctionMenu onPick={({ snippet }) => onSnippet(snippet)} />}
       {lagged && !noTimePicker && (
         <TimeFunctionMenu

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { type MouseEvent, useRef, useState } from 'react';
 
 /**
  * A plain text field for an expression. It shows what is typed while it has the focus, and its owner's value
@@ -50,3 +50,11 @@ function isUnset(text: string) {
 
 /** Nothing that a browser would do to prose. */
 export const PLAIN_TYPING = { spellCheck: false, autoCapitalize: 'off', autoCorrect: 'off' } as const;
+
+/**
+ * For the buttons beside a field. A field that is left stores its text, and what then appears above would move the
+ * button away before the mouse is up. What a button opens still takes the focus.
+ */
+export function keepFocus(event: MouseEvent): void {
+  if (event.currentTarget.contains(event.target as Element)) event.preventDefault();
+}

@@ -20,6 +20,7 @@ import { RuleCard, withItemMoved } from '../forms/RuleCard';
 import { useFormStyles } from '../forms/useFormStyles';
 import type { ExpressionParent } from '../functions/parentInsertion';
 import { DISCRETE_COMPARISON_OPERATORS, RULE_JOINS, RULE_OPERATORS } from '../tableVocabularies';
+import { NOT_ONE_ARGUMENT } from './PredictorInput';
 import { type ExpressionFormProps, useFormParents } from './useFormParents';
 
 /** Rules checked from top to bottom, each of which gives a state of the node. */
@@ -50,10 +51,16 @@ export function ComparativeRulesForm(props: ExpressionFormProps) {
       </>
     );
   const { rules, otherwise } = form.rules;
+  /** Half a formula, as in "max(", waits in its field: with it the expression would be no rules any more. */
+  const isWhole = (text: string) => {
+    const back = readDecisionClauses(text, info);
+    return !!back && expressionOf(back) === text;
+  };
+  const written = expressionOf(form.rules);
   const edit = (changes: Partial<ClauseRules>) => {
     const next = { rules, otherwise, ...changes };
     setForm({ value, rules: next });
-    onChange(expressionOf(next));
+    if (isWhole(expressionOf(next))) onChange(expressionOf(next));
   };
   const discrete = linked.filter(({ type, states: own = [] }) => !isContinuous(type) && own.length > 0);
   const continuous = linked.filter(({ type }) => isContinuous(type));
@@ -116,7 +123,12 @@ export function ComparativeRulesForm(props: ExpressionFormProps) {
           onChange={(state) => edit({ otherwise: state })}
         />
       </div>
-      <GeneratedExpression text={expressionOf(form.rules)} />
+      {!isWhole(written) && (
+        <div role="alert" className={styles.problem}>
+          {NOT_ONE_ARGUMENT}
+        </div>
+      )}
+      <GeneratedExpression text={written} />
       <div className={styles.line}>
         <Button
           size="small"

@@ -55,7 +55,7 @@ export function DynamicRoleEditor({ node }: { node: Node }) {
       {role === 'input' && (bundle || node.perStepLink) && (
         <div className={form.note}>
           {bundle
-            ? `Set each step by its links, ${stepLinkBundleText(model, bundle)}: each step takes that node’s distribution, one-way. No time-table column.`
+            ? `Set each step by its links, ${stepLinkBundleText(model, bundle)}: each step takes that node's distribution, one-way. No time-table column.`
             : 'Set each step by links from another network, one per step; it has none yet.'}
         </div>
       )}
@@ -75,7 +75,7 @@ export function DynamicRoleEditor({ node }: { node: Node }) {
           />
           <div className={form.note}>
             There is no earlier step to read at the start, so this expression is used instead, for example
-            Normal(10, 4). It may read this step’s other nodes, the time table’s inputs and the network’s
+            Normal(10, 4). It may read this step's other nodes, the time table's inputs and the network's
             fixed nodes; not Previous.
           </div>
         </>

@@ -91,9 +91,9 @@ export function FirstStepExpressionEditor({ node, network, networkId, lag }: Fir
       <div className={styles.note}>
         There is no earlier step to read at the start, so{' '}
         {perPartition
-          ? 'each partition’s expression here is used'
+          ? "each partition's expression here is used"
           : 'this expression is used in every partition'}{' '}
-        instead. It may read this step’s other nodes, the time table’s inputs and the network’s fixed nodes;
+        instead. It may read this step's other nodes, the time table's inputs and the network's fixed nodes;
         not Previous.
       </div>
     </>
@@ -103,7 +103,7 @@ export function FirstStepExpressionEditor({ node, network, networkId, lag }: Fir
 export function FirstStepHeading({ node, lag }: { node: Node; lag: number }) {
   return (
     <div className={useFormStyles().title}>
-      At the first step{lag > 1 && ` (its first ${lag} steps)`}: {node.name || node.id}’s starting
+      At the first step{lag > 1 && ` (its first ${lag} steps)`}: {node.name || node.id}'s starting
       distribution
     </div>
   );

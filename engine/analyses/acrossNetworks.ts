@@ -1,0 +1,228 @@
+import { record, texts } from '../document/foreignRecords';
+import { randomStream } from '../numeric/random';
+import type { Distribution } from '../results/distribution';
+import type { RouteContext } from '../routes/routeContext';
+import { Refusal } from '../work/refusal';
+import {
+  type AnalysisRequest,
+  type CalculatedCase,
+  calculatedCase,
+  type ReadNode,
+  readNodes,
+  settingsOf,
+} from './calculatedCase';
+import { isNumeric } from './columns';
+import { classicalTests, type GroupData } from './hypothesis/classicalTests';
+import { largestOf, pairwiseComparisons } from './hypothesis/comparisons';
+import { beliefFrom, type Parameter, parameterFigures, parameterOf } from './hypothesis/parameter';
+import { priorDraws } from './hypothesis/priorDraws';
+
+export interface AcrossSettings {
+  networks: string[];
+  node: string;
+  /** By network, where it has another name there. */
+  nodes: Record<string, string>;
+  credibleLevel: number;
+  /** Differences below this count as none. */
+  margin: number;
+  classical: boolean;
+  /** What each network has learned the quantity from. */
+  data: Record<string, GroupData>;
+}
+
+/** Each law is told by so many even shares of it, in random order: the networks have nothing in common. */
+const DRAWS = 20_000;
+const ORDER = 321;
+
+/** Compares one quantity that several networks estimate apart. */
+export async function acrossReport(request: AnalysisRequest<AcrossSettings>, context: RouteContext) {
+  const settings = settingsOf(request);
+  const { credibleLevel = 0.95, margin, classical = true } = settings;
+  const networks = texts(settings.networks);
+  if (networks.length < 2) throw new Refusal('Choose at least two networks to compare.');
+  const calculated = await calculatedCase(request, context);
+  const { read, notCalculated } = await readEach(calculated, networks, settings, context);
+  const nameOf = (id: string) => calculated.model.networks.find((network) => network.id === id)?.name ?? id;
+  if (read.length < 2) {
+    const names = notCalculated.map((id) => `“${nameOf(id)}”`).join(', ');
+    return { notCalculated, error: `There are no particles of the quantity in ${names}.` };
+  }
+  const common = {
+    label: read[0].name,
+    credibleLevel,
+    ...(margin !== undefined && { margin }),
+    ...(notCalculated.length && { notCalculated }),
+    particles: Math.min(...read.map(({ block }) => block.count)),
+  };
+  if (!read.every(isNumeric)) return { ...common, ...compareStates(read, nameOf) };
+
+  const parameters = read.map((node, i) => {
+    context.stop.check();
+    return learnedParameter(calculated, node, { node: node.network, label: nameOf(node.network) }, i);
+  });
+  const options = { credibleLevel, margin, independent: true };
+  const pairwise = pairwiseComparisons(parameters, options);
+  const largest = largestOf(parameters);
+  const data = record(settings.data);
+  const tested = read.flatMap(({ network }) => {
+    const own = data[network];
+    return own ? [{ label: nameOf(network), data: own }] : [];
+  });
+  const exact = parameters.every((parameter) => parameter.exact);
+  return {
+    ...common,
+    ...(exact && { exact }),
+    parameters: parameters.map((parameter) => parameterFigures(parameter, credibleLevel)),
+    pairwise,
+    largest,
+    spread: spreadOf(parameters, credibleLevel),
+    bayesOverall: sharedValueFactor(parameters),
+    summary: summaryOf(largest, pairwise, credibleLevel),
+    ...(classical && tested.length > 1 && { classical: classicalTests(tested, credibleLevel) }),
+  };
+}
+
+/** Every network by itself, so that those without results can be named. */
+async function readEach(
+  calculated: CalculatedCase,
+  networks: string[],
+  { node = '', nodes }: Partial<AcrossSettings>,
+  context: RouteContext,
+) {
+  const read: ReadNode[] = [];
+  const notCalculated: string[] = [];
+  for (const network of networks) {
+    try {
+      const found = await readNodes(calculated, [{ network, node: record(nodes)[network] ?? node }], context);
+      read.push(...found.nodes);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      notCalculated.push(network);
+    }
+  }
+  return { read, notCalculated };
+}
+
+function learnedParameter(
+  { model }: CalculatedCase,
+  node: ReadNode,
+  named: Pick<Parameter, 'node' | 'label'>,
+  order: number,
+): Parameter {
+  const learned = model.constructs?.some(({ network }) => network === node.network);
+  const before = learned ? priorDraws(model, [node.model], DRAWS) : undefined;
+  return parameterOf(node, named, (law) => evenDraws(law, order), before && beliefFrom(before[0]));
+}
+
+function evenDraws({ quantile }: Distribution, order: number): Float64Array {
+  const draws = Float64Array.from({ length: DRAWS }, (_, i) => quantile((i + 0.5) / DRAWS));
+  const random = randomStream({ seed: 1, node: order, purpose: ORDER });
+  for (let i = DRAWS - 1; i > 0; i--) {
+    const j = Math.floor(random.uniform() * (i + 1));
+    [draws[i], draws[j]] = [draws[j], draws[i]];
+  }
+  return draws;
+}
+
+/** How far the networks' values lie from one another. */
+function spreadOf(parameters: Parameter[], level: number) {
+  const count = parameters.length;
+  const spreads = parameters[0].draws.map((_, i) => {
+    const mean = parameters.reduce((sum, { draws }) => sum + draws[i], 0) / count;
+    return Math.sqrt(parameters.reduce((sum, { draws }) => sum + (draws[i] - mean) ** 2, 0) / (count - 1));
+  });
+  const { quantile } = beliefFrom(spreads).law;
+  const tail = (1 - level) / 2;
+  return { median: quantile(0.5), lo: quantile(tail), hi: quantile(1 - tail) };
+}
+
+const GRID = 2000;
+
+/**
+ * A value for each network against one for all. One shared value is as probable as all laws agree on it, after the data
+ * against before them.
+ */
+function sharedValueFactor(parameters: Parameter[]) {
+  const priors = parameters.flatMap(({ prior }) => prior ?? []);
+  if (priors.length < parameters.length)
+    return {
+      available: false,
+      why: 'Not every network has learned the quantity from data by a prior of its own.',
+    };
+  const ends = [...parameters, ...priors].flatMap(({ law }) => [law.quantile(0.0005), law.quantile(0.9995)]);
+  const after = agreement(parameters, ends);
+  const before = agreement(priors, ends);
+  if (!(after > -Infinity)) return { available: true, certain: true };
+  const logBf = before - after;
+  return { available: true, logBf, bf: Math.exp(Math.min(700, Math.max(-700, logBf))), approx: true };
+}
+
+/** The logarithm of the integral of the product of densities. */
+function agreement(beliefs: Pick<Parameter, 'law' | 'density'>[], ends: number[]): number {
+  // Only where every one of them has something.
+  const from = Math.max(Math.min(...ends), ...beliefs.map(({ law }) => law.quantile(1e-4)));
+  const to = Math.min(Math.max(...ends), ...beliefs.map(({ law }) => law.quantile(1 - 1e-4)));
+  if (!(to > from)) return -Infinity;
+  const step = (to - from) / GRID;
+  let sum = 0;
+  for (let i = 0; i < GRID; i++) {
+    const x = from + (i + 0.5) * step;
+    sum += step * beliefs.reduce((product, { density }) => product * density(x), 1);
+  }
+  return Math.log(sum);
+}
+
+type Findings = { level: 'finding' | 'warning'; text: string }[];
+
+function summaryOf(
+  largest: ReturnType<typeof largestOf>,
+  pairwise: ReturnType<typeof pairwiseComparisons>,
+  level: number,
+): Findings {
+  const [first] = [...largest].sort((a, b) => b.p - a.p);
+  const percent = (share: number) => `${(100 * share).toFixed(share > 0.995 || share < 0.005 ? 1 : 0)} %`;
+  const apart = pairwise.filter(({ difference: { lo, hi } }) => lo > 0 || hi < 0);
+  return [
+    { level: 'finding', text: `**${first.label}** is the largest with ${percent(first.p)} probability.` },
+    {
+      level: 'finding',
+      text: apart.length
+        ? `${apart.length} of ${pairwise.length} ${pairwise.length === 1 ? 'pair differs' : 'pairs differ'}: ${percent(level)} of the difference lies on one side of 0.`
+        : `No pair can be told apart: every ${percent(level)} interval of a difference holds 0.`,
+    },
+  ];
+}
+
+/** The states of a node in each network, and how likely two networks would agree. */
+function compareStates(read: ReadNode[], nameOf: (network: string) => string) {
+  const labels = read[0].model.states?.labels ?? [];
+  const named = (label: string) => label.trim().toLowerCase();
+  const rows = read.map(({ network, result }) => ({
+    node: network,
+    label: nameOf(network),
+    probs: labels.map(
+      (label) => result.resultValues.find((each) => named(each.label) === named(label))?.value ?? Number.NaN,
+    ),
+  }));
+  if (!labels.length || rows.some(({ probs }) => probs.some(Number.isNaN)))
+    return { error: 'The networks give the quantity different states, so it cannot be compared.' };
+  const ordered = ['Ranked', 'DiscreteReal'].includes(read[0].type);
+  const statePairs = rows.flatMap((a, i) =>
+    rows.slice(i + 1).map((b) => {
+      let [pSame, pHigher, pLower, apart] = [0, 0, 0, 0];
+      a.probs.forEach((p, j) => {
+        apart += Math.abs(p - b.probs[j]) / 2;
+        b.probs.forEach((q, k) => {
+          if (j === k) pSame += p * q;
+          else if (j > k) pHigher += p * q;
+          else pLower += p * q;
+        });
+      });
+      const names = { a: a.node, b: b.node, labelA: a.label, labelB: b.label };
+      return { ...names, pSame, ...(ordered && { pHigher, pLower }), totalVariation: apart };
+    }),
+  );
+  const [widest] = [...statePairs].sort((a, b) => b.totalVariation - a.totalVariation);
+  const text = `**${widest.labelA}** and **${widest.labelB}** lie farthest apart: ${(100 * widest.totalVariation).toFixed(0)} % of the probability lies in other states.`;
+  return { states: { labels, ordered, rows }, statePairs, summary: [{ level: 'finding', text }] };
+}

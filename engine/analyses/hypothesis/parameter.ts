@@ -1,0 +1,107 @@
+import type { Distribution } from '../../results/distribution';
+import { drawnDensity } from '../../results/drawnDensity';
+import { evaluableForm } from '../../results/evaluate';
+import { drawsDistribution, sortDraws } from '../../results/sortedDraws';
+import type { ReadNode } from '../calculatedCase';
+import { isExact, lawOfNode } from '../nodeLaw';
+
+/** A law with what comparisons need of it. */
+export interface Belief {
+  law: Distribution;
+  density(x: number): number;
+  /** Draws of equal weight, the same joint ones for all parameters. */
+  draws: Float64Array;
+}
+
+/** A quantity that tests ask about, as the data leave it and as it was before. */
+export interface Parameter extends Belief {
+  /** How answers name it. */
+  node: string;
+  label: string;
+  exact: boolean;
+  /** It takes whole numbers only. */
+  whole: boolean;
+  /** So many draws of equal weight would tell as much. */
+  effective: number;
+  prior?: Belief;
+}
+
+/** What a calculation says of a node; `draws`: its own, or others of the same law. */
+export function parameterOf(
+  node: ReadNode,
+  named: Pick<Parameter, 'node' | 'label'>,
+  draws: (law: Distribution) => Float64Array,
+  prior?: Belief,
+): Parameter {
+  const law = lawOfNode(node);
+  const { exactForm } = node.result.summaryStatistics ?? {};
+  const shape = exactForm && evaluableForm(exactForm).shape;
+  const { effective } = node.block;
+  const exact = isExact(node);
+  return {
+    ...named,
+    law,
+    draws: draws(law),
+    exact,
+    whole: node.type === 'IntegerInterval',
+    effective: exact ? Infinity : effective,
+    density: shape?.kind === 'density' ? shape.at : drawnDensity(law, effective),
+    prior,
+  };
+}
+
+export function beliefFrom(draws: Float64Array): Belief {
+  const law = drawsDistribution(sortDraws(draws));
+  return { law, draws, density: drawnDensity(law, draws.length) };
+}
+
+const CURVE_POINTS = 200;
+/** A posterior wider than this share of its prior has learned little. */
+const HARDLY_LEARNED = 0.8;
+
+export interface Curve {
+  x: number[];
+  y: number[];
+}
+
+/** The figures of one parameter; its interval leaves out equal tails. */
+export function parameterFigures(parameter: Parameter, level: number) {
+  const { node, label, law, exact, effective, prior } = parameter;
+  const sd = Math.sqrt(law.variance);
+  const share = prior && sd / Math.sqrt(prior.law.variance);
+  return {
+    node,
+    label,
+    ...lawFigures(parameter, level),
+    ...(exact ? { exact } : { meanSe: sd / Math.sqrt(effective) }),
+    ...(share !== undefined &&
+      Number.isFinite(share) && { sdShareOfPrior: share, notLearned: share > HARDLY_LEARNED }),
+  };
+}
+
+export function lawFigures({ law, density }: Pick<Belief, 'law' | 'density'>, level: number) {
+  const { mean, variance, quantile } = law;
+  const tail = (1 - level) / 2;
+  return {
+    mean,
+    sd: Math.sqrt(variance),
+    lo: quantile(tail),
+    hi: quantile(1 - tail),
+    q25: quantile(0.25),
+    median: quantile(0.5),
+    q75: quantile(0.75),
+    density: curveOf(law, density),
+  };
+}
+
+export function curveOf({ quantile }: Distribution, density: (x: number) => number): Curve {
+  const [from, to] = [quantile(0.001), quantile(0.999)];
+  const margin = 0.05 * (to - from);
+  const [first, last] = [from - margin, to + margin];
+  const x = Array.from({ length: CURVE_POINTS }, (_, i) => first + (i * (last - first)) / (CURVE_POINTS - 1));
+  return { x, y: x.map((each) => finite(density(each))) };
+}
+
+function finite(value: number) {
+  return Number.isFinite(value) ? value : 0;
+}

@@ -1,0 +1,45 @@
+import { preparedGroup } from '../../calculation/preparedGroup';
+import { hasOwnLaw } from '../../causal/places';
+import type { EngineModel, ModelNode } from '../../document/networkModel';
+import { nodeKey } from '../../document/networkModel';
+import type { ParentColumns } from '../../expressions/variableColumns';
+import { randomStream } from '../../numeric/random';
+import { readsPlace, samplingOf } from '../../particles/sampling';
+import { ancestorsOf } from '../../particles/solving';
+
+/** `purpose` of these random numbers. */
+const PRIOR = 311;
+
+/**
+ * Joint draws of some nodes of one network before any data or finding; nothing when they read other networks, or what
+ * has no law of its own.
+ */
+export function priorDraws(
+  model: EngineModel,
+  nodes: readonly ModelNode[],
+  count: number,
+): Float64Array[] | undefined {
+  const place = model.groups.findIndex(({ networks }) => networks.includes(nodes[0].network));
+  const { group, fed, numbers } = preparedGroup(model, place);
+  const wanted = nodes.map((node) => group.positions.get(nodeKey(node))!);
+  const above = ancestorsOf(group.variables, wanted);
+  const needed = group.variables.filter(({ index }) => above.has(index));
+  const alone =
+    !fed.some(({ variable }) => above.has(variable)) &&
+    !numbers.some(({ target }) => above.has(group.positions.get(nodeKey(target))!)) &&
+    needed.every((variable) => hasOwnLaw(variable) && !readsPlace(group, variable));
+  if (!alone) return undefined;
+  const setting = { id: '', findings: new Map(), interventions: new Map(), constants: new Map() };
+  const sampling = samplingOf({ group, setting, feeds: new Map() });
+  const columns: ParentColumns[] = [];
+  for (const variable of needed) {
+    const { index, parents } = variable;
+    const values = new Float64Array(count);
+    const noise = new Float64Array(count);
+    randomStream({ seed: 1, group: place, node: index, purpose: PRIOR }).fillNormal(noise);
+    const given = parents.map((parent) => columns[parent]);
+    sampling.law(variable).draw(values, noise, given, count);
+    columns[index] = { ...(variable.node.states && { states: values }), numbers: values };
+  }
+  return wanted.map((index) => columns[index].numbers);
+}

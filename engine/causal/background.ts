@@ -1,0 +1,149 @@
+import type { Solved } from '../calculation/solveInStages';
+import type { CaseSetting, ModelNode, Variable } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
+import type { ParentColumns } from '../expressions/variableColumns';
+import { randomStream } from '../numeric/random';
+import { columnsFor, isFound, readsPlace, type Sampling, samplingOf, valuesOf } from '../particles/sampling';
+import { ancestorsOf } from '../particles/solving';
+import type { JointDraws } from '../results/groupAnswer';
+import { Refusal } from '../work/refusal';
+import type { Stop } from '../work/stop';
+import { enumeratedNoise } from './enumerate';
+import { noiseBehind } from './noise';
+import { fitPlace, fixingReader, hasOwnLaw, numbersAt } from './places';
+
+/** `purpose` of the random numbers that are spent here. */
+const NOISE = 301;
+const PLACE = 302;
+/** Draws of an exact solution are independent, so any parts of them tell the error. */
+const PARTS = 4;
+
+/** The real world as joint draws, from which other worlds follow that share all their noise. */
+export interface Background {
+  draws: JointDraws;
+  /** The draws are all that can be, each with its probability. */
+  exact: boolean;
+  /** The values of the wanted nodes, and of those above them, where some are forced; by variable. */
+  world(forced: CaseSetting['interventions']): Float64Array[];
+}
+
+export function backgroundOf({ task, answer }: Solved, wanted: readonly ModelNode[], stop: Stop): Background {
+  const { group, address } = task;
+  const { variables, positions } = group;
+  const sampling = samplingOf(task);
+  const asked = wanted.flatMap((node) => positions.get(nodeKey(node)) ?? []);
+  const above = ancestorsOf(variables, asked);
+  const needed = variables.filter(({ index }) => above.has(index));
+  const all = everyDraw(sampling, asked);
+  if (all)
+    return { ...all, exact: true, world: worldsFrom({ sampling, needed, places: new Map(), stop, ...all }) };
+
+  const draws = answer.draws ?? { ...answer.drawJointly!(task.count), replicates: PARTS };
+  const streamOf = ({ index }: Variable, purpose: number) =>
+    randomStream({ seed: group.model.settings.particle.seed, group: address.place, node: index, purpose });
+  const real = variables.map(({ node, index }): ParentColumns => {
+    const values = draws.columns[index];
+    return node.states ? { states: values, numbers: values } : { numbers: values };
+  });
+  const places = new Map<number, Float64Array>();
+  for (const variable of needed) {
+    if (!readsPlace(group, variable)) continue;
+    places.set(variable.index, fitPlace(sampling, variable, real, streamOf(variable, PLACE), stop));
+  }
+  const noises = new Map<number, Float64Array>();
+  const noiseOf = (variable: Variable) => {
+    const { index, parents } = variable;
+    let noise = noises.get(index);
+    if (!noise) {
+      const given = parents.map((parent) => real[parent]);
+      const stream = streamOf(variable, NOISE);
+      noise = noiseBehind(sampling.law(variable), valuesOf(real[index]), given, stream, stop);
+      noises.set(index, noise);
+    }
+    return noise;
+  };
+  return { draws, exact: false, world: worldsFrom({ sampling, needed, places, stop, real, noiseOf }) };
+}
+
+/** Every combination of noise that makes a difference, weighed by what is known. */
+function everyDraw(sampling: Sampling, asked: number[]) {
+  const { group, known } = sampling;
+  const { variables } = group;
+  const found = variables.filter(({ index }) => isFound(known[index])).map(({ index }) => index);
+  const above = ancestorsOf(variables, [...asked, ...found]);
+  const relevant = variables.filter(({ index }) => above.has(index));
+  const noise = enumeratedNoise(sampling, relevant);
+  if (!noise) return undefined;
+  const { count, weights } = noise;
+  const real: ParentColumns[] = [];
+  for (const variable of relevant) {
+    const { index, parents } = variable;
+    const values = new Float64Array(count);
+    const given = parents.map((parent) => real[parent]);
+    sampling.law(variable).draw(values, noise.columns[index], given, count);
+    real[index] = { states: values, numbers: values };
+    const { value, weights: likelihood } = known[index];
+    for (let i = 0; i < count; i++) {
+      if (likelihood) weights[i] *= likelihood[values[i]];
+      else if (value !== undefined && values[i] !== value) weights[i] = 0;
+    }
+  }
+  const columns: Float64Array[] = [];
+  for (const { index } of relevant) columns[index] = valuesOf(real[index]);
+  const draws: JointDraws = { count, columns, weights, replicates: 1 };
+  return { draws, real, noiseOf: ({ index }: Variable) => noise.columns[index] };
+}
+
+interface Known {
+  sampling: Sampling;
+  needed: readonly Variable[];
+  real: ParentColumns[];
+  /** How far up their states variables lie whose numbers others read. */
+  places: ReadonlyMap<number, Float64Array>;
+  noiseOf(variable: Variable): Float64Array;
+  stop: Stop;
+}
+
+function worldsFrom({ sampling, needed, real, places, noiseOf, stop }: Known): Background['world'] {
+  const { group } = sampling;
+  return (forced) => {
+    const columns = real.slice();
+    const changed = new Set<number>();
+    for (const variable of needed) {
+      const { index, as, parents } = variable;
+      const set = as.map((node) => forced.get(nodeKey(node))).find((each) => each !== undefined);
+      if (!set && !parents.some((parent) => changed.has(parent))) continue;
+      stop.check();
+      changed.add(index);
+      const { length } = real[index].numbers;
+      const own = columnsFor(group, variable, new Float64Array(length));
+      const values = valuesOf(own);
+      if (set) values.fill(set.kind === 'state' ? set.state : set.value);
+      else {
+        requireKnownNoise(sampling, variable, places);
+        const law = sampling.law(variable);
+        const given = parents.map((parent) => columns[parent]);
+        law.draw(values, law.determined ? values : noiseOf(variable), given, length);
+      }
+      const place = places.get(index);
+      columns[index] = place ? { states: values, numbers: numbersAt(variable, values, place) } : own;
+    }
+    return columns.map(valuesOf);
+  };
+}
+
+function requireKnownNoise(sampling: Sampling, variable: Variable, places: Known['places']) {
+  const { name } = variable.node;
+  if (!hasOwnLaw(variable))
+    throw new Refusal(
+      `“${name}” counts other nodes or was learned from data, so it cannot be followed into another world.`,
+    );
+  for (const index of variable.parents) {
+    const parent = sampling.group.variables[index];
+    const reader = places.has(index) && fixingReader(sampling, parent);
+    if (!reader) continue;
+    throw new Refusal(
+      `“${reader.node.name}” calculates with numbers inside the states of “${parent.node.name}”, so “${name}” cannot be followed into another world.`,
+    );
+  }
+}

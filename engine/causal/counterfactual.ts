@@ -1,0 +1,204 @@
+import type { CausalReference } from '../../common/routes/analysisRouteTypes';
+import { settingsOf } from '../analyses/calculatedCase';
+import type { ModelNode } from '../document/networkModel';
+import { stateNamed } from '../document/states';
+import { stateNumbers } from '../expressions/stateNumbers';
+import type { JointDraws } from '../results/groupAnswer';
+import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import type { RouteContext } from '../routes/routeContext';
+import { Refusal } from '../work/refusal';
+import type { Background } from './background';
+import { type LawRecord, lawRecord } from './outcomeLaw';
+import {
+  type CausalRequest,
+  type CausalSettings,
+  type NodeSetting,
+  type Question,
+  readQuestion,
+} from './question';
+import { realWorld, worldsOf } from './worlds';
+
+export interface CounterfactualSettings extends CausalSettings {
+  /** `event`: the state of the outcome that is asked about. */
+  outcome: CausalReference & { event?: string };
+  /** What is forced in the other world … */
+  interventions: NodeSetting[];
+  /** … or one cause at two settings, to ask how necessary and sufficient it is. */
+  treatment: CausalReference & { treated?: string | number; control?: string | number };
+}
+
+/** What changes from one world to another, draw by draw. */
+interface IndividualEffect {
+  mean: number;
+  sd: number;
+  /** By per cent. */
+  quantiles: Record<string, number>;
+}
+
+interface Sampling {
+  particleCount: number;
+  /** 0: every case that can be was looked at. */
+  replicates: number;
+  seed: number;
+  exact?: boolean;
+}
+
+export interface CounterfactualReport {
+  factualOutcome: LawRecord;
+  counterfactualOutcome: LawRecord;
+  sampling: Sampling;
+  ite: IndividualEffect;
+}
+
+export interface NecessityReport {
+  /** How likely the event would not have happened without its cause, where both did. */
+  pn: { value: number };
+  /** How likely the cause would have brought the event about, where neither was. */
+  ps: { value: number };
+  /** How likely the event happens with the cause and not without. */
+  pns: { value: number };
+  /** What could be said of `pns` without knowing the model. */
+  tianPearlBounds: { lower: number; upper: number };
+  interventionalOutcomes: { pTreatedEvent: number; pControlEvent: number };
+  sampling: Sampling;
+  ite: IndividualEffect;
+}
+
+type Settings = Partial<CounterfactualSettings>;
+
+/** What would have happened to the outcome, given what did. */
+export async function counterfactualReport(
+  request: CausalRequest<CounterfactualSettings>,
+  context: RouteContext,
+): Promise<CounterfactualReport | NecessityReport> {
+  const question = await readQuestion(request, context.documents);
+  const settings = settingsOf<CounterfactualSettings>(request);
+  return settings.interventions
+    ? otherWorld(question, settings, context)
+    : necessity(question, settings, context);
+}
+
+async function otherWorld(
+  question: Question,
+  { outcome, interventions }: Settings,
+  context: RouteContext,
+): Promise<CounterfactualReport> {
+  const node = question.nodeOf(outcome, 'outcome');
+  const forced = question.forced(interventions);
+  if (!forced.size) throw new Refusal('Say what is forced in the other world.');
+  const worlds = worldsOf(question, node, [forced], context);
+  const { background, variable, world } = await realWorld(question, node, context);
+  const { draws } = background;
+  const number = numberIn(node, outcome?.event);
+  const before = draws.columns[variable.index];
+  const after = world(forced)[variable.index];
+  return {
+    factualOutcome: lawRecord(await worlds.law(new Map())),
+    counterfactualOutcome: lawRecord(await worlds.law(forced)),
+    sampling: samplingOf(question, background),
+    ite: effectOf(
+      after.map((value, i) => number(value) - number(before[i])),
+      draws,
+    ),
+  };
+}
+
+async function necessity(
+  question: Question,
+  { outcome, treatment }: Settings,
+  context: RouteContext,
+): Promise<NecessityReport> {
+  const node = question.nodeOf(outcome, 'outcome');
+  const cause = question.nodeOf(treatment, 'treatment');
+  const { treated, control } = treatment!;
+  if (treated === undefined || control === undefined)
+    throw new Refusal('Say at which two settings the cause is compared.');
+  if (!node.states) throw new Refusal(`“${node.name}” has no states, so there is no event to ask about.`);
+  const at = (level: string | number) => {
+    const reference = { node: treatment!.node, network: treatment!.network };
+    const forced = question.forced([{ ...reference, state: String(level) }]);
+    const [set] = forced.values();
+    return { forced, value: set.kind === 'state' ? set.state : set.value };
+  };
+  const [withCause, without] = [at(treated), at(control)];
+
+  const { background, variable, positionOf, world } = await realWorld(question, node, context, [cause]);
+  const { draws } = background;
+  const place = positionOf(cause);
+  if (place === undefined)
+    throw new Refusal(`“${cause.name}” and “${node.name}” are calculated apart, so they share no noise.`);
+  const happens = numberIn(node, outcome?.event, true);
+  const causes = draws.columns[place];
+  const real = draws.columns[variable.index].map(happens);
+  const yes = world(withCause.forced)[variable.index].map(happens);
+  const no = world(without.forced)[variable.index].map(happens);
+
+  const share = (holds: (i: number) => boolean) => {
+    let [sum, all] = [0, 0];
+    for (let i = 0; i < draws.count; i++) {
+      const weight = draws.weights ? draws.weights[i] : 1;
+      all += weight;
+      if (holds(i)) sum += weight;
+    }
+    return sum / all;
+  };
+  const isTreated = (i: number) => causes[i] === withCause.value;
+  const isControl = (i: number) => causes[i] === without.value;
+  const [pTreatedEvent, pControlEvent, event] = [yes, no, real].map((column) =>
+    share((i) => column[i] === 1),
+  );
+  const treatedEvent = share((i) => isTreated(i) && real[i] === 1);
+  const treatedNone = share((i) => isTreated(i) && real[i] === 0);
+  const controlEvent = share((i) => isControl(i) && real[i] === 1);
+  const controlNone = share((i) => isControl(i) && real[i] === 0);
+  return {
+    pn: { value: share((i) => isTreated(i) && real[i] === 1 && no[i] === 0) / treatedEvent },
+    ps: { value: share((i) => isControl(i) && real[i] === 0 && yes[i] === 1) / controlNone },
+    pns: { value: share((i) => yes[i] === 1 && no[i] === 0) },
+    tianPearlBounds: {
+      lower: Math.max(0, pTreatedEvent - pControlEvent, event - pControlEvent, pTreatedEvent - event),
+      upper: Math.min(
+        pTreatedEvent,
+        1 - pControlEvent,
+        treatedEvent + controlNone,
+        pTreatedEvent - pControlEvent + treatedNone + controlEvent,
+      ),
+    },
+    interventionalOutcomes: { pTreatedEvent, pControlEvent },
+    sampling: samplingOf(question, background),
+    ite: effectOf(
+      yes.map((value, i) => value - no[i]),
+      draws,
+    ),
+  };
+}
+
+/** A value of a node as a number: of named states, or of any when an event is asked for, 1 for it and 0 for others. */
+function numberIn({ name, type, states }: ModelNode, event: string | undefined, always = false) {
+  if (!states) return (value: number) => value;
+  const numbers = type === 'Ranked' || always ? undefined : stateNumbers({ type, states });
+  if (numbers && event === undefined) return (state: number) => numbers[state];
+  const wanted =
+    event === undefined
+      ? (states.trueState ?? states.labels.length - 1)
+      : stateNamed({ type, states }, event);
+  if (wanted < 0) throw new Refusal(`“${name}” has no state “${event}”.`);
+  return (state: number) => Number(state === wanted);
+}
+
+const QUANTILES = [5, 25, 50, 75, 95];
+
+function effectOf(column: Float64Array, { weights }: JointDraws): IndividualEffect {
+  const { mean, variance, quantile } = drawsDistribution(sortDraws(column, weights));
+  return {
+    mean,
+    sd: Math.sqrt(variance),
+    quantiles: Object.fromEntries(QUANTILES.map((percent) => [percent, quantile(percent / 100)])),
+  };
+}
+
+function samplingOf({ model }: Question, { draws, exact }: Background): Sampling {
+  const { count, replicates } = draws;
+  const { seed } = model.settings.particle;
+  return { particleCount: count, replicates: exact ? 0 : replicates, seed, ...(exact && { exact }) };
+}

@@ -1,0 +1,59 @@
+/** One running turn; cancelling it aborts the requests that wait. */
+export interface ChatTurn {
+  cancelled: boolean;
+  inFlight: Set<AbortController>;
+}
+
+export interface ProviderAnswer {
+  ok: boolean;
+  status: number;
+  statusText: string;
+  body: string;
+}
+
+/** A request took longer than its limit. */
+export class TimeLimitReached extends Error {}
+
+const PROVIDER = 'https://openrouter.ai';
+const LOOPBACK = ['localhost', '127.0.0.1', '[::1]'];
+const REQUEST_TIMEOUT_MS = 120_000;
+
+/** `ZORVIK_MODEL_PROVIDER` puts a server on this computer in the provider's place; the key goes to no other. */
+export function providerAddress(path: string): string {
+  const asked = process.env.ZORVIK_MODEL_PROVIDER ?? '';
+  const local = URL.canParse(asked) && LOOPBACK.includes(new URL(asked).hostname);
+  return new URL(path, local ? asked : PROVIDER).href;
+}
+
+/**
+ * One request with a time limit, never past the deadline by more than a second. In a turn the limit ends when the answer
+ * begins: a long one may take its time, and the turn has an end of its own. Cancelling the turn aborts it until the last byte.
+ */
+export async function fetchBounded(
+  address: string,
+  init: RequestInit,
+  deadline: number,
+  turn?: ChatTurn,
+): Promise<ProviderAnswer> {
+  const request = new AbortController();
+  const limit = Math.max(1000, Math.min(REQUEST_TIMEOUT_MS, deadline - Date.now()));
+  const timer = setTimeout(() => request.abort(new TimeLimitReached('The answer took too long')), limit);
+  turn?.inFlight.add(request);
+  try {
+    const response = await fetch(address, { ...init, signal: request.signal });
+    if (turn) clearTimeout(timer);
+    const { ok, status, statusText } = response;
+    return { ok, status, statusText, body: await response.text() };
+  } catch (error) {
+    throw request.signal.aborted ? request.signal.reason : connectionFailure(error as Error);
+  } finally {
+    clearTimeout(timer);
+    turn?.inFlight.delete(request);
+  }
+}
+
+/** The runtime says no more than "fetch failed" and keeps the reason apart. */
+function connectionFailure(error: Error) {
+  const { code } = (error.cause ?? {}) as { code?: string };
+  return code ? new Error(`OpenRouter couldn’t be reached (${code})`) : error;
+}

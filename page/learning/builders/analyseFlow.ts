@@ -1,0 +1,49 @@
+import type { LearningKind, LearningSpec } from '../../../common/document/learningTypes';
+import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+
+export interface AnalysisOrder {
+  kind: LearningKind;
+  spec: LearningSpec;
+  /** The construct that is built anew; null for a new network. */
+  constructId: string | null;
+  /** Of the network. */
+  name: string;
+  /** Told of the construct as soon as it exists: what fails after that must not make a second one. */
+  onMade(constructId: string): void;
+  /** Lets the construct read its data; answers the names of other networks that were built again. */
+  bindData(constructId: string): Promise<string[]>;
+}
+
+const store = useModelStore.getState;
+
+/** Has the engine build the network, puts it into the model with its data, and opens its page. */
+export async function analyseNetwork(order: AnalysisOrder): Promise<void> {
+  const { kind, spec, constructId, name, onMade, bindData } = order;
+  const modelId = store().model.id;
+  const subgraph = await buildConstructSubgraph({ construct: kind, spec });
+  await calculationEnded();
+  if (store().model.id !== modelId) throw new Error('The model changed meanwhile, so nothing was applied.');
+
+  const id = constructId
+    ? store().updateConstruct(constructId, subgraph, spec)
+    : store().applyConstruct(subgraph, kind, spec, name);
+  if (constructId) renameNetworkOf(constructId, name);
+  if (!id) throw new Error('Could not create the network.');
+  onMade(id);
+  const others = await bindData(id);
+  if (others.length) store().notify('Data set updated', alsoUpdatedText(others).trim());
+  store().analyseConstruct(id);
+}
+
+function renameNetworkOf(constructId: string, name: string) {
+  const { model, renameNetwork } = store();
+  const network = networkById(model, model.constructs?.find(({ id }) => id === constructId)?.network);
+  if (network && name && name !== network.name) renameNetwork(network.id, name);
+}
+
+export function alsoUpdatedText(names: string[]): string {
+  return names.length ? ` Also updated, as they read the same data set: ${names.join(', ')}.` : '';
+}

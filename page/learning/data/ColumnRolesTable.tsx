@@ -1,0 +1,68 @@
+import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { dataRolesOf } from '../../model/dataTables/dataRoles';
+import { columnProfile } from './columnProfile';
+import { DataInputTable } from './DataInputTable';
+import { mapColumnsToRoles, type RoleMap } from './mapColumnsToRoles';
+
+/** What a learning network reads, or is about to. */
+export interface DataSetChoice {
+  /** One of the model's, or a new one. */
+  table: DataTable;
+  map: RoleMap;
+  rows?: RowsFilter;
+}
+
+interface ColumnRolesTableProps {
+  construct: LearningConstruct;
+  value: DataSetChoice;
+  onChange(value: DataSetChoice): void;
+}
+
+/** Which column of the data table is what to the network. */
+export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTableProps) {
+  const { table, map } = value;
+  const roles = dataRolesOf(construct);
+  if (!roles.length) return null;
+  const keys = roles.map(({ key }) => key);
+  const labels = (optional: boolean) =>
+    roles.filter((role) => !!role.optional === optional).map(({ label }) => label);
+  const setMap = (next: RoleMap) => onChange({ ...value, map: next });
+  const setRole = (column: string, role: string) => setMap(withRole(map, column, role));
+  return (
+    <>
+      <div>
+        The columns this network reads: {labels(false).join(', ')}
+        {labels(true).length > 0 && `; optional: ${labels(true).join(', ')}`}.
+      </div>
+      <DataInputTable
+        rows={table.columns.map((name, column) => ({
+          name,
+          role: Object.keys(map).findLast((key) => map[key] === name) ?? 'unused',
+          roles: [...keys, 'unused'],
+          fixed: false,
+          facts: columnProfile(table.rows, column),
+          declared: table.types?.[name],
+        }))}
+        roleWords={Object.fromEntries(
+          roles.map(({ key, label, optional }) => [key, optional ? `${label} (optional)` : label]),
+        )}
+        onRole={setRole}
+        onTick={(column, checked) => {
+          const free = roles.filter(({ key }) => !map[key]);
+          const role = free.find(({ optional }) => !optional) ?? free[0];
+          if (!checked) setRole(column, 'unused');
+          else if (role) setRole(column, role.key);
+        }}
+        onSelectAll={() => setMap(mapColumnsToRoles(construct, table, {}))}
+        onClearAll={() => setMap({})}
+      />
+    </>
+  );
+}
+
+/** The column has just this role, and the role just this column. */
+export function withRole(map: RoleMap, column: string, role: string): RoleMap {
+  const kept = Object.entries(map).filter(([key, name]) => key !== role && name !== column);
+  return Object.fromEntries(role === 'unused' ? kept : [...kept, [role, column]]);
+}

@@ -1,0 +1,71 @@
+import { makeStyles } from '@fluentui/react-components';
+import { CheckmarkCircleRegular, InfoRegular, WarningRegular } from '@fluentui/react-icons';
+import { useEffect, useState } from 'react';
+import type { LearningSpec } from '../../../common/document/learningTypes';
+import { engineConstructKind } from '../../../common/learning/learningKinds';
+import { describeConstruct } from '../../engine/routes/constructRoutes';
+import { MutedText } from '../../shell/text/MutedText';
+
+export interface Finding {
+  level: string;
+  text: string;
+}
+
+const useStyles = makeStyles({
+  section: { display: 'flex', flexDirection: 'column', gap: '6px', fontSize: '12px', lineHeight: '16px' },
+  title: { margin: 0, fontSize: '12px', lineHeight: '16px', fontWeight: 600 },
+  finding: { display: 'flex', gap: '6px', '& svg': { flexShrink: 0, fontSize: '16px' } },
+  good: { color: 'var(--colorStatusSuccessForeground1)' },
+  warning: { color: 'var(--colorStatusWarningForeground1)' },
+});
+
+/** What the engine finds odd about the data and the settings; null while it was not asked. */
+export function ConstructDiagnostics({ findings }: { findings: Finding[] | null }) {
+  const styles = useStyles();
+  return (
+    <section className={styles.section} aria-label="Diagnostics">
+      <h3 className={styles.title}>Diagnostics</h3>
+      {!findings && <MutedText>Checked once there is data.</MutedText>}
+      {findings?.length === 0 && (
+        <div className={styles.finding}>
+          <CheckmarkCircleRegular className={styles.good} />
+          No problems found: the data can determine every parameter.
+        </div>
+      )}
+      {findings?.map(({ level, text }) => (
+        <div key={text} className={styles.finding}>
+          {level === 'warning' ? <WarningRegular className={styles.warning} /> : <InfoRegular />}
+          <span>{withCode(text)}</span>
+        </div>
+      ))}
+      {!!findings?.length && (
+        <MutedText>
+          These don’t stop the network being created: every parameter has a prior, so it always calculates —
+          but where the data are silent, the result is that prior.
+        </MutedText>
+      )}
+    </section>
+  );
+}
+
+/** Parts between backquotes are names. */
+function withCode(text: string) {
+  return text.split('`').map((part, i) => (i % 2 ? <code key={i}>{part}</code> : part));
+}
+
+/** The findings for a specification, asked for anew whenever it changes. */
+export function ConstructChecks({ kind, spec }: { kind: string; spec: LearningSpec }) {
+  const [findings, setFindings] = useState<Finding[] | null>(null);
+  const key = JSON.stringify(spec);
+  useEffect(() => {
+    const stop = new AbortController();
+    describeConstruct<{ diagnostics: Finding[] }>(engineConstructKind(kind), JSON.parse(key), {
+      signal: stop.signal,
+    }).then(
+      ({ diagnostics }) => !stop.signal.aborted && setFindings(diagnostics),
+      () => !stop.signal.aborted && setFindings(null),
+    );
+    return () => stop.abort();
+  }, [kind, key]);
+  return <ConstructDiagnostics findings={findings} />;
+}

@@ -1,0 +1,160 @@
+import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import { LibraryRegular, LinkRegular } from '@fluentui/react-icons';
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { DataQuickLook } from '../../data/charts/DataQuickLook';
+import { DataLinkBar } from '../../data/links/DataLinkBar';
+import { linkDataFile } from '../../data/links/linkedTables';
+import { DataTableEditor } from '../../data/tables/DataTableEditor';
+import { openLibrary } from '../../library/items/libraryBrowserStore';
+import { constructsReadingTable } from '../../model/dataTables/constructTables';
+import { columnTypesFromRoles, dataRolesOf } from '../../model/dataTables/dataRoles';
+import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { useModelStore } from '../../model/store/modelStore';
+import { IconButton } from '../../shell/display/IconButton';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+import { networkNameOf } from '../constructs/rebuildFromTables';
+import { ColumnRolesTable, type DataSetChoice } from './ColumnRolesTable';
+import { DataSetChecks } from './DataSetChecks';
+import { mapColumnsToRoles } from './mapColumnsToRoles';
+import { RowsFilterEditor } from './RowsFilterEditor';
+
+/** The entry for a data set that does not exist yet. */
+const NEW = '';
+
+const useStyles = makeStyles({
+  chooser: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '8px',
+    minWidth: 0,
+    fontSize: '12px',
+    lineHeight: '16px',
+  },
+  head: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
+  tables: { minWidth: '260px' },
+});
+
+interface DataSetChooserProps {
+  /** What the data are for; without it there are no roles and no checks. */
+  construct?: LearningConstruct;
+  value: DataSetChoice;
+  onChange(value: DataSetChoice): void;
+  /** Told of the edits that are not saved yet. */
+  onDraft(table: DataTable | undefined): void;
+  /** The network that the data are for; it names new data sets. */
+  networkName: string | (() => string);
+  /** Where the data came from. */
+  source?: string | null;
+  showRoles?: boolean;
+}
+
+/** The data that a network learns from: which data set, which of its columns and rows, and the cells themselves. */
+export function DataSetChooser(props: DataSetChooserProps) {
+  const { construct, value, onChange, onDraft, networkName, source, showRoles = true } = props;
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const { table, map, rows } = value;
+  const { dataTables = [] } = model;
+  const isStored = dataTables.some(({ id }) => id === table.id);
+
+  const newTable = () => {
+    const name = typeof networkName === 'string' ? networkName : networkName();
+    return { id: newDataTableId(), name: uniqueTableName(useModelStore.getState().model, `${name} data`) };
+  };
+  const startTable = () => {
+    const roles = construct ? dataRolesOf(construct).filter(({ optional }) => !optional) : [];
+    const columns = roles.length ? roles.map(({ label }) => label) : ['column 1'];
+    const own = Object.fromEntries(roles.map(({ key, label }) => [key, label]));
+    const types = construct ? columnTypesFromRoles(construct, own) : {};
+    const blank = { ...newTable(), columns, rows: [columns.map(() => '')] };
+    onChange({ table: { ...blank, ...(Object.keys(types).length && { types }) }, map: own });
+  };
+  const choose = (id: string) => {
+    const chosen = useModelStore.getState().model.dataTables?.find((each) => each.id === id);
+    if (chosen && id !== table.id)
+      onChange({ table: chosen, map: construct ? mapColumnsToRoles(construct, chosen, map) : {} });
+  };
+  const link = () =>
+    linkDataFile().then(
+      (id) => id && choose(id),
+      (error: Error) => useModelStore.getState().notify('Link to a file', error.message),
+    );
+  return (
+    <div className={styles.chooser}>
+      <div className={styles.head}>
+        <AppTooltip
+          content="The data set this network learns from: a row per observation, a column per variable. Paste into it, upload a CSV, or choose another of the model's data sets."
+          relationship="description"
+        >
+          <span>Data set</span>
+        </AppTooltip>
+        <Dropdown
+          size="small"
+          className={styles.tables}
+          aria-label="Data set"
+          value={table.name}
+          selectedOptions={[table.id]}
+          onOptionSelect={(_, { optionValue = NEW }) =>
+            optionValue === NEW ? startTable() : choose(optionValue)
+          }
+        >
+          {!isStored && <Option value={table.id}>{`${table.name} (new, ${table.rows.length} rows)`}</Option>}
+          {dataTables.map((each) => (
+            <Option key={each.id} value={each.id}>
+              {`${each.name} (${each.rows.length} rows)`}
+            </Option>
+          ))}
+          <Option value={NEW}>New empty data set</Option>
+        </Dropdown>
+        {window.desktop?.readDataFile && (
+          <IconButton
+            icon={<LinkRegular />}
+            name="Link to a file"
+            tip="Read the data from a CSV, tab-separated or Parquet file, kept linked: read each time the model opens, not copied into it."
+            onClick={link}
+          />
+        )}
+        <IconButton
+          icon={<LibraryRegular />}
+          name="Model and Data Library"
+          tip="The Model and Data Library: Add to this model copies a data set in, to choose here."
+          onClick={() => openLibrary('dataSet')}
+        />
+        <MutedText>
+          From {source && `${source} · `}
+          {table.rows.length.toLocaleString('en-GB')} rows × {table.columns.length} columns
+        </MutedText>
+      </div>
+      {isStored && <OtherReaders tableId={table.id} constructId={construct?.id} />}
+      {showRoles && construct && <ColumnRolesTable construct={construct} value={value} onChange={onChange} />}
+      <RowsFilterEditor
+        table={table}
+        rows={rows}
+        onRows={(filter) => onChange({ table, map, ...(filter && { rows: filter }) })}
+      />
+      {construct && <DataSetChecks {...{ construct, value, onChange, newTable }} />}
+      {isStored && <DataLinkBar table={table} />}
+      <DataTableEditor
+        key={table.id}
+        table={table}
+        onDraft={onDraft}
+        onSave={(saved) => onChange({ ...value, table: saved })}
+      />
+      <DataQuickLook key={`look ${table.id}`} table={table} />
+    </div>
+  );
+}
+
+function OtherReaders({ tableId, constructId }: { tableId: string; constructId?: string }) {
+  const model = useModelStore((state) => state.model);
+  const readers = constructsReadingTable(model, tableId).filter(({ id }) => id !== constructId);
+  if (!readers.length) return null;
+  return (
+    <div>
+      Also read by <strong>{readers.map(({ network }) => networkNameOf(network)).join(', ')}</strong>: an edit
+      to the data set changes {readers.length === 1 ? 'it' : 'them'} too.
+    </div>
+  );
+}

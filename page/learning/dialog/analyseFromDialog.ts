@@ -1,0 +1,64 @@
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { useModelStore } from '../../model/store/modelStore';
+import { analyseNetwork } from '../builders/analyseFlow';
+import { saveDataTableExcept } from '../constructs/rebuildFromTables';
+import { writeConstructDataBack } from '../constructs/sharedDataTables';
+import { dialogProblem } from './dialogChecks';
+import { type DialogState, dialogNetworkName, specWithTable, typedNetworkName } from './dialogData';
+import { dialogSpec } from './dialogSpec';
+import { useLearnDialog } from './learnDialog';
+import { dataOfSpec } from './storedForm';
+
+const store = useModelStore.getState;
+
+/** Learns what the dialog says: a new network, or the edited one anew. The dialog closes when it is done. */
+export async function analyseFromDialog(meanProblem?: string): Promise<void> {
+  const state = useLearnDialog.getState();
+  if (state.busy || refusedWhileCalculating()) return;
+  const problem = dialogProblem(state, store().model, meanProblem);
+  useLearnDialog.setState({ error: problem ?? '', busy: !problem });
+  if (problem) return;
+  try {
+    await analyseNetwork({
+      kind: state.form.kind,
+      spec: specToBuild(state),
+      constructId: state.editId,
+      // An edited network keeps its name when the field is blank.
+      name: (state.editId ? typedNetworkName : dialogNetworkName)(state, store().model).trim(),
+      onMade: (editId) => useLearnDialog.setState({ editId }),
+      bindData: (constructId) => bindDialogData(state, constructId),
+    });
+    store().setConstructDialogOpen(false);
+  } catch (error) {
+    useLearnDialog.setState({ error: (error as Error).message });
+  } finally {
+    useLearnDialog.setState({ busy: false });
+  }
+}
+
+/** The table may say more than the form holds, as the columns by which a population is split. */
+function specToBuild(state: DialogState) {
+  const spec = dialogSpec(state.form);
+  if (!state.data) return spec;
+  const { kind } = state.form;
+  const read = specWithTable(state, store().model);
+  const isSame = JSON.stringify(dataOfSpec(kind, read)) === JSON.stringify(dataOfSpec(kind, spec));
+  return isSame ? read : spec;
+}
+
+/** Lets the new or changed construct read the dialog's data; answers the other networks that were built again. */
+async function bindDialogData(state: DialogState, constructId: string): Promise<string[]> {
+  const { data, draft, userData, editId } = state;
+  const { model } = store();
+  const construct = model.constructs!.find(({ id }) => id === constructId)!;
+  const readsTable = model.dataTables?.some(({ id }) => id === construct.dataTable?.id);
+  if (!data || !(userData || !editId || !readsTable))
+    return editId ? writeConstructDataBack(constructId) : [];
+
+  const table = draft ?? data.table;
+  const stored = model.dataTables?.find(({ id }) => id === table.id);
+  if (!stored) store().putDataTable(table);
+  const { map, rows } = data;
+  store().setConstructDataTable(constructId, { id: table.id, map, ...(rows && { rows }) });
+  return stored && stored !== table ? saveDataTableExcept(table, constructId) : [];
+}

@@ -1,0 +1,169 @@
+import type { DataTable, Model } from '../../../common/document/documentTypes';
+import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
+import { learningKindInfo } from '../../../common/learning/learningKinds';
+import { dataTableOfConstruct, injectDataTable } from '../../model/dataTables/constructTables';
+import { columnTypesFromRoles, constructDataWithMap, dataRolesOf } from '../../model/dataTables/dataRoles';
+import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { uniqueNetworkName } from '../../model/document/modelTemplate';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { sameDataTable } from '../constructs/sharedDataTables';
+import type { DataSetChoice } from '../data/ColumnRolesTable';
+import { mapColumnsToRoles } from '../data/mapColumnsToRoles';
+import { type DialogForm, type DialogKind, formPreset } from './dialogForm';
+import { dialogSpec } from './dialogSpec';
+import { dataOfSpec } from './storedForm';
+
+/** The form, and the data table that belongs to it. */
+export interface DialogState {
+  form: DialogForm;
+  /** The construct that is edited; null for a new one. */
+  editId: string | null;
+  /** What the network will read. */
+  data?: DataSetChoice;
+  /** The table with edits that are not saved yet; it is read in place of the table. */
+  draft?: DataTable;
+  /** The user chose or edited the table: the form's data follow it. Else the table follows the form. */
+  userData: boolean;
+}
+
+/** The network that the form stands for, as the data parts need it. */
+export function dialogConstruct({ form, editId }: DialogState, model: Model): LearningConstruct {
+  const network = model.constructs?.find(({ id }) => id === editId)?.network;
+  return {
+    id: editId ?? 'new construct',
+    group: '',
+    kind: form.kind,
+    spec: dialogSpec(form),
+    ...(network !== undefined && { network }),
+  };
+}
+
+export function editedNetwork({ editId }: Pick<DialogState, 'editId'>, model: Model) {
+  return networkById(model, model.constructs?.find(({ id }) => id === editId)?.network);
+}
+
+/** What a network of the form's kind is called unless the user says otherwise. */
+export function defaultNetworkName(state: DialogState, model: Model): string {
+  const { defaultName } = learningKindInfo(state.form.kind, formPreset(state.form));
+  return uniqueNetworkName(model, defaultName, editedNetwork(state, model)?.id);
+}
+
+/** The text in the name field. */
+export function typedNetworkName(state: DialogState, model: Model): string {
+  return state.form.name ?? editedNetwork(state, model)?.name ?? '';
+}
+
+export function dialogNetworkName(state: DialogState, model: Model): string {
+  return typedNetworkName(state, model).trim() || defaultNetworkName(state, model);
+}
+
+/** The data that a dialog opens with: those of the edited network, or the data set that it was started from. */
+export function openedData(state: DialogState, model: Model, seed: Seed): DialogState {
+  const edited = model.constructs?.find(({ id }) => id === state.editId);
+  const table = dataTableOfConstruct(model, edited);
+  if (edited && table && edited.kind === state.form.kind) {
+    const { map = {}, rows } = edited.dataTable!;
+    return { ...state, data: { table, map, ...(rows && { rows }) } };
+  }
+  const seedTable = edited ? undefined : model.dataTables?.find(({ id }) => id === seed.tableId);
+  if (!seedTable) return followed(state, undefined, model);
+  const construct = dialogConstruct(state, model);
+  const map = mapColumnsToRoles(construct, seedTable, {});
+  const fits = dataRolesOf(construct).every(({ key, optional }) => optional || map[key]);
+  if (!seed.always && !fits) return followed(state, undefined, model);
+  return followed({ ...state, data: { table: seedTable, map }, userData: true }, state, model);
+}
+
+export interface Seed {
+  tableId: string | null;
+  /** It is read even when its columns do not name the roles. */
+  always: boolean;
+}
+
+/** After a change: the table follows the form, or the form follows the table. */
+export function followed(state: DialogState, before: DialogState | undefined, model: Model): DialogState {
+  const { data, userData } = state;
+  const isStored = !!data && !!model.dataTables?.some(({ id }) => id === data.table.id);
+  return data && (userData || isStored)
+    ? withDataOfTable(state, before, model, isStored)
+    : withOwnTable(state, model);
+}
+
+function rolesOf({ form }: DialogState) {
+  const keys = dataRolesOf({ kind: form.kind, spec: dialogSpec(form) }).map(({ key }) => key);
+  return `${form.kind}|${keys.join()}`;
+}
+
+function withDataOfTable(
+  state: DialogState,
+  before: DialogState | undefined,
+  model: Model,
+  isStored: boolean,
+): DialogState {
+  let { data = undefined as never, draft, userData } = state;
+  const hasNewRoles = !!before && rolesOf(before) !== rolesOf(state);
+  if (hasNewRoles) {
+    data = { ...data, map: mapColumnsToRoles(dialogConstruct(state, model), data.table, data.map) };
+    userData ||= before.form.kind === state.form.kind;
+  }
+  const name = isStored ? data.table.name : tableName(state, model);
+  if (name !== data.table.name) {
+    data = { ...data, table: { ...(draft ?? data.table), name } };
+    draft = undefined;
+  }
+  const next = { ...state, data, draft, userData };
+  const isRead =
+    before?.userData === userData && before.data === data && before.draft === draft && !hasNewRoles;
+  return userData && !isRead ? { ...next, form: formWithTable(next, model) } : next;
+}
+
+function tableName(state: DialogState, model: Model) {
+  return uniqueTableName(model, `${dialogNetworkName(state, model)} data`);
+}
+
+/** The specification with the data of the table. */
+export function specWithTable(state: DialogState, model: Model): LearningSpec {
+  const construct = dialogConstruct(state, model);
+  const { table, map, rows } = state.data!;
+  return injectDataTable(construct, construct.spec, state.draft ?? table, map, rows);
+}
+
+function formWithTable(state: DialogState, model: Model): DialogForm {
+  const { form } = state;
+  const read = dataOfSpec(form.kind, specWithTable(state, model));
+  // What is being typed as a prior count stays as it is typed.
+  const priorCounts = new Map(form.rows.map(({ group, a }) => [group, a]));
+  const rows =
+    form.kind === 'multinomial'
+      ? read.rows?.map((row) => ({ ...row, a: priorCounts.get(row.group) ?? '1' }))
+      : read.rows;
+  return { ...form, ...read, ...(rows && { rows }), source: undefined };
+}
+
+/** The columns' names where they differ from the roles'. */
+const CAPTIONS: Partial<Record<DialogKind | 'failureOnDemand', Record<string, string>>> = {
+  failureOnDemand: { trials: 'demands (n)', successes: 'failures (x)' },
+};
+
+/** A table of the dialog's own, with the data that stand in the form. */
+function withOwnTable(state: DialogState, model: Model): DialogState {
+  const construct = dialogConstruct(state, model);
+  const own = constructDataWithMap(construct);
+  if (!own) return { ...state, data: undefined };
+  const captions = CAPTIONS[state.form.preset as 'failureOnDemand'] ?? {};
+  const captionOf = new Map(Object.entries(captions).map(([key, caption]) => [own.map[key], caption]));
+  const renamed = (column: string) => captionOf.get(column) ?? column;
+  const map = Object.fromEntries(Object.entries(own.map).map(([key, column]) => [key, renamed(column)]));
+  const types = columnTypesFromRoles(construct, map);
+  const table: DataTable = {
+    id: state.data?.table.id ?? newDataTableId(),
+    name: tableName(state, model),
+    columns: own.columns.map(renamed),
+    rows: own.rows,
+    ...(Object.keys(types).length && { types }),
+    origin: { kind: 'dialog' },
+  };
+  const shown = state.data?.table;
+  const isSame = !!shown && shown.name === table.name && sameDataTable(shown, table);
+  return { ...state, data: { table: isSame ? shown : table, map } };
+}

@@ -1,0 +1,99 @@
+import { create } from 'zustand';
+import type { BetaBinomialSpec } from '../../../common/document/learningTypes';
+import { readConstruct } from '../../engine/routes/constructRoutes';
+import { memberNodeId } from '../../model/networks/constructLookups';
+import { useModelStore } from '../../model/store/modelStore';
+import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
+import { specWithPredictionInputs } from '../constructs/predictionInputs';
+import { type DialogState, editedNetwork, followed, openedData } from './dialogData';
+import { type DialogForm, FIRST_FORM, formForKind, isDialogKind } from './dialogForm';
+import { dataOfSpec, formOfConstruct } from './storedForm';
+
+interface LearnDialog extends DialogState {
+  busy: boolean;
+  error: string;
+  /** Raised each time that the dialog opens. */
+  opening: number;
+}
+
+/** The state of the dialog that learns from data. What was typed stays for the next analysis. */
+export const useLearnDialog = create<LearnDialog>()(() => ({
+  ...{ form: FIRST_FORM, editId: null, userData: false },
+  ...{ busy: false, error: '', opening: 0 },
+}));
+
+const modelNow = () => useModelStore.getState().model;
+
+/** Fills the form for what the workbench asks to learn or to edit. */
+export function openLearnDialog(): void {
+  const { constructEditId, constructDialogInit, dataSeed, seedForAnalysis, model } = useModelStore.getState();
+  const { form: before, opening } = useLearnDialog.getState();
+  const edited = model.constructs?.find(({ id }) => id === constructEditId);
+  const { construct, preset } = constructDialogInit ?? {};
+  const kind = isDialogKind(construct) ? construct : 'betaBinomial';
+  const form = edited
+    ? formOfConstruct(before, { ...edited, spec: specWithPredictionInputs(model, edited) })
+    : formForKind(before, kind, preset);
+  const state: DialogState = {
+    ...{ form: { ...form, name: undefined }, editId: edited?.id ?? null },
+    ...{ data: undefined, draft: undefined, userData: false },
+  };
+  const opened = openedData(state, model, { tableId: dataSeed, always: seedForAnalysis });
+  useLearnDialog.setState({ ...opened, busy: false, error: '', opening: opening + 1 });
+  if (edited?.kind === 'betaBinomial') readNetworkBack(opening + 1);
+}
+
+export function changeDialog(change: Partial<DialogState>): void {
+  const before = useLearnDialog.getState();
+  const next = { ...before, ...change };
+  useLearnDialog.setState(followed(next, before, modelNow()));
+}
+
+export function changeForm(change: Partial<DialogForm> | ((form: DialogForm) => DialogForm)): void {
+  const { form } = useLearnDialog.getState();
+  changeDialog({ form: typeof change === 'function' ? change(form) : { ...form, ...change } });
+}
+
+/** Counts and priors may have been edited in the network itself since it was built. */
+async function readNetworkBack(opening: number) {
+  const { editId, form: loaded } = useLearnDialog.getState();
+  const { model, activeDataSetId, activeNetworkId } = useModelStore.getState();
+  const edited = model.constructs!.find(({ id }) => id === editId)!;
+  const network = editedNetwork({ editId }, model) ?? networkById(model, activeNetworkId);
+  if (!network) return;
+  const group = model.nodeGroups?.find(({ id }) => id === edited.group);
+  const answer = await readConstruct<{ rows: BetaBinomialSpec['rows']; prior: Partial<BetaBinomialSpec> }>({
+    construct: 'betaBinomial',
+    spec: edited.spec,
+    network: { id: network.id, nodes: network.nodes },
+    members: group?.members.map(memberNodeId) ?? [],
+    observations: caseById(model, activeOrFirstCaseId(model, activeDataSetId))?.observations ?? [],
+  }).catch(() => undefined);
+  const now = useLearnDialog.getState();
+  // What the user has typed meanwhile counts more.
+  if (!answer || now.opening !== opening || now.form !== loaded) return;
+  changeForm(
+    withReadPrior({ ...loaded, ...dataOfSpec('betaBinomial', { rows: answer.rows }) }, answer.prior),
+  );
+}
+
+/** The network's own prior; one given by its mean and spread reads as a mean and a sample size. */
+export function withReadPrior(form: DialogForm, prior: Partial<BetaBinomialSpec>): DialogForm {
+  const { priorParam = form.priorParam, priorTreatment = form.priorTreatment, concentration = 0 } = prior;
+  const isSpread =
+    form.priorParam === 'meanSpread' && priorParam === 'meanConc' && priorTreatment === 'fixed';
+  const spread = isSpread && concentration > 0 ? (concentration + 1) ** -0.5 : undefined;
+  const read = Object.entries(prior)
+    .map(([member, value]) => [`betaBinomial.${member}`, String(value)])
+    .filter(([key]) => key in form.texts);
+  return {
+    ...form,
+    priorParam: isSpread ? 'meanSpread' : priorParam,
+    priorTreatment,
+    texts: {
+      ...form.texts,
+      ...Object.fromEntries(read),
+      ...(spread && { 'betaBinomial.spread': String(Number(spread.toPrecision(4))) }),
+    },
+  };
+}
