@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
-import { dropFile, press, titleShows } from './workbenchPage';
+import { card, dropFile, press, section, titleShows } from './workbenchPage';
 
 const simulated = (id: string, ...expressions: string[]) => ({
   id,
@@ -54,4 +54,28 @@ test('an empty expression is filled once; undo takes that back for good, and a t
     .filter({ hasText: 'cost' })
     .getByText('500', { exact: true })
     .waitFor();
+});
+
+test('a comparison typed letter by letter keeps its field while it is half a formula, and is one step back', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Rules.cmpx');
+  const late = { id: 'late', name: 'late', configuration: { type: 'Labelled', states: ['No', 'Yes'] } };
+  const nodes = [simulated('delay', 'Uniform(0, 10)'), late];
+  const network = { ...model.networks[0], nodes, links: [{ parent: 'delay', child: 'late' }] };
+  writeFileSync(path, JSON.stringify({ ...model, networks: [network] }));
+  await dropFile(application, path);
+  await titleShows(application, 'Rules.cmpx');
+
+  await card(application, 'late').click();
+  const table = await section(application, 'Probability table');
+  await table.getByRole('button', { name: 'Add rule' }).click();
+  await table.getByPlaceholder('value / expression').click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('max(4, ');
+  await table.getByText('Not applied').waitFor();
+  await page.keyboard.type('5)');
+  await table.getByText('Comparative(if((delay < max(4, 5)), "No", "No"))').waitFor();
+  await press(application, 'Undo');
+  await expect.poll(() => table.getByText('(delay < m').count()).toBe(0);
 });

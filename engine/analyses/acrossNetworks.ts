@@ -1,6 +1,4 @@
 import { record, texts } from '../document/foreignRecords';
-import { randomStream } from '../numeric/random';
-import type { Distribution } from '../results/distribution';
 import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
 import {
@@ -13,8 +11,15 @@ import {
 } from './calculatedCase';
 import { isNumeric } from './columns';
 import { classicalTests, type GroupData } from './hypothesis/classicalTests';
-import { largestOf, pairwiseComparisons } from './hypothesis/comparisons';
-import { beliefFrom, type Parameter, parameterFigures, parameterOf } from './hypothesis/parameter';
+import { comparisonSummary, largestOf, pairwiseComparisons } from './hypothesis/comparisons';
+import {
+  beliefFrom,
+  EVEN_DRAWS,
+  evenDraws,
+  type Parameter,
+  parameterFigures,
+  parameterOf,
+} from './hypothesis/parameter';
 import { priorDraws } from './hypothesis/priorDraws';
 
 export interface AcrossSettings {
@@ -29,10 +34,6 @@ export interface AcrossSettings {
   /** What each network has learned the quantity from. */
   data: Record<string, GroupData>;
 }
-
-/** Each law is told by so many even shares of it, in random order: the networks have nothing in common. */
-const DRAWS = 20_000;
-const ORDER = 321;
 
 /** Compares one quantity that several networks estimate apart. */
 export async function acrossReport(request: AnalysisRequest<AcrossSettings>, context: RouteContext) {
@@ -77,7 +78,7 @@ export async function acrossReport(request: AnalysisRequest<AcrossSettings>, con
     largest,
     spread: spreadOf(parameters, credibleLevel),
     bayesOverall: sharedValueFactor(parameters),
-    summary: summaryOf(largest, pairwise, credibleLevel),
+    summary: comparisonSummary(largest, pairwise),
     ...(classical && tested.length > 1 && { classical: classicalTests(tested, credibleLevel) }),
   };
 }
@@ -110,18 +111,8 @@ function learnedParameter(
   order: number,
 ): Parameter {
   const learned = model.constructs?.some(({ network }) => network === node.network);
-  const before = learned ? priorDraws(model, [node.model], DRAWS) : undefined;
+  const before = learned ? priorDraws(model, [node.model], EVEN_DRAWS) : undefined;
   return parameterOf(node, named, (law) => evenDraws(law, order), before && beliefFrom(before[0]));
-}
-
-function evenDraws({ quantile }: Distribution, order: number): Float64Array {
-  const draws = Float64Array.from({ length: DRAWS }, (_, i) => quantile((i + 0.5) / DRAWS));
-  const random = randomStream({ seed: 1, node: order, purpose: ORDER });
-  for (let i = DRAWS - 1; i > 0; i--) {
-    const j = Math.floor(random.uniform() * (i + 1));
-    [draws[i], draws[j]] = [draws[j], draws[i]];
-  }
-  return draws;
 }
 
 /** How far the networks' values lie from one another. */
@@ -170,27 +161,6 @@ function agreement(beliefs: Pick<Parameter, 'law' | 'density'>[], ends: number[]
     sum += step * beliefs.reduce((product, { density }) => product * density(x), 1);
   }
   return Math.log(sum);
-}
-
-type Findings = { level: 'finding' | 'warning'; text: string }[];
-
-function summaryOf(
-  largest: ReturnType<typeof largestOf>,
-  pairwise: ReturnType<typeof pairwiseComparisons>,
-  level: number,
-): Findings {
-  const [first] = [...largest].sort((a, b) => b.p - a.p);
-  const percent = (share: number) => `${(100 * share).toFixed(share > 0.995 || share < 0.005 ? 1 : 0)} %`;
-  const apart = pairwise.filter(({ difference: { lo, hi } }) => lo > 0 || hi < 0);
-  return [
-    { level: 'finding', text: `**${first.label}** is the largest with ${percent(first.p)} probability.` },
-    {
-      level: 'finding',
-      text: apart.length
-        ? `${apart.length} of ${pairwise.length} ${pairwise.length === 1 ? 'pair differs' : 'pairs differ'}: ${percent(level)} of the difference lies on one side of 0.`
-        : `No pair can be told apart: every ${percent(level)} interval of a difference holds 0.`,
-    },
-  ];
 }
 
 /** The states of a node in each network, and how likely two networks would agree. */

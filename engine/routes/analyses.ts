@@ -5,6 +5,7 @@ import { type BivariateSettings, bivariateReport } from '../analyses/bivariate';
 import { type AnalysisRequest, calculatedCase, settingsOf } from '../analyses/calculatedCase';
 import { type DependencySettings, dependencyReport } from '../analyses/dependency';
 import { discretisedSensitivity } from '../analyses/discretisedSensitivity';
+import { type HypothesisSettings, hypothesisReport } from '../analyses/hypothesis/report';
 import { type SurfaceSettings, surfaceReport } from '../analyses/responseSurface';
 import { type RiskSettings, riskReport } from '../analyses/risk';
 import { particleSensitivity, type SensitivitySettings } from '../analyses/sensitivity';
@@ -68,4 +69,9 @@ export async function responseSurface(request: AnalysisRequest<SurfaceSettings>,
 /** Compares a quantity that several networks estimate apart. */
 export async function across(request: AnalysisRequest<AcrossSettings>, context: RouteContext) {
   return { results: await acrossReport(request, context) };
+}
+
+/** Questions about the parameters of one network. */
+export async function hypothesis(request: AnalysisRequest<HypothesisSettings>, context: RouteContext) {
+  return { results: await hypothesisReport(request, context) };
 }

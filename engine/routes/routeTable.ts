@@ -40,6 +40,7 @@ export const ROUTES: RouteTable = {
   'tools/bivariate': { worker: async () => (await import('./analyses')).bivariate },
   'tools/risk': { worker: async () => (await import('./analyses')).risk },
   'tools/response-surface': { worker: async () => (await import('./analyses')).responseSurface },
+  'tools/hypothesis': { worker: async () => (await import('./analyses')).hypothesis },
   'tools/across': { worker: async () => (await import('./analyses')).across },
   'tools/particles/generate': { worker: async () => (await import('./particles')).generate },
   'tools/particles/export': { worker: async () => (await import('./particles')).exportDraws },

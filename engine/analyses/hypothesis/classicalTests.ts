@@ -52,13 +52,7 @@ export function classicalTests(groups: readonly TestedGroup[], level: number): C
   if (usable.length < 2) return { level, also: [], pairwise: [], notes };
 
   const data = usable.map((group) => group.data);
-  const read = (result: TestResult) => ({
-    ...result,
-    reading:
-      result.p < 1 - level
-        ? 'The groups differ by more than chance would explain.'
-        : 'Differences as large as these could be chance.',
-  });
+  const read = (result: TestResult) => ({ ...result, reading: readingOf(result, level, GROUPS_READ) });
   const results = tests.overall(data).filter(({ p }) => Number.isFinite(p));
   const pairs = usable.flatMap((a, i) =>
     usable.slice(i + 1).map((b) => ({ a: a.label, b: b.label, ...tests.pair(a.data, b.data) })),
@@ -75,6 +69,16 @@ export function classicalTests(groups: readonly TestedGroup[], level: number): C
     })),
     notes,
   };
+}
+
+const GROUPS_READ: [string, string] = [
+  'The groups differ by more than chance would explain.',
+  'Differences as large as these could be chance.',
+];
+
+/** What a test says at a level, in words. */
+export function readingOf({ p }: TestResult, level: number, [significant, other]: [string, string]): string {
+  return p < 1 - level ? significant : other;
 }
 
 /** Each share corrected for how many tests were made. */
@@ -147,7 +151,7 @@ const TESTS: { [Type in GroupData['type']]: Tests<DataOf<Type>> } = {
   },
 };
 
-function chiSquare(test: string, statistic: number, df: number): TestResult {
+export function chiSquare(test: string, statistic: number, df: number): TestResult {
   // All alike: nothing varies, so nothing differs.
   const value = Number.isNaN(statistic) ? 0 : statistic;
   return { test, statistic: value, df, p: regularizedGammaQ(df / 2, value / 2) };

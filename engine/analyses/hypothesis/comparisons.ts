@@ -100,8 +100,8 @@ export function shareOf(draws: Float64Array, holds: (value: number) => boolean):
 
 /** How likely each parameter is the largest, and which place it takes on average. */
 export function largestOf(parameters: readonly Parameter[]) {
-  const { length } = parameters[0].draws;
   const places = (beliefs: readonly Pick<Belief, 'draws'>[]) => {
+    const { length } = beliefs[0].draws;
     const first = beliefs.map(() => 0);
     const ranks = beliefs.map(() => 0);
     for (let i = 0; i < length; i++) {
@@ -122,6 +122,23 @@ export function largestOf(parameters: readonly Parameter[]) {
     label,
     p: first[k],
     expectedRank: ranks[k],
-    ...oddsFactor('bf', first[k], before?.[k], Math.min(length, effective)),
+    ...oddsFactor('bf', first[k], before?.[k], Math.min(parameters[0].draws.length, effective)),
   }));
+}
+
+/** The main findings in short. */
+export function comparisonSummary(
+  largest: ReturnType<typeof largestOf>,
+  pairwise: ReturnType<typeof pairwiseComparisons>,
+): { level: 'finding'; text: string }[] {
+  if (!largest.length) return [];
+  const [first] = [...largest].sort((a, b) => b.p - a.p);
+  const apart = pairwise.filter(({ difference: { lo, hi } }) => lo > 0 || hi < 0).length;
+  const { length } = pairwise;
+  return [
+    `**${first.label}** is the largest with ${(100 * first.p).toFixed(0)} % probability.`,
+    apart
+      ? `${apart} of ${length} ${length === 1 ? 'pair differs' : 'pairs differ'}: the interval of the difference lies on one side of 0.`
+      : 'No pair can be told apart: every interval of a difference holds 0.',
+  ].map((text) => ({ level: 'finding', text }));
 }

@@ -1,3 +1,4 @@
+import { randomStream } from '../../numeric/random';
 import type { Distribution } from '../../results/distribution';
 import { drawnDensity } from '../../results/drawnDensity';
 import { evaluableForm } from '../../results/evaluate';
@@ -53,6 +54,22 @@ export function parameterOf(
 export function beliefFrom(draws: Float64Array): Belief {
   const law = drawsDistribution(sortDraws(draws));
   return { law, draws, density: drawnDensity(law, draws.length) };
+}
+
+/** A law by itself is told by so many even shares of it. */
+export const EVEN_DRAWS = 20_000;
+/** `purpose` of the random numbers that put them in order. */
+const ORDER = 321;
+
+/** Draws that have nothing in common with those of another `order`. */
+export function evenDraws({ quantile }: Distribution, order: number): Float64Array {
+  const draws = Float64Array.from({ length: EVEN_DRAWS }, (_, i) => quantile((i + 0.5) / EVEN_DRAWS));
+  const random = randomStream({ seed: 1, node: order, purpose: ORDER });
+  for (let i = EVEN_DRAWS - 1; i > 0; i--) {
+    const j = Math.floor(random.uniform() * (i + 1));
+    [draws[i], draws[j]] = [draws[j], draws[i]];
+  }
+  return draws;
 }
 
 const CURVE_POINTS = 200;

@@ -5,6 +5,7 @@ import { FIT_FAMILY_PROFILES } from '../../../common/learning/fitFamilyProfiles'
 import { LIFETIME_LAWS } from '../../../common/learning/lifetimeLaws';
 import { TimeSeriesCatalogue } from '../../../common/learning/timeSeriesCatalogue';
 import { DBN_STARTERS } from '../../dynamic/dbnStarters';
+import { isDialogKind } from '../../learning/dialog/dialogForm';
 
 /** Something that the gallery starts: a network, an analysis that learns one from data, or a ready one. */
 export interface NetworkKindEntry {
@@ -25,9 +26,9 @@ export interface NetworkKindEntry {
     | { kind: 'dbnStarter'; starter: string };
 }
 
-/** Whether the workbench can start it: networks learned from data have no dialog yet that makes them. */
+/** Whether the workbench can start it: not every kind of learning has a form yet. */
 export function isOfferedKind({ action }: NetworkKindEntry): boolean {
-  return action.kind !== 'generated';
+  return action.kind !== 'generated' || isDialogKind(action.construct);
 }
 
 const NETWORKS: NetworkKindEntry[] = [

@@ -20,6 +20,7 @@ import { ElicitationWorkspace } from '../../elicitation/pages/ElicitationWorkspa
 import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
 import { DataValidationDialog } from '../../inspector/validation/DataValidationDialog';
+import { LearnFromDataDialog } from '../../learning/dialog/LearnFromDataDialog';
 import { GalleryDialog } from '../../library/gallery/GalleryDialog';
 import { LibraryBrowser } from '../../library/items/LibraryBrowser';
 import { SaveToLibraryHost } from '../../library/items/SaveToLibraryHost';
@@ -151,6 +152,7 @@ export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   groupNetworks: GroupNetworksDialog,
   rollUp: RollUpDialog,
   gallery: GalleryDialog,
+  learnFromData: LearnFromDataDialog,
   matrixModel: MatrixModelHost,
   question: AppDialog,
 };

@@ -20,7 +20,12 @@ const useStyles = makeStyles({
   },
   title: { fontWeight: 600, overflowWrap: 'anywhere' },
   mono: { fontFamily: 'var(--fontFamilyMonospace)' },
-  ruled: { paddingTop: '8px', borderTop: '1px solid var(--colorNeutralStroke2)', overflowX: 'auto' },
+  ruled: {
+    flexShrink: 0,
+    padding: '8px 0 6px',
+    borderTop: '1px solid var(--colorNeutralStroke2)',
+    overflow: 'auto hidden',
+  },
   muted: { color: 'var(--colorNeutralForeground3)' },
 });
 

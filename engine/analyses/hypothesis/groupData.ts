@@ -1,0 +1,60 @@
+import type {
+  BetaBinomialSpec,
+  DistributionFitSpec,
+  EventRateSpec,
+  LearningConstruct,
+  LifetimeSpec,
+  NormalSpec,
+} from '../../../common/document/learningTypes';
+import { groupsOf, sum } from '../../learning/kinds/groups';
+import type { GroupData, TestedGroup } from './classicalTests';
+
+/** The data that a network was learned from, group by group; nothing for kinds without groups. */
+export function groupDataOf({
+  kind,
+  spec,
+}: Pick<LearningConstruct, 'kind' | 'spec'>): TestedGroup[] | undefined {
+  const read = READERS[kind];
+  if (!read || !Array.isArray(spec.rows)) return undefined;
+  return groupsOf(spec.rows as { group: string }[]).map(({ name, rows }) => ({
+    label: name || 'all',
+    data: read(rows as never, spec),
+  }));
+}
+
+type Rows<Spec extends { rows: unknown[] }> = Spec['rows'];
+
+const READERS: Partial<
+  Record<LearningConstruct['kind'], (rows: never, spec: LearningConstruct['spec']) => GroupData>
+> = {
+  betaBinomial: (rows: Rows<BetaBinomialSpec>) => ({
+    type: 'proportion',
+    n: sum(rows.map(({ n }) => Number(n))),
+    x: sum(rows.map(({ x }) => Number(x))),
+  }),
+  eventRate: (rows: Rows<EventRateSpec>) => ({
+    type: 'rate',
+    events: sum(rows.map(({ events }) => Number(events))),
+    exposure: sum(rows.map(({ exposure }) => Number(exposure))),
+  }),
+  normal(rows: Rows<NormalSpec>, spec) {
+    if (spec.withinVar !== 'known')
+      return { type: 'values', values: rows.flatMap(({ values = [] }) => values) };
+    const weights = rows.map(({ se }) => 1 / se ** 2);
+    const all = sum(weights);
+    return {
+      type: 'estimate',
+      estimate: sum(rows.map(({ estimate }, i) => weights[i] * estimate)) / all,
+      se: 1 / Math.sqrt(all),
+    };
+  },
+  distributionFit: (rows: Rows<DistributionFitSpec>) => ({
+    type: 'values',
+    values: rows.map(({ value }) => Number(value)).filter(Number.isFinite),
+  }),
+  lifetime: (rows: Rows<LifetimeSpec>) => ({
+    type: 'lifetimes',
+    time: rows.map(({ time }) => Number(time)),
+    failed: rows.map(({ survived }) => !survived),
+  }),
+};

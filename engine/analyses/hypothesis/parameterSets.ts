@@ -1,0 +1,79 @@
+import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
+import type { ModelNetwork, ModelNode } from '../../document/networkModel';
+import { designOf, type Term } from '../../learning/regression/design';
+import { suffixesOf } from '../../learning/regression/equations';
+
+/** Parameters that can be compared with one another. */
+export interface ParameterSet {
+  id: string;
+  label: string;
+  nodes: ModelNode[];
+  /** Each is also held against 0. */
+  signTest?: true;
+  /** Its first node is an intercept, which is held against 0 only when asked. */
+  interceptZero?: true;
+}
+
+/** The sets of parameters that a learned network offers, the one people ask about first. */
+export function parameterSetsOf(
+  { kind, spec, roles = {} }: LearningConstruct,
+  network: ModelNetwork,
+): ParameterSet[] {
+  if (kind === 'glm') return regressionSets(spec as GlmSpec, network);
+  const isShare = ({ id }: ModelNode) =>
+    kind === 'multinomial' && id.startsWith('p_') && roles[id]?.role === 'transform' && !roles[id]?.working;
+  const sets = new Map<string, ParameterSet>();
+  for (const node of network.nodes) {
+    if (!isShare(node) && roles[node.id]?.role !== 'parameter') continue;
+    if (isFresh(node)) continue;
+    // "life (Pump A)" and "life (Pump B)" are one quantity of two groups.
+    const [, stem] = /^(.*) \(.*\)$/.exec(node.name) ?? [];
+    const id = isShare(node) ? 'shares' : (stem ?? node.id.split('_')[0]);
+    const set = sets.get(id) ?? { id, label: LABELS[id] ?? stem ?? node.name, nodes: [] };
+    set.nodes.push(node);
+    sets.set(id, set);
+  }
+  return [...sets.values()].sort((a, b) => Number(b.nodes.length > 1) - Number(a.nodes.length > 1));
+}
+
+const LABELS: Record<string, string> = {
+  shares: 'Shares',
+  mu: 'Means',
+  sd: 'Spreads',
+  cor: 'Correlations',
+  loading: 'Loadings',
+  unique: 'Own spreads',
+  communality: 'Explained shares',
+};
+
+/** The parameter of a group that is not in the data. */
+export function isFresh({ name, id }: ModelNode): boolean {
+  return id.endsWith('_new') && name.endsWith('(a new group)');
+}
+
+function regressionSets(spec: GlmSpec, network: ModelNetwork): ParameterSet[] {
+  const design = designOf(spec);
+  const suffixes = suffixesOf(design);
+  const nodesOf = (terms: Term[]) =>
+    suffixes.flatMap((suffix) =>
+      terms.flatMap(({ id }) => network.nodes[network.positions.get(`${id}${suffix}`) ?? -1] ?? []),
+    );
+  const intercept = design.terms.filter(({ kind }) => kind === 'intercept');
+  const slopes = design.terms.filter(({ kind }) => kind === 'slope');
+  const coefficients: ParameterSet = {
+    id: 'coefficients',
+    label: 'Coefficients',
+    nodes: [...nodesOf(intercept), ...nodesOf(slopes)],
+    signTest: true,
+    ...(intercept.length && { interceptZero: true }),
+  };
+  const factors = new Map<string, Term[]>();
+  for (const term of design.terms) {
+    if (term.kind !== 'level' || term.slopeOf !== undefined || term.factor === undefined) continue;
+    factors.set(term.factor, [...(factors.get(term.factor) ?? []), term]);
+  }
+  const effects = [...factors].map(([factor, terms]): ParameterSet => {
+    return { id: `factor:${factor}`, label: `Effects of ${factor}`, nodes: nodesOf(terms), signTest: true };
+  });
+  return [coefficients, ...effects].filter(({ nodes }) => nodes.length);
+}

@@ -1,0 +1,99 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { LearningKind } from '../../../common/document/learningTypes';
+import { startEngine, type TestEngine } from '../../testing/bundledEngine';
+import { learnedNetwork } from '../../testing/learnedNetwork';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+async function tested(kind: LearningKind, spec: object, config: object = {}) {
+  const { token } = await learnedNetwork(engine, kind, spec, { count: 20_000 });
+  const answer = await engine.ask('tools/hypothesis', {
+    modelToken: token,
+    config: { networkId: 'net', dataSet: 'case', ...config },
+  });
+  if (!answer.results) throw new Error(answer.messages.join(' '));
+  return answer.results;
+}
+
+const sites = [
+  { group: 'A', n: 100, x: 30 },
+  { group: 'B', n: 100, x: 45 },
+  { group: 'C', n: 20, x: 8 },
+];
+const beta = { parameter: 'p', priorParam: 'ab', alpha: 1, beta: 1, pooling: 'perGroup', rows: sites };
+
+test('chances of groups that were learned apart', async () => {
+  const found = await tested('betaBinomial', beta, {
+    thresholds: [{ node: 'p_A', op: '<', value: 0.4 }],
+    equivalence: { delta: 0.05 },
+  });
+  expect(found.parameters.map(({ node }: { node: string }) => node)).toEqual(['p_A', 'p_B', 'p_C']);
+  expect(found.parameters[0].mean).toBeCloseTo(31 / 102, 6);
+  // By the Normal law of both: a difference of 0.147 with standard deviation 0.0669.
+  expect(found.pairwise[0].pGreater).toBeCloseTo(0.014, 2);
+  expect(found.pairwise[0].bfGreater).toBeCloseTo(0.0145, 2);
+  expect(found.pairwise[0].difference.mean).toBeCloseTo(-15 / 102, 6);
+  expect(found.thresholds[0]).toMatchObject({ exact: true, p: expect.closeTo(0.977, 2) });
+  expect(found.bayesOverall).toMatchObject({
+    question: 'groups',
+    available: true,
+    prior: 'Beta(1, 1, 0, 1)',
+  });
+  expect(found.classical.pairwise[0].p).toBeCloseTo(0.0285, 3);
+});
+
+test('a learned population stands beside its groups', async () => {
+  const spec = {
+    ...beta,
+    priorTreatment: 'learned',
+    priorParam: 'meanSpread',
+    meanPrior: 'Uniform(0.0, 1.0)',
+    spreadPrior: 'Uniform(0.02, 0.95)',
+  };
+  const found = await tested('betaBinomial', spec);
+  expect(found.overall[0]).toMatchObject({ id: 'population', mean: expect.closeTo(0.4, 1) });
+  const weights = found.parameters.map(({ weight }: { weight: number }) => weight);
+  expect(weights[0] + weights[1] + weights[2]).toBeCloseTo(1, 9);
+  expect(weights[2]).toBeLessThan(weights[0]);
+  expect(found.parameters[1].pAbovePopulation).toBeGreaterThan(0.5);
+  expect(found.bayesOverall).toMatchObject({ available: false, compareWith: 'pooling' });
+});
+
+test('coefficients are held against 0', async () => {
+  const rows = Array.from({ length: 40 }, (_, i) => {
+    const [x, z] = [i / 10, (i * 7) % 5];
+    return { x: [x, z], y: 1 + 2 * x + 0.5 * Math.sin(12.9 * i) };
+  });
+  const spec = { family: 'gaussian', intercept: true, covariates: ['x', 'z'], outcome: 'y', rows };
+  const found = await tested('glm', spec);
+  const [x, z] = found.parameters;
+  expect(x).toMatchObject({ excludesZero: true, mean: expect.closeTo(2, 0) });
+  expect(z.excludesZero).toBe(false);
+  expect(found.classical.coefficients.some(({ significant }: { significant: boolean }) => significant)).toBe(
+    true,
+  );
+  expect(found.parameterSets).toEqual([
+    { id: 'coefficients', label: 'Coefficients', signTest: true, interceptZero: true },
+  ]);
+});
+
+test.each([
+  ['multinomial', { categories: ['a', 'b', 'c'], alpha: [1, 1, 1], counts: [30, 10, 10] }, 'shares'],
+  [
+    'multivariateNormal',
+    { variables: ['u', 'v'], table: Array.from({ length: 30 }, (_, i) => [i, i + 5 * Math.sin(i * 2.3)]) },
+    'related',
+  ],
+] as [LearningKind, object, string][])(
+  'the data of a %s favour the network over a simpler one',
+  async (kind, spec, question) => {
+    const found = await tested(kind, spec);
+    expect(found.bayesOverall).toMatchObject({ question, available: true });
+    expect(found.bayesOverall.logBf).toBeGreaterThan(1);
+    expect(found.classical.overall.p).toBeLessThan(0.01);
+  },
+);

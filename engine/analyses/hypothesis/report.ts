@@ -1,0 +1,308 @@
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { record, records, texts } from '../../document/foreignRecords';
+import type { ModelNetwork, ModelNode } from '../../document/networkModel';
+import { isLearned, isShared } from '../../learning/kinds/groups';
+import { kindRules } from '../../learning/kinds/kindTable';
+import type { RouteContext } from '../../routes/routeContext';
+import { Refusal } from '../../work/refusal';
+import {
+  type AnalysisRequest,
+  calculatedCase,
+  type ReadNode,
+  readNodes,
+  settingsOf,
+} from '../calculatedCase';
+import { numbersOf } from '../columns';
+import { isExact } from '../nodeLaw';
+import { oddsFactor, pointFactor } from './bayesFactors';
+import { comparisonSummary, largestOf, pairwiseComparisons, shareOf } from './comparisons';
+import { constructTests } from './constructTests';
+import {
+  type Belief,
+  beliefFrom,
+  EVEN_DRAWS,
+  evenDraws,
+  lawFigures,
+  type Parameter,
+  parameterFigures,
+  parameterOf,
+} from './parameter';
+import { isFresh, type ParameterSet, parameterSetsOf } from './parameterSets';
+import { type Population, populationForm } from './population';
+import { priorDraws } from './priorDraws';
+import { structureFactor } from './structureFactor';
+
+interface Threshold {
+  node: string;
+  op: '>' | '<';
+  value: number;
+}
+
+export interface HypothesisSettings {
+  networkId: string;
+  /** One of the sets that the network offers. */
+  parameterSet: string;
+  /** Any nodes, in place of a learned network's parameters. */
+  set: { nodes: string[]; labels?: string[]; scale?: 'probability' | 'real' };
+  credibleLevel: number;
+  thresholds: Threshold[];
+  /** Differences below this count as none. */
+  equivalence: { delta?: number } | null;
+  classical: { on?: boolean };
+  interceptTest: boolean;
+  /** "timeSeries" asks for the course of a series. */
+  analysis: string;
+}
+
+/** Questions about the parameters of one network. */
+export async function hypothesisReport(request: AnalysisRequest<HypothesisSettings>, context: RouteContext) {
+  const settings = settingsOf(request);
+  if (settings.analysis === 'timeSeries')
+    throw new Refusal('This engine cannot show the course of a learned series step by step yet.');
+  const { credibleLevel = 0.95 } = settings;
+  if (!(credibleLevel > 0 && credibleLevel < 1))
+    throw new Refusal('The credible level must lie between 0 and 1.');
+  const calculated = await calculatedCase(request, context);
+  const { model } = calculated;
+  const network = model.networks.find(({ id }) => id === settings.networkId);
+  if (!network) throw new Refusal('The model has no such network.');
+  const construct = settings.set ? undefined : model.constructs?.find((each) => each.network === network.id);
+  const { set, sets } = chosenSet(network, construct, settings);
+
+  const population = construct && populationForm(construct, (node) => network.positions.has(node));
+  const others = [
+    ...(population?.nodes ?? []).map((id) => network.nodes[network.positions.get(id)!]),
+    ...(construct ? network.nodes.filter(isFresh) : []),
+  ];
+  const names = [...set.nodes, ...others].map(({ id }) => ({ node: id, network: network.id }));
+  let found: Awaited<ReturnType<typeof readNodes>>;
+  try {
+    found = await readNodes(calculated, names, context);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { error: error.message, missing: set.nodes.map(({ id }) => id) };
+  }
+  const byNode = new Map(found.nodes.map((node) => [node.node, node]));
+  const read = set.nodes.flatMap(({ id }) => byNode.get(id) ?? []);
+  const missing = found.notCovered.filter(({ node }) => set.nodes.some(({ id }) => id === node));
+  const reasons = missing.length && {
+    missing: missing.map(({ node }) => node),
+    missingReasons: Object.fromEntries(missing.map(({ node, reason }) => [node, reason])),
+  };
+  if (!read.length) return { error: 'None of the parameters has particles in this case.', ...reasons };
+
+  const before = construct && priorDraws(model, [...read.map((node) => node.model), ...others], EVEN_DRAWS);
+  // Groups that were learned apart, each in closed form, can be compared without any sampling.
+  const independent =
+    !!construct && !isShared(construct.spec) && !isLearned(construct.spec) && read.every(isExact);
+  const parameters = read.map((node, i) =>
+    parameterOf(
+      node,
+      { node: node.node, label: set.labels?.get(node.node) ?? node.name },
+      (law) => (independent ? evenDraws(law, i) : jointDraws(node)),
+      before && beliefFrom(before[i]),
+    ),
+  );
+  const common = population && readPopulation(population, byNode, before, read.length);
+  const weights = common && construct && (await groupWeights(construct, parameters, common.after));
+  const delta = settings.equivalence?.delta;
+  const comparison = {
+    credibleLevel,
+    ...(delta !== undefined && delta > 0 && { margin: delta }),
+    chances: settings.set ? settings.set.scale === 'probability' : construct?.kind === 'betaBinomial',
+    independent,
+  };
+  const pairwise = pairwiseComparisons(parameters, comparison);
+  const largest = parameters.length > 1 ? largestOf(parameters) : [];
+  const classical = record(settings.classical).on !== false;
+  const overallFactor = construct && (await structureFactor(construct, set.nodes[0], context.stop));
+  return {
+    parameters: parameters.map((parameter, i) => ({
+      ...parameterFigures(parameter, credibleLevel),
+      ...(set.signTest && signFigures(parameter, credibleLevel)),
+      ...(common && populationFigures(parameter, common)),
+      ...(weights && { weight: weights[i] }),
+    })),
+    ...(common && { population: populationSummary(common.after, credibleLevel) }),
+    overall: overallLaws(network, byNode, common?.after, credibleLevel),
+    pairwise,
+    largest,
+    thresholds: records(settings.thresholds).flatMap((threshold) => thresholdAnswer(parameters, threshold)),
+    ...(overallFactor && { bayesOverall: overallFactor }),
+    ...(!before && {
+      bayesFactorsUnavailable: construct
+        ? 'The prior of these parameters cannot be drawn by itself, so there are no Bayes factors.'
+        : 'Bayes factors need parameters that were learned from data.',
+    }),
+    ...(construct &&
+      classical && {
+        classical: await constructTests(
+          construct,
+          credibleLevel,
+          (id) => network.nodes[network.positions.get(id) ?? -1]?.name ?? id,
+        ),
+      }),
+    summary: comparisonSummary(largest, pairwise),
+    particles: Math.min(...read.map(({ block }) => block.count)),
+    ...(before && { priorDraws: EVEN_DRAWS }),
+    credibleLevel,
+    set: told(set),
+    parameterSets: sets.map(told),
+    ...reasons,
+  };
+}
+
+type ChosenSet = ParameterSet & { labels?: ReadonlyMap<string, string> };
+
+function chosenSet(
+  network: ModelNetwork,
+  construct: LearningConstruct | undefined,
+  { set, parameterSet, interceptTest }: Partial<HypothesisSettings>,
+): { set: ChosenSet; sets: ParameterSet[] } {
+  if (set) {
+    const ids = texts(set.nodes);
+    const nodes = ids.flatMap((id) => network.nodes[network.positions.get(id) ?? -1] ?? []);
+    if (nodes.length < 2) throw new Refusal('Choose at least two nodes to compare.');
+    const labels = new Map(ids.map((id, i) => [id, set.labels?.[i] ?? id]));
+    return { set: { id: 'nodes', label: 'Nodes', nodes, labels }, sets: [] };
+  }
+  if (!construct)
+    throw new Refusal(`“${network.name}” was not learned from data: choose the nodes to compare.`);
+  const sets = parameterSetsOf(construct, network);
+  const chosen = sets.find(({ id }) => id === parameterSet) ?? sets[0];
+  if (!chosen) throw new Refusal(`“${network.name}” has no parameters to test.`);
+  const slopes = chosen.interceptZero && !interceptTest ? chosen.nodes.slice(1) : chosen.nodes;
+  return { set: { ...chosen, nodes: slopes.length ? slopes : chosen.nodes }, sets };
+}
+
+function told({ id, label, signTest, interceptZero }: ParameterSet) {
+  return { id, label, ...(signTest && { signTest }), ...(interceptZero && { interceptZero }) };
+}
+
+/** Draws that weigh alike, each the same joint one for all nodes. */
+function jointDraws(node: ReadNode): Float64Array {
+  const numbers = numbersOf(node);
+  if (!numbers) throw new Refusal(`“${node.name}” has named states, so it cannot be compared as a number.`);
+  const { index } = node.block;
+  return index ? Float64Array.from(index, (place) => numbers[place]) : numbers;
+}
+
+/** A coefficient against 0. */
+function signFigures(parameter: Parameter, level: number) {
+  const { law, prior } = parameter;
+  const tail = (1 - level) / 2;
+  return {
+    pPositive: 1 - law.cdf(0),
+    excludesZero: law.quantile(tail) > 0 || law.quantile(1 - tail) < 0,
+    ...pointFactor('bfNonzero', parameter, prior),
+  };
+}
+
+interface Common {
+  after: Population;
+  before?: Population;
+}
+
+function readPopulation(
+  form: NonNullable<ReturnType<typeof populationForm>>,
+  byNode: ReadonlyMap<string, ReadNode>,
+  before: Float64Array[] | undefined,
+  first: number,
+): Common | undefined {
+  const nodes = form.nodes.flatMap((id) => byNode.get(id) ?? []);
+  if (nodes.length < form.nodes.length) return undefined;
+  return {
+    after: form.read(nodes.map(jointDraws)),
+    ...(before && { before: form.read(before.slice(first, first + nodes.length)) }),
+  };
+}
+
+function populationFigures({ draws, prior, effective }: Parameter, { after, before }: Common) {
+  if (draws.length !== after.average.length) return {};
+  const above = (own: Float64Array, { average }: Population) =>
+    shareOf(
+      own.map((value, i) => value - average[i]),
+      (value) => value > 0,
+    );
+  const share = above(draws, after);
+  const earlier = before && prior && above(prior.draws, before);
+  const count = Math.min(effective, draws.length);
+  return { pAbovePopulation: share, ...oddsFactor('bfAbovePopulation', share, earlier, count) };
+}
+
+/** How much each group counts for the population's average. */
+async function groupWeights(construct: LearningConstruct, parameters: Parameter[], { spread }: Population) {
+  const { classical } = await kindRules(construct.kind);
+  const between = beliefFrom(spread).law.quantile(0.5) ** 2;
+  try {
+    // The estimates of the groups, as if each stood alone.
+    const { terms } = classical!({ ...construct.spec, priorTreatment: 'fixed' });
+    const weights = parameters.map(({ node }) => {
+      const { se } = terms.find((term) => (term.node ?? term.id) === node) ?? {};
+      return 1 / ((se ?? Number.NaN) ** 2 + between);
+    });
+    const all = weights.reduce((sum, weight) => sum + weight, 0);
+    return Number.isFinite(all) ? weights.map((weight) => weight / all) : undefined;
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
+}
+
+function populationSummary(population: Population, level: number) {
+  const figures = (draws: Float64Array) => {
+    const { median, lo, hi } = lawFigures(beliefFrom(draws), level);
+    return { median, lo, hi };
+  };
+  const { average, spread, strength } = population;
+  return {
+    average: figures(average),
+    spread: figures(spread),
+    ...(strength && { strength: figures(strength) }),
+  };
+}
+
+/** What the groups say together: their population, and a group that is not in the data. */
+function overallLaws(
+  network: ModelNetwork,
+  byNode: ReadonlyMap<string, ReadNode>,
+  population: Population | undefined,
+  level: number,
+) {
+  const law = (id: string, label: string, belief: Pick<Belief, 'law' | 'density'>) => ({
+    id,
+    label,
+    ...lawFigures(belief, level),
+  });
+  const fresh = network.nodes.filter((node: ModelNode) => isFresh(node) && byNode.has(node.id));
+  return [
+    ...(population ? [law('population', 'Population average', beliefFrom(population.average))] : []),
+    ...fresh.map(({ id, name }) => law(id, name, beliefFrom(jointDraws(byNode.get(id)!)))),
+  ];
+}
+
+function thresholdAnswer(parameters: Parameter[], { node, op, value }: Threshold) {
+  const parameter = parameters.find((each) => each.node === node);
+  if (!parameter || !Number.isFinite(value)) return [];
+  const { label, exact, effective, prior } = parameter;
+  const share = ({ cdf }: Belief['law']) => (op === '<' ? cdf(value) : 1 - cdf(value));
+  const p = share(parameter.law);
+  const count = Math.min(effective, 1e12);
+  const beyond = !exact && (p < 0.5 / count || p > 1 - 0.5 / count);
+  return [
+    {
+      node,
+      label,
+      op: op === '<' ? ('<' as const) : ('>' as const),
+      value,
+      p,
+      ...(exact && { exact }),
+      ...(beyond && {
+        pBeyond: true,
+        pBound: p < 0.5 ? ('below' as const) : ('above' as const),
+        pWhy: `No particle of ${Math.round(count).toLocaleString('en')} lies ${p < 0.5 ? 'there' : 'on the other side'}.`,
+      }),
+      ...oddsFactor('bf', p, prior && share(prior.law), count),
+    },
+  ];
+}

@@ -1,0 +1,43 @@
+import { makeStyles } from '@fluentui/react-components';
+import type { ReactNode } from 'react';
+import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { AppTooltip } from '../../shell/notices/Tooltips';
+import { MutedText } from '../../shell/text/MutedText';
+
+const useStyles = makeStyles({
+  row: { display: 'flex', alignItems: 'flex-start', fontSize: '12px', lineHeight: '16px' },
+  label: { width: '96px', flexShrink: 0, paddingTop: '4px' },
+  content: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
+});
+
+/** A line of the form: what it is about, and what can be set. */
+export function FormRowOf({ label, tip, children }: { label: string; tip?: string; children: ReactNode }) {
+  const styles = useStyles();
+  return (
+    <div className={styles.row}>
+      <AppTooltip content={tip} relationship="description">
+        <span className={styles.label}>{label}</span>
+      </AppTooltip>
+      <div className={styles.content}>{children}</div>
+    </div>
+  );
+}
+
+interface ChoiceRowProps<Value extends string> {
+  label: string;
+  tip?: string;
+  value: Value;
+  options: readonly (readonly [value: Value, label: string, more?: { tip: string }])[];
+  onChange(value: Value): void;
+  /** What the choice means. */
+  note?: string;
+}
+
+export function ChoiceRow<Value extends string>({ label, tip, note, ...choice }: ChoiceRowProps<Value>) {
+  return (
+    <FormRowOf label={label} tip={tip}>
+      <SegmentedChoice ariaLabel={label} {...choice} />
+      {note && <MutedText>{note}</MutedText>}
+    </FormRowOf>
+  );
+}

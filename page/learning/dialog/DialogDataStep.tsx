@@ -1,0 +1,185 @@
+import { Button, Input, makeStyles } from '@fluentui/react-components';
+import { useEffect, useState } from 'react';
+import { fitFamilyEntry } from '../../../common/learning/fitFamilies';
+import { importConstructData } from '../../engine/routes/constructRoutes';
+import { hasDataRoles } from '../../model/dataTables/dataRoles';
+import { statusCoding } from '../../model/dataTables/roleCells';
+import { useModelStore } from '../../model/store/modelStore';
+import { useTableStyles } from '../../shell/display/useTableStyles';
+import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { DataSourceLine, SharedDataSetWarning } from '../builders/DataSourceNotes';
+import { ColumnRolesTable, type DataSetChoice } from '../data/ColumnRolesTable';
+import { DataSetChooser } from '../data/DataSetChooser';
+import { type DialogState, dialogConstruct, dialogNetworkName } from './dialogData';
+import { type DialogForm, hasRawValues, type RawGroup } from './dialogForm';
+import { dataNote } from './dialogTexts';
+import { changeDialog, changeForm } from './learnDialog';
+
+const useStyles = makeStyles({
+  step: { display: 'flex', flexDirection: 'column', gap: '10px', minWidth: 0 },
+  counts: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px 16px' },
+  category: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
+  count: { width: '64px', minWidth: 0 },
+});
+
+const chooseData = (data: DataSetChoice) => changeDialog({ data, draft: undefined, userData: true });
+
+/** The data that are learned from. */
+export function DialogDataStep({ state }: { state: DialogState }) {
+  const styles = useStyles();
+  const model = useModelStore((store) => store.model);
+  const { form, editId, data } = state;
+  return (
+    <div className={styles.step}>
+      {editId && <SharedDataSetWarning constructId={editId} />}
+      {form.source && (
+        <DataSourceLine source={form.source} onClear={() => changeForm({ source: undefined })} />
+      )}
+      <SeedNotice state={state} />
+      {data && (
+        <DataSetChooser
+          construct={dialogConstruct(state, model)}
+          value={data}
+          onChange={chooseData}
+          onDraft={(draft) => {
+            if (draft) changeDialog({ draft, userData: true });
+            else if (state.draft) changeDialog({ draft: undefined });
+          }}
+          networkName={() => dialogNetworkName(state, useModelStore.getState().model)}
+          showRoles={false}
+        />
+      )}
+      {hasRawValues(form) && <GroupSummary groups={form.groups} />}
+      {form.kind === 'multinomial' && form.rows.length > 0 && <PriorCounts form={form} />}
+      <MutedText>{dataNote(form, fitFamilyEntry(form.family).label)}</MutedText>
+      {form.kind === 'lifetime' && (
+        <div>
+          <Button size="small" onClick={() => changeForm({ typed: [] })}>
+            Centre the priors on the data
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** Tells when the data set that the analysis was started from is not the one it reads. */
+function SeedNotice({ state: { editId, data } }: { state: DialogState }) {
+  const seed = useModelStore(({ model, dataSeed }) => model.dataTables?.find(({ id }) => id === dataSeed));
+  const isStored = useModelStore(({ model }) => !!model.dataTables?.some(({ id }) => id === data?.table.id));
+  if (editId || !seed || isStored) return null;
+  return (
+    <WarningText>
+      Started from “{seed.name}”, but its columns are not named as this analysis’s roles, so it reads its own
+      example data. To analyse “{seed.name}”, choose it in Data set and give its columns their roles.
+    </WarningText>
+  );
+}
+
+interface ReducedGroup {
+  group: string;
+  estimate: number | null;
+}
+
+function GroupSummary({ groups }: { groups: RawGroup[] }) {
+  const table = useTableStyles();
+  const [reduced, setReduced] = useState<{ of: RawGroup[]; groups: ReducedGroup[] }>();
+  useEffect(() => {
+    if (!groups.length) return;
+    const stop = new AbortController();
+    importConstructData<{ normal: ReducedGroup[] }>(
+      { groups, reduce: 'normal' },
+      { signal: stop.signal },
+    ).then(
+      ({ normal }) => !stop.signal.aborted && setReduced({ of: groups, groups: normal }),
+      () => undefined,
+    );
+    return () => stop.abort();
+  }, [groups]);
+  if (!groups.length) return <MutedText>No groups yet — paste or upload raw observations above.</MutedText>;
+  const means = reduced?.of === groups ? reduced.groups : [];
+  return (
+    <div className={table.frame} style={{ alignSelf: 'flex-start', maxHeight: 240 }}>
+      <table className={table.table}>
+        <thead>
+          <tr>
+            <th>group</th>
+            <th align="right">n obs</th>
+            <th align="right">mean</th>
+            <th align="right">sd</th>
+          </tr>
+        </thead>
+        <tbody>
+          {groups.map(({ group, values }, i) => (
+            <tr key={group}>
+              <td>{group}</td>
+              <td align="right">{values.length}</td>
+              <td align="right">{means[i]?.estimate?.toFixed(2) ?? '…'}</td>
+              <td align="right">{values.length > 1 ? deviationOf(values).toFixed(2) : '—'}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function deviationOf(values: number[]) {
+  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
+  return Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / (values.length - 1));
+}
+
+function PriorCounts({ form }: { form: DialogForm }) {
+  const styles = useStyles();
+  const setCount = (row: number, a: string) =>
+    changeForm((now) => ({ ...now, rows: now.rows.with(row, { ...now.rows[row], a }) }));
+  return (
+    <div className={styles.counts}>
+      <span title="The Dirichlet prior's count for each category (1 each is uniform).">Prior count</span>
+      {form.rows.map(({ group, a }, i) => {
+        const name = group.trim() || '(unnamed)';
+        return (
+          <span key={i} className={styles.category}>
+            {name}
+            <Input
+              size="small"
+              className={styles.count}
+              inputMode="decimal"
+              aria-label={`Prior count for ${name}`}
+              value={a}
+              onChange={(_, { value }) => setCount(i, value)}
+            />
+          </span>
+        );
+      })}
+    </div>
+  );
+}
+
+/** Whether the data have columns to choose, beside the values by group. */
+export function hasColumnRoles({ form, data }: DialogState): boolean {
+  return !!data && hasDataRoles(form.kind);
+}
+
+/** Which column is what to the analysis. */
+export function DialogRolesStep({ state }: { state: DialogState }) {
+  const styles = useStyles();
+  const model = useModelStore((store) => store.model);
+  const data = state.data!;
+  const table = state.draft ?? data.table;
+  const status = table.columns.indexOf(data.map.status);
+  const isCodedFromOne =
+    state.form.kind === 'lifetime' &&
+    status >= 0 &&
+    statusCoding(table.rows.map((row) => row[status] ?? '')) === '1/2';
+  return (
+    <div className={styles.step}>
+      <ColumnRolesTable construct={dialogConstruct(state, model)} value={data} onChange={chooseData} />
+      {isCodedFromOne && (
+        <MutedText>
+          The status column holds 1 and 2: read as 2 = failed (died), 1 = still working (censored).
+        </MutedText>
+      )}
+    </div>
+  );
+}
