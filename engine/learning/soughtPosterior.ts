@@ -2,7 +2,7 @@ import type { RandomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
 import type { KindPosterior } from './kinds/kindRules';
 import { posteriorPlaces, seek } from './posteriorPlaces';
-import { share } from './regression/posterior';
+import { share } from './regression/regressionModel';
 
 export interface SoughtModel {
   /** What it is called in records. */

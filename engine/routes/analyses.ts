@@ -5,6 +5,7 @@ import { type BivariateSettings, bivariateReport } from '../analyses/bivariate';
 import { type AnalysisRequest, calculatedCase, settingsOf } from '../analyses/calculatedCase';
 import { type DependencySettings, dependencyReport } from '../analyses/dependency';
 import { discretisedSensitivity } from '../analyses/discretisedSensitivity';
+import { type FitSettings, fitReport } from '../analyses/fitCheck/report';
 import { type HypothesisSettings, hypothesisReport } from '../analyses/hypothesis/report';
 import { type SurfaceSettings, surfaceReport } from '../analyses/responseSurface';
 import { type RiskSettings, riskReport } from '../analyses/risk';
@@ -74,4 +75,9 @@ export async function across(request: AnalysisRequest<AcrossSettings>, context: 
 /** Questions about the parameters of one network. */
 export async function hypothesis(request: AnalysisRequest<HypothesisSettings>, context: RouteContext) {
   return { results: await hypothesisReport(request, context) };
+}
+
+/** Whether a network that was fitted to data could have made them. */
+export async function fitCheck(request: AnalysisRequest<FitSettings>, context: RouteContext) {
+  return { fit: await fitReport(request, context) };
 }

@@ -41,6 +41,7 @@ export const ROUTES: RouteTable = {
   'tools/risk': { worker: async () => (await import('./analyses')).risk },
   'tools/response-surface': { worker: async () => (await import('./analyses')).responseSurface },
   'tools/hypothesis': { worker: async () => (await import('./analyses')).hypothesis },
+  'tools/fitcheck': { worker: async () => (await import('./analyses')).fitCheck },
   'tools/across': { worker: async () => (await import('./analyses')).across },
   'tools/particles/generate': { worker: async () => (await import('./particles')).generate },
   'tools/particles/export': { worker: async () => (await import('./particles')).exportDraws },

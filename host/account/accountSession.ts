@@ -99,7 +99,7 @@ export function desktopAccount(options: AccountOptions): DesktopAccount {
       signingIn = attempt;
       try {
         const tokens = await browserSignIn(configuration, { ...options, signal: attempt.signal });
-        const now = Date.now();
+        const now = after(await held());
         await keep({ since: now, renewed: now, tokens });
         tellOthers();
         return { ok: true, account: profileOf(tokens) };
@@ -111,8 +111,9 @@ export function desktopAccount(options: AccountOptions): DesktopAccount {
     cancel,
     async signOut() {
       cancel();
-      const { tokens } = await held();
-      const now = Date.now();
+      const before = await held();
+      const { tokens } = before;
+      const now = after(before);
       await keep({ since: now, renewed: now, tokens: null });
       tellOthers();
       if (tokens)
@@ -122,6 +123,11 @@ export function desktopAccount(options: AccountOptions): DesktopAccount {
     },
     sharedChanged: async (change) => share.isNews(change) && exchange(),
   };
+}
+
+/** The present time, but always past that session's: the later of two counts in every app. */
+function after({ since, renewed }: AccountSession) {
+  return Math.max(Date.now(), since + 1, renewed + 1);
 }
 
 function storedSession(text: string | null, servers: string): AccountSession {

@@ -55,7 +55,8 @@ async function coefficientTests(
   nameOf: (node: string) => string,
 ): Promise<Partial<ConstructTests>> {
   const { terms, failures, fitStats = {} } = (await kindRules(kind)).classical!(spec);
-  if (failures.length) return { notes: failures };
+  if (failures.length)
+    return { notes: failures.map((why) => `There is no classical estimate: ${why.replace(/\.$/, '')}.`) };
   const freedom = Number(fitStats.dfResidual);
   const least = spec.family === 'gaussian';
   const coefficients = terms.flatMap(({ id, node = id, estimate, se }): CoefficientTest[] => {

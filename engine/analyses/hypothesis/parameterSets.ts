@@ -22,14 +22,25 @@ export function parameterSetsOf(
   if (kind === 'glm') return regressionSets(spec as GlmSpec, network);
   const isShare = ({ id }: ModelNode) =>
     kind === 'multinomial' && id.startsWith('p_') && roles[id]?.role === 'transform' && !roles[id]?.working;
+  const nodes = network.nodes.filter(
+    (node) => (isShare(node) || roles[node.id]?.role === 'parameter') && !isFresh(node),
+  );
+  // "life (Pump A)" and "life (Pump B)" are one quantity of two groups, as "cor_a_b" and "cor_a_c" are of two pairs.
+  const stemOf = ({ name }: ModelNode) => /^(.*) \(.*\)$/.exec(name)?.[1];
+  const prefixOf = ({ id }: ModelNode) => id.split('_')[0];
   const sets = new Map<string, ParameterSet>();
-  for (const node of network.nodes) {
-    if (!isShare(node) && roles[node.id]?.role !== 'parameter') continue;
-    if (isFresh(node)) continue;
-    // "life (Pump A)" and "life (Pump B)" are one quantity of two groups.
-    const [, stem] = /^(.*) \(.*\)$/.exec(node.name) ?? [];
-    const id = isShare(node) ? 'shares' : (stem ?? node.id.split('_')[0]);
-    const set = sets.get(id) ?? { id, label: LABELS[id] ?? stem ?? node.name, nodes: [] };
+  for (const node of nodes) {
+    const stem = stemOf(node);
+    const prefix = prefixOf(node);
+    const shared = (of: (other: ModelNode) => string | undefined, own: string | undefined) =>
+      own !== undefined && nodes.some((other) => other !== node && of(other) === own);
+    const [id, label] = shared(stemOf, stem)
+      ? [stem!, stem!]
+      : shared(prefixOf, prefix)
+        ? [prefix, LABELS[prefix] ?? node.name]
+        : [node.id, node.name];
+    const signTest = kind === 'multiResponse' && prefix === 'b';
+    const set = sets.get(id) ?? { id, label, nodes: [], ...(signTest && { signTest }) };
     set.nodes.push(node);
     sets.set(id, set);
   }
@@ -37,13 +48,16 @@ export function parameterSetsOf(
 }
 
 const LABELS: Record<string, string> = {
-  shares: 'Shares',
+  p: 'Shares',
   mu: 'Means',
   sd: 'Spreads',
   cor: 'Correlations',
-  loading: 'Loadings',
+  l: 'Loadings',
   unique: 'Own spreads',
   communality: 'Explained shares',
+  b0: 'Intercepts',
+  b: 'Effects',
+  sigma: 'Residual spreads',
 };
 
 /** The parameter of a group that is not in the data. */

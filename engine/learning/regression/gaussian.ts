@@ -4,8 +4,8 @@ import { factorise, solveLower, solveUpper } from '../../numeric/linear';
 import type { Stop } from '../../work/stop';
 import { posteriorRange } from '../gridDraws';
 import type { Design } from './design';
-import { coefficientLines, type Line, type RegressionModel, share, spreadLines } from './posterior';
 import { residualSpread } from './priors';
+import { coefficientLines, type Line, type RegressionModel, share, spreadLines } from './regressionModel';
 
 /** Steps over the residual spread: the sums over them are right to many digits. */
 const MIXED = 96;

@@ -5,7 +5,7 @@ import { readExpression } from '../../expressions/nodeExpression';
 import type { Stop } from '../../work/stop';
 import type { Design } from './design';
 import { CUT_PRIOR, suffixesOf } from './equations';
-import { coefficientLines, type RegressionModel, share, spreadLines } from './posterior';
+import { coefficientLines, type RegressionModel, share, spreadLines } from './regressionModel';
 
 /**
  * Outcomes that are counts or labels: all parameters are sought together. `centred`: effects from a population by their

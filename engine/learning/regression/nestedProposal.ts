@@ -6,7 +6,7 @@ import { neverStop, type Stop } from '../../work/stop';
 import type { Proposal } from '../proposal';
 import type { Design } from './design';
 import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
-import { coefficientLines, spreadLines } from './posterior';
+import { coefficientLines, spreadLines } from './regressionModel';
 
 /** Cells over one spread, or along each of two. */
 const CELLS = [1, 48, 14];

@@ -1,29 +1,15 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
-import type { ExactForm } from '../../../common/document/resultTypes';
-import { standardNormalCdf } from '../../../common/laws/standardNormal';
 import type { RandomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
 import type { KindPosterior } from '../kinds/kindRules';
 import { posteriorPlaces, seek } from '../posteriorPlaces';
-import { priorLaw } from '../priorLaws';
 import type { Proposal } from '../proposal';
 import type { Design } from './design';
 import { gaussianModel } from './gaussian';
 import { learnedRegression } from './learnedCoefficients';
 import { likelihoodModel } from './likelihoods';
 import { nestedProposal } from './nestedProposal';
-import { coefficientPrior } from './priors';
-
-/** Parameters along lines with standard normal priors, and how those of the network follow from them. */
-export interface RegressionModel {
-  dimensions: number;
-  /** Terms that the likelihood of one place sums. */
-  terms: number;
-  likelihood(places: readonly Float64Array[], count: number): Float64Array;
-  /** Writes the parameters of each place; what is known in closed form is drawn. */
-  parameters(places: readonly Float64Array[], count: number, random: RandomStream): Map<string, Float64Array>;
-  exact?(): { forms: Map<string, ExactForm>; logEvidence: number } | undefined;
-}
+import type { RegressionModel } from './regressionModel';
 
 const MANY_CELLS = 20_000;
 
@@ -80,34 +66,4 @@ function addWorkingParameters(columns: Map<string, Float64Array>) {
       columns.get(`cut_${k}`)!.map((cut, i) => cut - before[i]),
     );
   }
-}
-
-/** A parameter with a law of its own: its value at a place of the standard normal law. */
-export interface Line {
-  id: string;
-  valueAt(place: number): number;
-}
-
-/** The spreads that effects share. */
-export function spreadLines({ spreads }: Design): Line[] {
-  return spreads.map(({ id, name, law }) => {
-    const { quantile } = priorLaw(law, name, 'positive');
-    return { id, valueAt: (place) => quantile(share(place)) };
-  });
-}
-
-/** How the prior of each coefficient stands: around what, and how widely, by the values of the lines. */
-export function coefficientLines(spec: GlmSpec, design: Design, lines: readonly Line[], suffix = '') {
-  return design.terms.map((term) => {
-    const prior = coefficientPrior(spec, design, term, suffix);
-    if (prior.kind === 'normal') return { mean: prior.mean, sd: prior.sd, spread: -1 };
-    if (prior.kind === 'spread')
-      return { mean: 0, sd: 1, spread: lines.findIndex(({ id }) => id === prior.spread) };
-    return { mean: 0, sd: 1, spread: -1, quantile: prior.quantile };
-  });
-}
-
-/** Never quite 0 or 1, where laws may have no value. */
-export function share(place: number): number {
-  return Math.min(1 - 1e-15, Math.max(1e-300, standardNormalCdf(place)));
 }

@@ -10,8 +10,9 @@ import { gaussianModel } from './gaussian';
 import { learnedRegression } from './learnedCoefficients';
 import { likelihoodModel, rowsOf } from './likelihoods';
 import { modeFinder } from './nestedProposal';
-import { type RegressionModel, regressionPosterior } from './posterior';
+import { regressionPosterior } from './posterior';
 import { coefficientPrior } from './priors';
+import type { RegressionModel } from './regressionModel';
 
 /** Every combination of so many regressors is weighed; fewer where an outcome has several equations. */
 const MOST = { one: 12, several: 5 };

@@ -1,8 +1,11 @@
 import { Button, makeStyles, mergeClasses, Tab, TabList } from '@fluentui/react-components';
 import { ChevronLeftRegular } from '@fluentui/react-icons';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
+import { calculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { DataSetsPanel } from '../../data/tables/DataSetsPanel';
+import { isDialogKind } from '../../learning/dialog/dialogForm';
+import { isSpecFromTable } from '../../model/document/constructSpecs';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
@@ -36,6 +39,7 @@ const useStyles = makeStyles({
   list: { maxWidth: '1240px' },
   rest: { flex: 1, minHeight: 0 },
   tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
+  head: { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: '8px' },
   title: { margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
   back: { alignSelf: 'flex-start', marginLeft: '-6px', minWidth: 0, fontWeight: 400 },
   group: { display: 'flex', flexDirection: 'column', gap: '8px', marginTop: '10px' },
@@ -102,7 +106,10 @@ function OpenAnalysis({ analysis }: { analysis: Analysis }) {
 function LearnedNetwork({ networkId }: { networkId: string }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
+  const calculating = useModelStore((state) => state.calculating);
+  const construct = constructOfNetwork(model, networkId);
   const owned = generatedNetworksOf(model, `net:${networkId}`).map(({ id }) => id);
+  useRequestedRun(networkId);
   return (
     <div className={styles.column}>
       <Button
@@ -114,11 +121,37 @@ function LearnedNetwork({ networkId }: { networkId: string }) {
       >
         Analyses
       </Button>
-      <h1 className={styles.title}>{networkById(model, networkId)?.name}</h1>
-      <BuildNotes notes={constructOfNetwork(model, networkId)?.buildNotes} />
+      <div className={styles.head}>
+        <h1 className={styles.title}>{networkById(model, networkId)?.name}</h1>
+        {isDialogKind(construct?.kind) && (
+          <AppTooltip
+            content="Change the data and settings: the priors, the form of the model, the predictions."
+            relationship="description"
+          >
+            <Button
+              size="small"
+              disabled={calculating || isSpecFromTable(construct!)}
+              onClick={() => useModelStore.getState().openConstructDialog(construct!.id)}
+            >
+              Settings
+            </Button>
+          </AppTooltip>
+        )}
+      </div>
+      <BuildNotes notes={construct?.buildNotes} />
       <GeneratedNetworkView ids={owned.length ? owned : [networkId]} />
     </div>
   );
+}
+
+/** A network that was just learned is calculated as soon as it shows. */
+function useRequestedRun(networkId: string) {
+  const isAsked = useModelStore((state) => state.analyseRequest === networkId && !state.calculating);
+  useEffect(() => {
+    if (!isAsked) return;
+    useModelStore.getState().clearAnalyseRequest();
+    calculateWithAncestors(networkId);
+  }, [isAsked, networkId]);
 }
 
 const NO_SETTINGS: AnalysesViewSettings = {};

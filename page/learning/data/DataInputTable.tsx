@@ -29,7 +29,11 @@ const useStyles = makeStyles({
   table: { display: 'flex', flexDirection: 'column', gap: '6px', minWidth: 0 },
   head: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px', fontSize: '12px' },
   filter: { width: '160px', minWidth: 0 },
-  frame: { alignSelf: 'flex-start', maxHeight: '340px', '& thead th': { position: 'sticky', top: 0, zIndex: 1 } },
+  frame: {
+    alignSelf: 'flex-start',
+    maxHeight: '340px',
+    '& thead th': { position: 'sticky', top: 0, zIndex: 1 },
+  },
   unused: { '& td': { color: 'var(--colorNeutralForeground3)' } },
   name: { display: 'flex', alignItems: 'center', gap: '2px', whiteSpace: 'nowrap' },
   dot: { width: '24px', textAlign: 'center' },

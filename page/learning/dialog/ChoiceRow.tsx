@@ -5,8 +5,8 @@ import { AppTooltip } from '../../shell/notices/Tooltips';
 import { MutedText } from '../../shell/text/MutedText';
 
 const useStyles = makeStyles({
-  row: { display: 'flex', alignItems: 'flex-start', fontSize: '12px', lineHeight: '16px' },
-  label: { width: '96px', flexShrink: 0, paddingTop: '4px' },
+  row: { display: 'flex', alignItems: 'baseline', fontSize: '12px', lineHeight: '16px' },
+  label: { width: '96px', flexShrink: 0 },
   content: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
 });
 

@@ -5,6 +5,7 @@ const useStyles = makeStyles({
   field: { display: 'inline-flex', flexDirection: 'column', minWidth: 0 },
   label: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground2)' },
   caption: {
+    minHeight: '14px',
     fontSize: '10px',
     lineHeight: '14px',
     color: 'var(--colorNeutralForeground3)',

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import type { DataTable, Model } from '../../../common/document/documentTypes';
+import { mapColumnsToRoles } from '../data/mapColumnsToRoles';
+import { type DialogState, dialogConstruct, followed, openedData } from './dialogData';
+import { FIRST_FORM, formForKind } from './dialogForm';
+
+const pumps: DataTable = {
+  id: 'pumps',
+  name: 'Pumps',
+  columns: ['Group', 'TRIALS', 'successes', 'site'],
+  rows: [
+    ['A', '10', '4', 'north'],
+    ['B', '20', '', 'north'],
+    ['C', '30', '7', 'south'],
+  ],
+};
+const model: Model = { networks: [], dataSets: [], dataTables: [pumps] };
+const start: DialogState = { form: FIRST_FORM, editId: null, userData: false };
+const NO_SEED = { tableId: null, always: false };
+
+test('without a data set the dialog has a table that follows the form', () => {
+  const opened = openedData(start, model, NO_SEED);
+  expect(opened.data).toMatchObject({
+    table: { name: 'Beta-Binomial learning data', columns: ['group', 'trials (n)', 'successes (x)'] },
+    map: { trials: 'trials (n)' },
+  });
+  const form = { ...formForKind(opened.form, 'betaBinomial', 'failureOnDemand'), name: 'Valves' };
+  const { data } = followed({ ...opened, form }, opened, model);
+  expect(data!.table).toMatchObject({
+    ...{ id: opened.data!.table.id, name: 'Valves data' },
+    columns: ['group', 'demands (n)', 'failures (x)'],
+  });
+});
+
+test('the form follows a chosen data set, its row filter and its unsaved edits', () => {
+  const opened = openedData(start, model, { tableId: 'pumps', always: false });
+  expect(opened.userData).toBe(true);
+  expect(opened.form.rows).toEqual([
+    { group: 'A', a: '10', b: '4' },
+    { group: 'C', a: '30', b: '7' },
+  ]);
+  const rows = { column: 'site', only: ['south'] };
+  const filtered = followed({ ...opened, data: { ...opened.data!, rows } }, opened, model);
+  expect(filtered.form.rows).toHaveLength(1);
+  const draft = { ...pumps, rows: [['C', '31', '7', 'south']] };
+  expect(followed({ ...filtered, draft }, filtered, model).form.rows).toEqual([
+    { group: 'C', a: '31', b: '7' },
+  ]);
+  // Another kind reads the columns that it finds.
+  const events = followed({ ...opened, form: formForKind(opened.form, 'eventRate') }, opened, model);
+  expect(events.data).toMatchObject({ table: pumps, map: { group: 'Group' } });
+});
+
+test('a data set whose columns say nothing is read only when it was asked for', () => {
+  const other = { ...pumps, id: 'other', columns: ['a', 'b', 'c', 'd'] };
+  const held = { ...model, dataTables: [other] };
+  expect(openedData(start, held, { tableId: 'other', always: false }).userData).toBe(false);
+  expect(openedData(start, held, { tableId: 'other', always: true }).data!.table).toBe(other);
+});
+
+test('columns are found by the saved choice, by name and by what the data set states', () => {
+  const construct = dialogConstruct(start, model);
+  const found = { group: 'Group', trials: 'TRIALS', successes: 'successes' };
+  expect(mapColumnsToRoles(construct, pumps)).toEqual(found);
+  expect(mapColumnsToRoles(construct, pumps, { trials: 'gone', group: 'site' })).toEqual({
+    ...found,
+    group: 'site',
+  });
+  const stated: DataTable = {
+    ...pumps,
+    columns: ['Plant', 'n', 'x', 'site'],
+    stated: { outcomes: [], trialsColumn: 'n', groups: ['Plant'] },
+  };
+  expect(mapColumnsToRoles(construct, stated)).toEqual({ trials: 'n' });
+  const perGroup = { ...construct, spec: { ...construct.spec, pooling: 'perGroup' as const } };
+  expect(mapColumnsToRoles(perGroup, stated)).toEqual({ group: 'Plant', trials: 'n' });
+});
