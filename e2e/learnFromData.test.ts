@@ -27,6 +27,7 @@ test('a probability is learned from data, and learned anew when its data change'
   await pressOnPage('Settings');
   await dialog.getByRole('button', { name: 'Per-group p' }).click();
   await dialog.getByRole('button', { name: 'Learn from data' }).click();
+  await dialog.getByRole('button', { name: 'Mean & spread (μ, s)' }).click();
   await press(application, 'Analyse again');
   await card(application, 'Population mean (μ)').waitFor();
   expect(await dialog.count()).toBe(0);

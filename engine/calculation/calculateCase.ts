@@ -1,6 +1,7 @@
 import type { Case, Model } from '../../common/document/documentTypes';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import type { CaseAnswer } from '../../common/routes/calculationTypes';
+import { networkContrasts } from '../causal/networkContrasts';
 import { readCase } from '../document/findings';
 import type { EngineModel } from '../document/networkModel';
 import { networkFingerprint } from '../held/fingerprints';
@@ -93,9 +94,12 @@ export async function calculateOn(
       if (!plan.told.has(network.id)) continue;
       if (!dd || request.evidence) {
         const width = widths.find((each) => each.network === network.id);
+        const source = document.networks.find(({ id }) => id === network.id);
+        const contrasts = source?.derivedFrom && networkContrasts(source, network, done);
         diagnostics[network.id] = {
           ...networkDiagnostics(done, network, request.particlePrior),
           ...precisionOf(model, network.id, width, climb),
+          ...(contrasts && { contrasts }),
         };
       }
       if (!dd && done.answer.variables.length) retained[network.id] = { count: done.task.count };

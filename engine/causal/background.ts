@@ -38,7 +38,14 @@ export function backgroundOf({ task, answer }: Solved, wanted: readonly ModelNod
   if (all)
     return { ...all, exact: true, world: worldsFrom({ sampling, needed, places: new Map(), stop, ...all }) };
 
-  const draws = answer.draws ?? { ...answer.drawJointly!(task.count), replicates: PARTS };
+  const made = answer.draws ? undefined : answer.drawJointly?.(task.count);
+  const draws = answer.draws ?? (made && { ...made, replicates: PARTS });
+  if (!draws) {
+    const names = group.group.networks.map((network) => `“${group.model.networks[network].name}”`).join(', ');
+    throw new Refusal(
+      `${names} is calculated by dynamic discretisation, which has no joint draws to follow into another world. Choose the particle engine for it.`,
+    );
+  }
   const streamOf = ({ index }: Variable, purpose: number) =>
     randomStream({ seed: group.model.settings.particle.seed, group: address.place, node: index, purpose });
   const real = variables.map(({ node, index }): ParentColumns => {

@@ -66,6 +66,11 @@ const model: Model = {
       'ab ac bc bg',
     ),
     network('mixed', [ranked, numeric('w', 'Normal(0, 1)'), numeric('v', 'Normal(10 * r + w, 1)')], 'rv wv'),
+    network(
+      'read',
+      [numeric('w', 'Normal(0, 1)'), numeric('v', 'Normal(w, 1)'), numeric('k', 'Arithmetic(mean(v) + w)')],
+      'wv vk wk',
+    ),
   ],
   dataSets: [],
   settings: { particle: { count: 20_000 } },
@@ -242,6 +247,15 @@ describe('counterfactuals', () => {
     expect(found.factualOutcome.summaryStatistics.mean).toBeCloseTo(7, 0);
     expect(found.counterfactualOutcome.summaryStatistics.mean).toBeCloseTo(14, 0);
     expect(found.counterfactualOutcome.summaryStatistics.percentiles).toHaveProperty('99');
+  });
+
+  test('a figure that other nodes read leaves the question as it is', async () => {
+    const config = { outcome: { node: 'v' }, interventions: [set('w', 1)], network: 'read' };
+    const found = await ask('counterfactual', config);
+    expect(found.ite.mean).toBeCloseTo(1, 3);
+    expect(await ask('counterfactual', { ...config, outcome: { node: 'k' } })).toContain(
+      'reads “v” through a figure',
+    );
   });
 
   test('how necessary and sufficient a cause is', async () => {

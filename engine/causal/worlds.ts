@@ -4,6 +4,7 @@ import { type CaseState, planOf, solvePlaces, workOf } from '../calculation/solv
 import { readCase } from '../document/findings';
 import type { CaseSetting, EngineModel, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { ancestorsOf } from '../particles/solving';
 import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
 import { type Background, backgroundOf } from './background';
@@ -144,8 +145,14 @@ function changedBy(model: EngineModel, places: number[], forced: Forced): Set<st
 function requireTogether(question: Question, node: ModelNode, forced: Forced) {
   const { model } = question;
   const changed = changedBy(model, placesBefore(question, node), forced);
-  const { fed, numbers } = preparedGroup(model, placeOf(model, node));
-  const source = [...fed, ...numbers].find((each) => changed.has(nodeKey(each.source)))?.source;
+  const { group, fed, numbers } = preparedGroup(model, placeOf(model, node));
+  // What doesn't lead to the outcome may read what it likes.
+  const above = ancestorsOf(group.variables, [group.positions.get(nodeKey(node))!]);
+  const readings = [
+    ...fed.map(({ source, variable }) => ({ source, reader: variable })),
+    ...numbers.map(({ source, target }) => ({ source, reader: group.positions.get(nodeKey(target))! })),
+  ];
+  const source = readings.find((each) => above.has(each.reader) && changed.has(nodeKey(each.source)))?.source;
   if (!source) return;
   throw new Refusal(
     `The outcome reads “${source.name}” through a figure or from a network that is calculated apart, so the worlds cannot share what is known. Link “${source.name}” by its value, or ask without observations.`,

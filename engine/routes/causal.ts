@@ -2,6 +2,7 @@ import type { CausalReference } from '../../common/routes/analysisRouteTypes';
 import { type AnalysisRequest, settingsOf } from '../analyses/calculatedCase';
 import { type CounterfactualSettings, counterfactualReport } from '../causal/counterfactual';
 import { type EffectsSettings, effectsReport } from '../causal/effects';
+import { type GenerateSettings, generatedNetwork } from '../causal/generate';
 import { descendantsOf, identifyEffect } from '../causal/identify';
 import { type PolicySettings, policyReport } from '../causal/policy';
 import type { CausalRequest } from '../causal/question';
@@ -36,4 +37,10 @@ export async function policy(request: CausalRequest<PolicySettings>, context: Ro
 /** What would have happened, given what did; or how necessary and sufficient a cause was. */
 export async function counterfactual(request: CausalRequest<CounterfactualSettings>, context: RouteContext) {
   return { results: await counterfactualReport(request, context) };
+}
+
+/** The question as a network of its own. Where there is no such network, clients ask the routes above. */
+export async function generate(request: CausalRequest<GenerateSettings>, { documents }: RouteContext) {
+  const made = await generatedNetwork(request, documents);
+  return made ? { generate: made } : { service: 'engine', status: 'ok' };
 }

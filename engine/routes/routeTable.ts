@@ -67,6 +67,7 @@ export const ROUTES: RouteTable = {
   'causal/effects': { worker: async () => (await import('./causal')).effects },
   'causal/policy': { worker: async () => (await import('./causal')).policy },
   'causal/counterfactual': { worker: async () => (await import('./causal')).counterfactual },
+  'causal/generate': { worker: async () => (await import('./causal')).generate },
   'compare/plan': { worker: async () => (await import('./comparison')).plan },
   'compare/evidence': { worker: async () => (await import('./comparison')).evidence },
   'elicitation/families': { worker: async () => (await import('./elicitation')).families },

@@ -97,3 +97,14 @@ test.each([
     expect(found.classical.overall.p).toBeLessThan(0.01);
   },
 );
+
+test('a series is told step by step', async () => {
+  const series = Array.from({ length: 30 }, (_, i) => ({ y: 5 + Math.sin(12.9 * i) }));
+  const found = await tested(
+    'timeSeries',
+    { model: 'localLevel', horizon: 2, series },
+    { analysis: 'timeSeries' },
+  );
+  expect(found.oneStep).toHaveLength(30);
+  expect(found.forecast).toHaveLength(2);
+});

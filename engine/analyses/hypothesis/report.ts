@@ -14,6 +14,7 @@ import {
 } from '../calculatedCase';
 import { numbersOf } from '../columns';
 import { isExact } from '../nodeLaw';
+import { type SeriesSettings, seriesReport } from '../seriesReport';
 import { oddsFactor, pointFactor } from './bayesFactors';
 import { comparisonSummary, largestOf, pairwiseComparisons, shareOf } from './comparisons';
 import { constructTests } from './constructTests';
@@ -38,7 +39,7 @@ interface Threshold {
   value: number;
 }
 
-export interface HypothesisSettings {
+export interface HypothesisSettings extends SeriesSettings {
   networkId: string;
   /** One of the sets that the network offers. */
   parameterSet: string;
@@ -57,8 +58,6 @@ export interface HypothesisSettings {
 /** Questions about the parameters of one network. */
 export async function hypothesisReport(request: AnalysisRequest<HypothesisSettings>, context: RouteContext) {
   const settings = settingsOf(request);
-  if (settings.analysis === 'timeSeries')
-    throw new Refusal('This engine cannot show the course of a learned series step by step yet.');
   const { credibleLevel = 0.95 } = settings;
   if (!(credibleLevel > 0 && credibleLevel < 1))
     throw new Refusal('The credible level must lie between 0 and 1.');
@@ -66,6 +65,13 @@ export async function hypothesisReport(request: AnalysisRequest<HypothesisSettin
   const { model } = calculated;
   const network = model.networks.find(({ id }) => id === settings.networkId);
   if (!network) throw new Refusal('The model has no such network.');
+  if (settings.analysis === 'timeSeries') {
+    const series = model.constructs?.find(
+      (each) => each.network === network.id && each.kind === 'timeSeries',
+    );
+    if (!series) throw new Refusal(`“${network.name}” was not learned from a time series.`);
+    return seriesReport(series, settings, context.stop);
+  }
   const construct = settings.set ? undefined : model.constructs?.find((each) => each.network === network.id);
   const { set, sets } = chosenSet(network, construct, settings);
 

@@ -1,7 +1,9 @@
 import { isReservedName, safeIdentifier } from '../../../common/document/identifiers';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { seriesKindEntry, type TimeSeriesKind } from '../../../common/learning/timeSeriesCatalogue';
+import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
+import type { Stop } from '../../work/stop';
 import { priorLaw } from '../priorLaws';
 import { counts, proportions } from '../series/countPaths';
 import {
@@ -165,6 +167,35 @@ export const timeSeries: KindRules<SeriesSpec> = {
 
   alternatives: seriesAlternatives,
 };
+
+/** Draws of a series' parameters as its model seeks them; `upTo`: the model that knows the first rows alone. */
+export function seriesReading(spec: SeriesSpec, count: number, random: RandomStream, stop: Stop) {
+  const { data, model, parameters } = modelOf(spec);
+  const draws: Float64Array[] = [];
+  const found = soughtPosterior(
+    {
+      model: spec.model,
+      rows: data.values[0].length,
+      quantiles: parameters.sought.map(({ law, name, support }) => priorLaw(law, name, support).quantile),
+      work: model.work,
+      logLikelihood: model.logLikelihood,
+      show: (values) => draws.push(values),
+    },
+    random,
+    stop,
+  );
+  if (!found) throw new Refusal('The parameters of the series could not be found from its data.');
+  found.draw(count, random);
+  const upTo = (rows: number): SeriesModel =>
+    MODELS[spec.model](spec, {
+      ...data,
+      values: data.values.map((column) => column.subarray(0, rows)),
+      // With those of the row that comes next.
+      trials: data.trials.subarray(0, rows + 1),
+      horizon: 1,
+    });
+  return { data, model, draws, upTo };
+}
 
 /** `inputs`: what a network says of the forecast rows' regressors. */
 function modelOf(spec: SeriesSpec, inputs?: ReadonlyMap<string, number>) {

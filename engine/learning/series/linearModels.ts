@@ -87,6 +87,7 @@ function structural(data: SeriesData, structure: Structure): SeriesModel {
     closed: constants,
     hasLevel,
     work: rows * all * (all + 10) * 2,
+    linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
     draw(own, random) {
       const model = linear(own);
@@ -587,6 +588,8 @@ export const movingAverages: SeriesMaker = (spec, data) => {
   const beginning = startTerm(values[0], d, data);
   return {
     ...model,
+    // Of differences it says nothing about the series itself.
+    linear: d ? undefined : model.linear,
     logLikelihood: (found) => beginning + model.logLikelihood(found),
     draw(found, random) {
       const drawn = model.draw(found, random);

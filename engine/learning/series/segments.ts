@@ -227,7 +227,7 @@ export const changeRate: SeriesMaker = (spec, data) => {
   const exposure = cumulative(series.map((value, row) => (Number.isNaN(value) ? 0 : trials[row])));
   const rows = series.length;
   const scale = (events[rows] + 0.5) / exposure[rows];
-  const later = trials[rows - 1];
+  const later = trials[trials.length - 1];
   return changing(data, spec.changes ?? 1, {
     names: [{ id: 'rate', name: 'Rate', law: `Gamma(1, ${short(scale)})`, support: 'positive' }],
     evidence(from, to) {

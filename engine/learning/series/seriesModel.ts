@@ -1,6 +1,7 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import type { RandomStream } from '../../numeric/random';
 import type { Support } from '../priorLaws';
+import type { LinearSeries } from './kalman';
 import type { SeriesData } from './seriesData';
 
 /** A parameter of a series: its node, and the law that it has before the data. */
@@ -36,6 +37,8 @@ export interface SeriesModel {
   work: number;
   logLikelihood(values: Float64Array): number;
   draw(values: Float64Array, random: RandomStream): SeriesDraw;
+  /** For a single series whose state moves on linearly, the level first where it has one. */
+  linear?(values: Float64Array): LinearSeries;
   /** The parameters as people read them, where others are sought. */
   shown?(values: Float64Array): ArrayLike<number>;
 }

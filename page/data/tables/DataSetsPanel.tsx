@@ -27,6 +27,7 @@ import { DataLinkBadge, DataLinkBar } from '../links/DataLinkBar';
 import { canLinkDataFiles } from '../links/dataLinks';
 import { linkDataFile, saveDataTableToFile } from '../links/linkedTables';
 import { DataTableEditor } from './DataTableEditor';
+import { SameDataBar, SameDataMark } from './SameDataBar';
 import { hasUnsavedEdits } from './useTableDraft';
 
 const useStyles = makeStyles({
@@ -126,7 +127,7 @@ export function DataSetsPanel() {
           />
         ))}
       </div>
-      {selected && <TableDetail key={selected.id} table={selected} onRemoved={() => select(null)} />}
+      {selected && <TableDetail key={selected.id} table={selected} onSelect={select} />}
     </div>
   );
 }
@@ -220,6 +221,9 @@ function TableEntry({ table, selected, onSelect }: TableEntryProps) {
           <span className={styles.facts}>Shared by {readers.length} analyses</span>
         </AppTooltip>
       )}
+      <span className={styles.facts}>
+        <SameDataMark table={table} />
+      </span>
     </button>
   );
 }
@@ -230,7 +234,13 @@ const FILE_FORMATS: [format: WrittenFormat, label: string][] = [
   ['parquet', 'Parquet (.parquet) - compact, for large data'],
 ];
 
-function TableDetail({ table, onRemoved }: { table: DataTable; onRemoved(): void }) {
+interface TableDetailProps {
+  table: DataTable;
+  /** Shows another one, null when this one is gone. */
+  onSelect(tableId: string | null): void;
+}
+
+function TableDetail({ table, onSelect }: TableDetailProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const readers = tableReaders(model, table.id);
@@ -249,7 +259,7 @@ function TableDetail({ table, onRemoved }: { table: DataTable; onRemoved(): void
     if (!isSure) return;
     const refusal = removeDataTable(table.id);
     if (refusal) notify('Delete data set', refusal);
-    else onRemoved();
+    else onSelect(null);
   };
   return (
     <div className={styles.detail}>
@@ -299,8 +309,9 @@ function TableDetail({ table, onRemoved }: { table: DataTable; onRemoved(): void
           of them.
         </Banner>
       )}
+      <SameDataBar table={table} onMerged={onSelect} />
       <div>Used by: {readers.length ? readers.join(', ') : 'no analysis'}</div>
-      <DataTableEditor key={table.id} table={table} />
+      <DataTableEditor table={table} />
       <DataQuickLook table={table} />
     </div>
   );

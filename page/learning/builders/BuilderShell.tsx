@@ -52,6 +52,15 @@ const useStyles = makeStyles({
     paddingTop: '10px',
     borderTop: '1px solid var(--colorNeutralStroke2)',
   },
+  error: {
+    maxHeight: '96px',
+    overflowY: 'auto',
+    padding: '8px 0',
+    fontSize: '12px',
+    lineHeight: '16px',
+    whiteSpace: 'pre-wrap',
+    color: 'var(--colorStatusDangerForeground1)',
+  },
   missing: { marginRight: 'auto', fontSize: '12px' },
 });
 
@@ -62,6 +71,8 @@ interface BuilderShellProps {
   notes?: ReactNode;
   /** What is still to be done before the analysis can run. */
   missing?: string | null;
+  /** Why the analysis did not run. It stands by the button that was pressed, wherever the steps are scrolled. */
+  error?: string;
   busy: boolean;
   /** The network exists already. */
   editing: boolean;
@@ -71,7 +82,16 @@ interface BuilderShellProps {
 }
 
 /** The frame of every form that learns a network from data: six steps, then the buttons. */
-export function BuilderShell({ head, steps, notes, missing, busy, editing, ...props }: BuilderShellProps) {
+export function BuilderShell({
+  head,
+  steps,
+  notes,
+  missing,
+  error,
+  busy,
+  editing,
+  ...props
+}: BuilderShellProps) {
   const styles = useStyles();
   const label = busy ? (editing ? 'Updating…' : 'Creating…') : editing ? 'Analyse again' : 'Analyse';
   return (
@@ -93,6 +113,11 @@ export function BuilderShell({ head, steps, notes, missing, busy, editing, ...pr
       })}
       {notes}
       <DialogFooterSlot>
+        {error && (
+          <div role="alert" className={styles.error}>
+            {error}
+          </div>
+        )}
         <div className={styles.footer}>
           {missing && (
             <span className={styles.missing}>

@@ -151,6 +151,11 @@ function sameTexts(a: string[], b: string[]) {
   return a.length === b.length && a.every((text, i) => (text ?? '') === (b[i] ?? ''));
 }
 
+/** The other tables with the same content; a table without rows has no copies. */
+export function tablesWithSameData(tables: readonly DataTable[], table: DataTable): DataTable[] {
+  return table.rows.length ? tables.filter((each) => each !== table && sameDataTable(each, table)) : [];
+}
+
 /** Lets the readers of tables with the same content read the kept one, and removes the others. */
 export function mergeDuplicateTables(keptId: string, tableIds: string[]): void {
   const { dataTables = [], constructs = [] } = store().model;

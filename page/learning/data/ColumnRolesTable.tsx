@@ -1,9 +1,9 @@
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
-import { columnProfile } from './columnProfile';
 import { DataInputTable } from './DataInputTable';
 import { mapColumnsToRoles, type RoleMap } from './mapColumnsToRoles';
+import { useColumnFacts } from './useColumnFacts';
 
 /** What a learning network reads, or is about to. */
 export interface DataSetChoice {
@@ -22,6 +22,7 @@ interface ColumnRolesTableProps {
 /** Which column of the data table is what to the network. */
 export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTableProps) {
   const { table, map } = value;
+  const { facts } = useColumnFacts(table.rows, table.columns.length);
   const roles = dataRolesOf(construct);
   if (!roles.length) return null;
   const keys = roles.map(({ key }) => key);
@@ -41,7 +42,7 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
           role: Object.keys(map).findLast((key) => map[key] === name) ?? 'unused',
           roles: [...keys, 'unused'],
           fixed: false,
-          facts: columnProfile(table.rows, column),
+          facts: facts[column],
           declared: table.types?.[name],
         }))}
         roleWords={Object.fromEntries(

@@ -28,7 +28,7 @@ const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', gap: '8px' },
   name: { width: '320px' },
   type: { minWidth: '320px', alignSelf: 'flex-start' },
-  error: { color: 'var(--colorStatusDangerForeground1)', whiteSpace: 'pre-wrap' },
+  error: { color: 'var(--colorStatusDangerForeground1)' },
 });
 
 /** Learns a network from data, or changes what one was learned from. */
@@ -95,22 +95,16 @@ function LearnForm({ offersTypes }: { offersTypes: boolean }) {
           prediction: { content: <DialogPredictionStep form={form} /> },
         }}
         notes={
-          <>
-            {editId && (
-              <MutedText>
-                Update regenerates the learning network’s nodes from the settings above.{' '}
-                {form.kind === 'betaBinomial'
-                  ? 'Data and prior are read back from the network, but other edits made directly to its nodes are overwritten.'
-                  : 'Data and prior come from the stored settings.'}
-              </MutedText>
-            )}
-            {error && (
-              <div role="alert" className={styles.error}>
-                {error}
-              </div>
-            )}
-          </>
+          editId && (
+            <MutedText>
+              Update regenerates the learning network’s nodes from the settings above.{' '}
+              {form.kind === 'betaBinomial'
+                ? 'Data and prior are read back from the network, but other edits made directly to its nodes are overwritten.'
+                : 'Data and prior come from the stored settings.'}
+            </MutedText>
+          )
         }
+        error={error}
         busy={busy}
         editing={!!editId}
         onCancel={close}

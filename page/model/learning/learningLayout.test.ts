@@ -33,6 +33,8 @@ test.each([
   ['a b c', 'a>c b>c', { a: '0,0', b: '300,0', c: '150,290' }],
   // A prediction stands last in its layer, then under the one prediction that it reads.
   ['a p1 b p2', 'a>p1 a>b p1>p2', { a: '150,0', b: '0,290', p1: '300,290', p2: '300,580' }],
+  // Another card stands there already.
+  ['a p1 b c d p2', 'a>b a>c a>d p1>p2', { p1: '600,0', d: '600,290', p2: '900,290' }],
   ['a X Y', 'a>X a>Y', { a: '0,0', X: '0,290', Y: '0,370' }],
   ['a b X Y Z', 'a>X b>X a>Y b>Y X>Z', { X: '0,580', Y: '300,580', Z: '0,290' }],
   ['c X', 'X>c', { c: '0,0', X: '0,290' }],

@@ -54,7 +54,14 @@ export function layOutLearningNetwork(
     const above = (graph.parents.get(id) ?? []).filter(
       (parent) => feeding.has(parent) && positions.has(parent),
     );
-    if (above.length === 1) positions.set(id, { ...positions.get(id)!, x: positions.get(above[0])!.x });
+    const { y } = positions.get(id)!;
+    const x = above.length === 1 ? positions.get(above[0])!.x : undefined;
+    // Under the one node that it follows from, unless another card stands there.
+    const isTaken = shown.some((other) => {
+      const place = positions.get(other)!;
+      return other !== id && place.y === y && Math.abs(place.x - x!) < COLUMN;
+    });
+    if (x !== undefined && !isTaken) positions.set(id, { x, y });
   }
   return withPositions(network, positions);
 }

@@ -1,0 +1,171 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Model, Node } from '../../common/document/documentTypes';
+import { evaluateFormula } from '../../common/expressions/evaluateFormula';
+import { parseFormula } from '../../common/expressions/formula';
+import { lawOf, lawParameters } from '../../common/laws/lawTable';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import { renamed, SAME_NOISE } from './renamed';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+test.each([
+  ['Normal', [1, 4], [-2, 9]],
+  ['LogNormal', [0.5, 0.3], [1, 0.9]],
+  ['Uniform', [1, 3], [-4, 10]],
+  ['Exponential', [2], [0.3]],
+  ['Weibull', [1.5, 4], [0.8, 2]],
+  ['Logistic', [0, 1], [3, 2]],
+  ['Laplace', [0, 1], [3, 2]],
+  ['Pareto', [1, 3], [2, 5]],
+] as [string, number[], number[]][])('%s keeps its noise in another world', (name, own, other) => {
+  const law = lawOf(name)!;
+  for (const share of [0.03, 0.5, 0.9]) {
+    const text = SAME_NOISE[name](
+      'y',
+      own.map((value) => `(${value})`),
+      other.map((value) => `(${value})`),
+    );
+    const found = evaluateFormula(parseFormula(text), { y: law.quantile(share, ...lawParameters(law, own)) });
+    expect(found).toBeCloseTo(law.quantile(share, ...lawParameters(law, other)), 9);
+  }
+});
+
+test('names are replaced as a whole', () => {
+  const names = new Map([['a', 'a_2']]);
+  expect(renamed('Normal(a + ab * max(a, 2), 1)', names)).toBe('Normal(a_2 + ab * max(a_2, 2), 1)');
+});
+
+const truth = (id: string, ...yes: number[]): Node => ({
+  id,
+  name: id,
+  configuration: {
+    type: 'Boolean',
+    states: ['False', 'True'],
+    table: { type: 'Manual', probabilities: [yes.map((p) => 1 - p), yes] },
+  },
+});
+const numeric = (id: string, expression: string): Node => ({
+  id,
+  name: id,
+  configuration: {
+    type: 'ContinuousInterval',
+    simulated: true,
+    states: [],
+    table: { type: 'Expression', expressions: [expression] },
+  },
+});
+const network = (id: string, nodes: Node[], links: string) => ({
+  id,
+  name: id,
+  kind: 'causal' as const,
+  nodes,
+  links: links.split(' ').map(([parent, child]) => ({ parent, child })),
+});
+const model: Model = {
+  id: 'generate',
+  networks: [
+    network('truths', [truth('z', 0.4), truth('x', 0.2, 0.7), truth('y', 0.1, 0.5, 0.3, 0.9)], 'zx zy xy'),
+    network(
+      'numbers',
+      [numeric('a', 'Normal(0, 1)'), numeric('b', 'Normal(2 * a, 1)'), numeric('c', 'Normal(a + 3 * b, 4)')],
+      'ab ac bc',
+    ),
+    network('counts', [numeric('a', 'Normal(0, 1)'), numeric('g', 'Gamma(2, exp(a))')], 'ag'),
+  ],
+  dataSets: [],
+  settings: { particle: { count: 20_000 } },
+};
+
+interface Setting {
+  node: string;
+  state?: string;
+  value?: number;
+}
+
+/** Generates a network and calculates it as its analysis would. */
+async function calculated(part: string, config: object) {
+  const { generate } = await engine.ask('causal/generate', { model, config });
+  const { network: made, observations, interventions, read } = generate[part];
+  const given = observations.map(({ node, state, value }: Setting) => ({
+    node,
+    entries: [{ value: state ?? value, weight: 1 }],
+  }));
+  const data = {
+    id: 'Case',
+    observations: given,
+    interventions: [...interventions, ...made.derivedFrom.do],
+    results: [],
+  };
+  const { dataSets, message } = await engine.ask('calculate/stream', {
+    model: { ...model, networks: [made] },
+    dataSets: [data],
+    particle: true,
+  });
+  if (message) throw new Error(message);
+  const [{ results, diagnostics }] = dataSets;
+  const resultOf = (id: string) => results.find(({ node }: Setting) => node === id);
+  return { read, resultOf, contrasts: diagnostics[made.id].contrasts, made };
+}
+
+test('a network of two worlds says what the question says', async () => {
+  const factual = {
+    observations: [
+      { node: 'a', value: 1 },
+      { node: 'b', value: 3 },
+      { node: 'c', value: 8 },
+    ],
+  };
+  const numbers = {
+    network: 'numbers',
+    outcome: { node: 'c' },
+    interventions: [{ node: 'a', value: 2 }],
+    factual,
+  };
+  const { read, resultOf, made } = await calculated('counterfactual', numbers);
+  expect(resultOf(read.counterfactualOutcome).summaryStatistics.mean).toBeCloseTo(15, 6);
+  expect(resultOf(read.effect).summaryStatistics.mean).toBeCloseTo(7, 6);
+  expect(made.derivedFrom.worlds).toMatchObject({
+    a: 'factual',
+    [read.counterfactualOutcome]: 'counterfactual',
+  });
+
+  const config = {
+    network: 'truths',
+    outcome: { node: 'y' },
+    interventions: [{ node: 'x', state: 'True' }],
+    factual: {
+      observations: [
+        { node: 'x', state: 'False' },
+        { node: 'y', state: 'False' },
+      ],
+    },
+  };
+  const twin = await calculated('counterfactual', config);
+  const { results } = await engine.ask('causal/counterfactual', { model, config });
+  const share = twin.resultOf(twin.read.counterfactualOutcome).resultValues[1].value;
+  expect(share).toBeCloseTo(results.counterfactualOutcome.resultValues[1].value, 9);
+});
+
+test('a network of policies is calculated with their contrasts', async () => {
+  const { contrasts } = await calculated('effects', {
+    kind: 'effects',
+    network: 'numbers',
+    outcome: { node: 'c' },
+    referenceIndex: 1,
+    policies: [1, 0, 3].map((value) => ({ interventions: [{ node: 'b', value }] })),
+  });
+  expect(contrasts.map(({ policyIndex }: { policyIndex: number }) => policyIndex)).toEqual([0, 2]);
+  expect(contrasts[1].contrasts[0]).toMatchObject({ name: 'ace', value: expect.closeTo(9, 6) });
+});
+
+test('what has no closed form is left to the other routes', async () => {
+  const config = { network: 'counts', outcome: { node: 'g' }, interventions: [{ node: 'a', value: 2 }] };
+  expect(await engine.ask('causal/generate', { model, config })).toMatchObject({
+    service: 'engine',
+    status: 'ok',
+  });
+});

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { poolingAssumption } from './choiceNotes';
+import { learningMethodNotes, type MethodChoices } from './methodNotes';
+
+const learned = { priorTreatment: 'learned', pooling: 'perGroup' } as const;
+
+test.each<[MethodChoices, lines: number, sampled: string | undefined]>([
+  [{ kind: 'betaBinomial', priorParam: 'meanSpread', ...learned }, 3, 'Each group’s probability is still'],
+  [
+    { kind: 'betaBinomial', priorTreatment: 'learned', pooling: 'shared' },
+    3,
+    'Learning the prior of a single',
+  ],
+  [{ kind: 'betaBinomial', priorTreatment: 'fixed', pooling: 'perGroup' }, 3, undefined],
+  [{ kind: 'lifetime', family: 'exponential', priorTreatment: 'fixed', pooling: 'shared' }, 2, undefined],
+  [{ kind: 'normal', ...learned, meanPrior: 'Uniform(-10, 10)' }, 2, 'A Uniform prior'],
+  [{ kind: 'normal', ...learned, meanPrior: 'Normal(0.0, 1000.0)' }, 2, undefined],
+  [{ kind: 'normal', ...learned, meanPrior: '5' }, 2, undefined],
+  [{ kind: 'normal', priorTreatment: 'fixed', meanPrior: 'Uniform(-10, 10)' }, 2, undefined],
+])('%o is told with what is sampled', (choices, lines, sampled) => {
+  const notes = learningMethodNotes(choices);
+  expect(notes.lines).toHaveLength(lines);
+  if (sampled) expect(notes.sampled).toContain(sampled);
+  else expect(notes.sampled).toBeUndefined();
+});
+
+test('shared data are pooled completely, whatever the prior', () => {
+  expect(poolingAssumption('shared', 'learned')).toContain('complete pooling');
+  expect(poolingAssumption('perGroup', 'fixed', 'plant')).toContain(
+    'each plant is learned from its own data',
+  );
+});
