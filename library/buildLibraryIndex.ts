@@ -9,7 +9,7 @@ import type {
   LibraryIndexEntry,
   LibraryItem,
 } from '../page/library/items/libraryItem';
-import { modelDiagram } from '../page/library/text/structurePictures';
+import { modelDiagram } from '../page/widgets/notes/structurePictures';
 
 /** The shelves with their folders, in the order in which they are listed. */
 const SHELVES = [

@@ -100,7 +100,7 @@ async function buildHost(folder) {
 }
 
 async function buildEngine(folder) {
-  await bundle({ input: { main: 'engine/service/main.ts', worker: 'engine/work/worker.ts' }, folder });
+  await bundle({ input: { main: 'engine/service/main.ts', worker: 'engine/service/worker.ts' }, folder });
   writeFileSync(join(folder, 'build.json'), JSON.stringify(engineBuild()));
 }
 

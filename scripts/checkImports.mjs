@@ -12,21 +12,21 @@ const layers = [
   ['common/', []],
   ['host/', ['common/']],
   ['engine/', ['common/', 'scripts/']],
-  ['page/model/', ['common/']],
-  ['page/rules/', ['common/', 'page/model/']],
-  ['page/engine/', ['common/', 'page/model/', 'page/rules/']],
-  ['page/shell/workbench/', ['common/', 'page/']],
-  ['page/shell/root/', ['common/', 'page/']],
-  ['page/shell/Workbench', ['common/', 'page/']],
-  ['page/', ['common/', 'page/']],
+  ['page/', ['common/']],
   ['e2e/', ['common/', 'host/', 'engine/', 'page/', 'scripts/']],
   ['bench/', ['common/', 'host/', 'engine/', 'page/', 'scripts/']],
 ];
-/** Only these may import what puts the views together. */
-const composition = ['page/shell/workbench/', 'page/shell/root/', 'page/shell/Workbench'];
+/** The rooms of a folder from the ground up: each imports only itself and the rooms before it. */
+const rooms = {
+  page: 'kit model rules engine widgets tables calculation elicitation inspector data learning dynamic files canvas analyses library commands shell',
+  engine:
+    'work numeric document expressions results exact elicitation particles discretise learning calculation dynamic causal analyses files routes service',
+};
 /** Folders without user-interface code. */
 const plain = ['common/', 'page/model/', 'page/rules/', 'page/engine/', 'engine/'];
-const userInterface = /^(react|react-dom|@fluentui|@xyflow)(\/|$)/;
+const userInterface = /^(react|react-dom|@fluentui|@xyflow|page\/kit)(\/|$)/;
+/** The table of the threads' tasks stands with the service; whoever spreads work reads its types. */
+const taskTypes = 'engine/service/tasks.ts';
 const entryPoints = new Set(['main.ts', 'main.tsx']);
 
 const files = folders.flatMap((folder) => sources(join(root, folder)));
@@ -76,22 +76,26 @@ function directionFaults() {
   for (const [file, targets] of imports) {
     const [own, allowed] = layers.find(([layer]) => file.startsWith(layer));
     const isTest = /\.test\.tsx?$/.test(file) || file.includes('/testing/');
-    for (const { target } of targets) {
+    for (const { target, typeOnly } of targets) {
       const inside = folders.concat('scripts').some((folder) => target.startsWith(`${folder}/`));
-      if (!inside) {
-        if (userInterface.test(target) && plain.some((layer) => file.startsWith(layer)))
-          result.push(`${file} imports user-interface code: ${target}`);
-        continue;
-      }
-      if (isTest && /^(scripts|engine\/testing)\//.test(target)) continue;
-      const composes = composition.some((place) => file.startsWith(place));
+      if (userInterface.test(target) && plain.some((layer) => file.startsWith(layer)) && !isTest)
+        result.push(`${file} imports user-interface code: ${target}`);
+      if (!inside || (isTest && /^(scripts|engine\/testing)\//.test(target))) continue;
       const fits = target.startsWith(own) || allowed.some((layer) => target.startsWith(layer));
-      const upward =
-        !composes && composition.some((place) => target.startsWith(place)) && file.startsWith('page/');
-      if (!fits || upward) result.push(`${file} may not import ${target}`);
+      const upwards = !isTest && !(typeOnly && target === taskTypes) && runsUpwards(file, target);
+      if (!fits || upwards) result.push(`${file} may not import ${target}`);
     }
   }
   return result;
+}
+
+function runsUpwards(file, target) {
+  const [folder, room] = file.split('/');
+  const [targetFolder, targetRoom] = target.split('/');
+  const order = rooms[folder]?.split(' ');
+  if (!order || folder !== targetFolder || !file.includes('/', folder.length + 1)) return false;
+  if (!order.includes(room)) return true;
+  return order.indexOf(targetRoom) > order.indexOf(room);
 }
 
 /** Circles of imports that run code; types alone may refer to each other. */

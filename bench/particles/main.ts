@@ -4,11 +4,11 @@
  */
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import type { Case, Model, Node } from '../../common/document/documentTypes';
-import { calculateOn } from '../../engine/calculation/calculateCase';
-import type { RouteContext } from '../../engine/routes/routeContext';
+import { calculateOn } from '../../engine/routes/calculateCase';
+import { TASKS, type TaskName } from '../../engine/service/tasks';
+import type { RouteContext } from '../../engine/work/routeContext';
 import { neverStop } from '../../engine/work/stop';
 import type { Run, TaskContext } from '../../engine/work/taskContext';
-import { TASKS, type TaskName } from '../../engine/work/tasks';
 
 const NODES = Number(process.argv[2] ?? 100);
 const REPETITIONS = 11;

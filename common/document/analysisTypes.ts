@@ -13,6 +13,24 @@ export type AnalysisKind =
   | 'causal'
   | (string & {});
 
+export const ANALYSIS_KIND_TITLES: Record<string, string> = {
+  sensitivity: 'Sensitivity analysis',
+  dependency: 'Dependency analysis',
+  bivariate: 'Bivariate analysis',
+  risk: 'Tail and risk analysis',
+  responseSurface: 'Response surface analysis',
+  hypothesis: 'Hypothesis tests',
+  modelComparison: 'Model comparison',
+  dataFit: 'Data and fit plots',
+  timeSeries: 'Time series chart',
+  acrossNetworks: 'Compare across networks',
+  counterfactual: 'Counterfactual analysis',
+  causalEffects: 'Causal effects analysis',
+  policySearch: 'Policy search',
+  report: 'Report',
+  learningNetwork: 'Data analysis',
+};
+
 /** An analysis stored in the model, with its last result. */
 export interface Analysis {
   id: string;

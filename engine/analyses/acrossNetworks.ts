@@ -1,6 +1,3 @@
-import { record, texts } from '../document/foreignRecords';
-import type { RouteContext } from '../routes/routeContext';
-import { Refusal } from '../work/refusal';
 import {
   type AnalysisRequest,
   type CalculatedCase,
@@ -8,7 +5,10 @@ import {
   type ReadNode,
   readNodes,
   settingsOf,
-} from './calculatedCase';
+} from '../calculation/calculatedCase';
+import { record, texts } from '../document/foreignRecords';
+import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { isNumeric } from './columns';
 import { classicalTests, type GroupData } from './hypothesis/classicalTests';
 import { comparisonSummary, largestOf, pairwiseComparisons } from './hypothesis/comparisons';

@@ -1,10 +1,16 @@
 import type { ArcStrength } from '../../common/document/resultTypes';
+import type { CalculatedCase } from '../calculation/calculatedCase';
+import {
+  type DrawnNode,
+  drawsOf,
+  type HeldDraws,
+  heldAddress,
+  heldNetwork,
+} from '../calculation/populations';
 import type { ModelNetwork, ModelNode } from '../document/networkModel';
-import { type DrawnNode, drawsOf, type HeldDraws, heldAddress, heldNetwork } from '../held/populations';
 import { type Information, tableInformation } from '../numeric/information';
 import { effectiveSize } from '../results/errors';
 import type { TaskContext } from '../work/taskContext';
-import type { CalculatedCase } from './calculatedCase';
 import { categoriesOf, countedTable } from './columns';
 import { type ExactJoints, exactJoints } from './exactJoints';
 import { normalTable } from './normalPairs';

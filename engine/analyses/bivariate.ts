@@ -1,6 +1,3 @@
-import { drawsDistribution, sortDraws } from '../results/sortedDraws';
-import type { RouteContext } from '../routes/routeContext';
-import { Refusal } from '../work/refusal';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -11,7 +8,10 @@ import {
   requireAll,
   requireOneBlock,
   settingsOf,
-} from './calculatedCase';
+} from '../calculation/calculatedCase';
+import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { countedTable, isNumeric, numbersOf } from './columns';
 import { errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';

@@ -1,10 +1,10 @@
 import { isLabelType } from '../../common/document/nodeTypeClasses';
+import type { ReadNode } from '../calculation/calculatedCase';
 import { numbersInside, stateNumbers } from '../expressions/stateNumbers';
 import { randomStream } from '../numeric/random';
 import { sortedByDigits } from '../results/ascending';
 import { drawsQuantile, type SortedDraws } from '../results/sortedDraws';
 import { sharedColumn } from '../work/sharedColumns';
-import type { ReadNode } from './calculatedCase';
 
 /** Sets places inside of states apart from other random numbers. */
 const PLACES = 103;

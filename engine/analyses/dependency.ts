@@ -1,7 +1,3 @@
-import { stateNumbers } from '../expressions/stateNumbers';
-import { normalInformation, tableInformation } from '../numeric/information';
-import type { RouteContext } from '../routes/routeContext';
-import { spread } from '../work/spread';
 import {
   type AnalysisRequest,
   type Block,
@@ -12,7 +8,11 @@ import {
   type ReadNode,
   readNodes,
   settingsOf,
-} from './calculatedCase';
+} from '../calculation/calculatedCase';
+import { stateNumbers } from '../expressions/stateNumbers';
+import { normalInformation, tableInformation } from '../numeric/information';
+import type { RouteContext } from '../work/routeContext';
+import { spread } from '../work/spread';
 import { numbersOf, scaleOf } from './columns';
 import { type Correlations, informationFigures, type PairFigures } from './dependencyPairs';
 import { type ExactJoints, exactJoints } from './exactJoints';

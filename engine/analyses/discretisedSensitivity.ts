@@ -1,4 +1,5 @@
 import type { Case, Model } from '../../common/document/documentTypes';
+import { type AnalysisRequest, type NodeName, settingsOf } from '../calculation/calculatedCase';
 import type { Solved } from '../calculation/solveInStages';
 import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
 import type { DiscretisedAnswer } from '../discretise/answer';
@@ -6,6 +7,7 @@ import type { Axis } from '../discretise/bins';
 import { discretisedModel } from '../discretise/inspect';
 import { momentsOf } from '../discretise/refine';
 import { readCase } from '../document/findings';
+import type { GroupAnswer, GroupTask } from '../document/groupAnswer';
 import {
   type EngineModel,
   type ModelNetwork,
@@ -17,11 +19,9 @@ import { discreteSolver } from '../exact/discreteGroup';
 import { jointTables } from '../exact/pairs';
 import { tableInformation } from '../numeric/information';
 import { rangesDistribution, statesDistribution } from '../results/distribution';
-import type { GroupAnswer, GroupTask } from '../results/groupAnswer';
 import { nodeResults } from '../results/nodeResult';
-import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
-import { type AnalysisRequest, type NodeName, settingsOf } from './calculatedCase';
+import type { RouteContext } from '../work/routeContext';
 import { categoryLabels, isNumeric } from './columns';
 import { namedInputs, type SensitivitySettings, stillInputs, wantedFigures } from './sensitivity';
 import { type SweptInput, sensitivityReport } from './sensitivityReport';

@@ -1,5 +1,7 @@
 import { activeTrails } from '../../common/document/activeTrails';
-import { groupTaskAt } from '../calculation/groupTask';
+import type { CalculatedCase } from '../calculation/calculatedCase';
+import type { GroupAddress, GroupTask } from '../document/groupAnswer';
+import { groupTaskAt } from '../document/groupTask';
 import { type ModelNode, nodeKey } from '../document/networkModel';
 import { discreteSolver } from '../exact/discreteGroup';
 import { solvedCovariance } from '../exact/gaussian';
@@ -9,10 +11,8 @@ import { exactVariables } from '../particles/islands';
 import type { LinearPart } from '../particles/linearParts';
 import { closedLaws, foundLaws } from '../particles/ownLaws';
 import { constantValue, isConstant, isFound, type Sampling, samplingOf } from '../particles/sampling';
-import type { GroupAddress, GroupTask } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
-import type { CalculatedCase } from './calculatedCase';
 
 /** A node as far as exact laws need it. */
 interface Placed {

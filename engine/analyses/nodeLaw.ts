@@ -1,7 +1,7 @@
+import type { ReadNode } from '../calculation/calculatedCase';
 import { type Distribution, rangesDistribution, statesDistribution } from '../results/distribution';
 import { exactDistribution } from '../results/exactForm';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
-import type { ReadNode } from './calculatedCase';
 
 /** Whether the node's own law is computed, not drawn. */
 export function isExact({ result }: Pick<ReadNode, 'result'>): boolean {

@@ -1,5 +1,5 @@
+import type { Block, ReadNode } from '../calculation/calculatedCase';
 import { type Information, neighbourInformation, tableInformation } from '../numeric/information';
-import type { Block, ReadNode } from './calculatedCase';
 import { type Categories, categoriesOf, countedTable, type Ordered } from './columns';
 
 /** Draws that are looked at for their neighbours. */

@@ -1,6 +1,4 @@
 import { standardNormalCdf, standardNormalDensity } from '../../common/laws/standardNormal';
-import type { RouteContext } from '../routes/routeContext';
-import { Refusal } from '../work/refusal';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -11,7 +9,9 @@ import {
   requireAll,
   requireOneBlock,
   settingsOf,
-} from './calculatedCase';
+} from '../calculation/calculatedCase';
+import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import {
   type Categories,
   type Category,

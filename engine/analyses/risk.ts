@@ -1,8 +1,3 @@
-import { texts } from '../document/foreignRecords';
-import { randomStream } from '../numeric/random';
-import type { Distribution } from '../results/distribution';
-import { drawShare, drawsQuantile, type SortedDraws, sortDraws } from '../results/sortedDraws';
-import type { RouteContext } from '../routes/routeContext';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -10,7 +5,12 @@ import {
   type ReadNode,
   readNodes,
   settingsOf,
-} from './calculatedCase';
+} from '../calculation/calculatedCase';
+import { texts } from '../document/foreignRecords';
+import { randomStream } from '../numeric/random';
+import type { Distribution } from '../results/distribution';
+import { drawShare, drawsQuantile, type SortedDraws, sortDraws } from '../results/sortedDraws';
+import type { RouteContext } from '../work/routeContext';
 import { isNumeric, numbersOf } from './columns';
 import { isExact, lawOfNode } from './nodeLaw';
 

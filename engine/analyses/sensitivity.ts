@@ -1,10 +1,5 @@
 import type { NodeRef } from '../../common/document/documentTypes';
 import { standardNormalQuantile } from '../../common/laws/standardNormal';
-import { record, records, texts } from '../document/foreignRecords';
-import { normalInformation, tableInformation } from '../numeric/information';
-import { statesDistribution } from '../results/distribution';
-import type { RouteContext } from '../routes/routeContext';
-import { spread } from '../work/spread';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -14,7 +9,12 @@ import {
   readNodes,
   refuseUnread,
   settingsOf,
-} from './calculatedCase';
+} from '../calculation/calculatedCase';
+import { record, records, texts } from '../document/foreignRecords';
+import { normalInformation, tableInformation } from '../numeric/information';
+import { statesDistribution } from '../results/distribution';
+import type { RouteContext } from '../work/routeContext';
+import { spread } from '../work/spread';
 import { categoryLabels, isNumeric, numbersOf } from './columns';
 import { type ExactJoints, exactJoints } from './exactJoints';
 import { lawOfNode } from './nodeLaw';

@@ -1,8 +1,8 @@
+import type { Feed, JointDraws } from '../document/groupAnswer';
 import type { EngineModel } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { equalWeightIndex } from '../results/equalWeights';
 import { drawnShares } from '../results/errors';
-import type { Feed, JointDraws } from '../results/groupAnswer';
 import { sharedColumn } from '../work/sharedColumns';
 import type { Solved } from './solveInStages';
 import type { Source } from './sources';

@@ -1,10 +1,10 @@
 import type { ExactForm } from '../../common/document/resultTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { records, texts } from '../document/foreignRecords';
+import type { Feed } from '../document/groupAnswer';
 import type { CalculationGroup, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { stateNamed } from '../document/states';
-import type { Feed } from '../results/groupAnswer';
 import { sharedColumn } from '../work/sharedColumns';
 
 /** What a request brings as draws, without what is none. */

@@ -1,13 +1,13 @@
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, FormulaError } from '../../common/expressions/formula';
+import type { GroupAnswer } from '../document/groupAnswer';
 import type { CaseSetting, HardFinding, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import type { ReadNumber } from '../document/preparedGroup';
 import { stateHolding } from '../document/states';
 import { figureOf, type ReadableNode } from '../results/figures';
-import type { GroupAnswer } from '../results/groupAnswer';
 import { distributionOf, sharesOf } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
-import type { ReadNumber } from './preparedGroup';
 
 /** A variable as others read figures of it. */
 export function readableVariable(variable: Variable, answer: GroupAnswer): ReadableNode {

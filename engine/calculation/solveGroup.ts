@@ -1,6 +1,6 @@
 import type { EngineName } from '../../common/document/documentTypes';
+import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../document/groupAnswer';
 import { solveDiscreteGroup } from '../exact/discreteGroup';
-import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 
 /** Solvers of groups that are not all discrete, by engine; loaded when first needed. */

@@ -1,9 +1,9 @@
+import type { GroupAddress, GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
+import { groupTask } from '../document/groupTask';
 import type { CalculationGroup, CaseSetting, EngineModel, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import type { GroupAddress, GroupAnswer, GroupTask, SolverContext } from '../results/groupAnswer';
+import { preparedGroup, type ReadNumber } from '../document/preparedGroup';
 import { Refusal } from '../work/refusal';
-import { groupTask } from './groupTask';
-import { preparedGroup, type ReadNumber } from './preparedGroup';
 import { readableVariable, withNumber } from './readNumbers';
 import { solveGroup } from './solveGroup';
 

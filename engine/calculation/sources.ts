@@ -1,10 +1,10 @@
 import type { NodeResult } from '../../common/document/resultTypes';
+import type { Marginal } from '../document/groupAnswer';
 import type { ModelNode } from '../document/networkModel';
 import { rangeOf } from '../document/states';
 import { rangesDistribution, statesDistribution } from '../results/distribution';
 import { exactDistribution } from '../results/exactForm';
 import type { ReadableNode } from '../results/figures';
-import type { Marginal } from '../results/groupAnswer';
 import type { Solved } from './solveInStages';
 
 /** A node of an earlier group that a later one reads: solved in this run, or known from stored results. */

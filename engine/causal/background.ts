@@ -1,11 +1,11 @@
 import type { Solved } from '../calculation/solveInStages';
+import type { JointDraws } from '../document/groupAnswer';
 import type { CaseSetting, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { randomStream } from '../numeric/random';
 import { columnsFor, isFound, readsPlace, type Sampling, samplingOf, valuesOf } from '../particles/sampling';
 import { ancestorsOf } from '../particles/solving';
-import type { JointDraws } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { enumeratedNoise } from './enumerate';

@@ -2,9 +2,10 @@ import type { Node } from '../../common/document/documentTypes';
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import { parseExpressionCall } from '../../common/expressions/expressionCall';
 import { formulaNames, parseFormula } from '../../common/expressions/formula';
-import { NOTHING_OUTSIDE, preparedGroup } from '../calculation/preparedGroup';
 import type { EngineModel, HardFinding, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { preparedGroup } from '../document/preparedGroup';
+import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { variableTable } from '../expressions/variableTable';
 import { renamed, SAME_NOISE } from './renamed';
 

@@ -1,12 +1,12 @@
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
-import { settingsOf } from '../analyses/calculatedCase';
+import { settingsOf } from '../calculation/calculatedCase';
+import type { JointDraws } from '../document/groupAnswer';
 import type { ModelNode } from '../document/networkModel';
 import { stateNamed } from '../document/states';
 import { stateNumbers } from '../expressions/stateNumbers';
-import type { JointDraws } from '../results/groupAnswer';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
-import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import type { Background } from './background';
 import { type LawRecord, lawRecord } from './outcomeLaw';
 import {

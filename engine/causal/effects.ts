@@ -1,8 +1,8 @@
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
-import { settingsOf } from '../analyses/calculatedCase';
+import { settingsOf } from '../calculation/calculatedCase';
 import { record, records } from '../document/foreignRecords';
-import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { type Contrast, contrastsOf } from './contrasts';
 import { type LawRecord, lawRecord, type OutcomeLaw } from './outcomeLaw';
 import {

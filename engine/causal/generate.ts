@@ -1,10 +1,10 @@
 import type { Network, NetworkLink, Node } from '../../common/document/documentTypes';
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
-import { settingsOf } from '../analyses/calculatedCase';
-import { preparedGroup } from '../calculation/preparedGroup';
+import { settingsOf } from '../calculation/calculatedCase';
 import { record, records } from '../document/foreignRecords';
 import type { CaseSetting, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { preparedGroup } from '../document/preparedGroup';
 import type { Documents } from '../work/taskContext';
 import { copiedNode, forcedNode } from './copiedNode';
 import type { CounterfactualSettings } from './counterfactual';

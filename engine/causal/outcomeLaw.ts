@@ -1,9 +1,9 @@
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
+import type { GroupAnswer, JointDraws, Marginal } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import type { Distribution } from '../results/distribution';
 import { equalWeightIndex } from '../results/equalWeights';
 import { drawnShares, replicatesOf } from '../results/errors';
-import type { GroupAnswer, JointDraws, Marginal } from '../results/groupAnswer';
 import { distributionOf, sharesOf, variableResult } from '../results/nodeResult';
 
 /** What becomes of a node in one world. */

@@ -1,10 +1,10 @@
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
-import { settingsOf } from '../analyses/calculatedCase';
+import { settingsOf } from '../calculation/calculatedCase';
 import { record, records, texts } from '../document/foreignRecords';
 import type { Distribution } from '../results/distribution';
 import { standardError } from '../results/errors';
-import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { isDrawn, numbersOf, runsOfLaw } from './outcomeLaw';
 import {
   type CausalRequest,

@@ -1,9 +1,9 @@
 import type { Case, Model, Observation } from '../../common/document/documentTypes';
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
-import { type AnalysisRequest, settingsOf } from '../analyses/calculatedCase';
-import { engineModelOf } from '../calculation/engineModel';
+import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
 import { completePriors } from '../calculation/particlePriors';
+import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';
 import { record, records } from '../document/foreignRecords';
 import type { CaseSetting, EngineModel, ModelNode } from '../document/networkModel';

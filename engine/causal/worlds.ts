@@ -1,12 +1,12 @@
-import { preparedGroup } from '../calculation/preparedGroup';
 import type { Solved } from '../calculation/solveInStages';
 import { type CaseState, planOf, solvePlaces, workOf } from '../calculation/solvePlaces';
 import { readCase } from '../document/findings';
 import type { CaseSetting, EngineModel, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { preparedGroup } from '../document/preparedGroup';
 import { ancestorsOf } from '../particles/solving';
-import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { type Background, backgroundOf } from './background';
 import { drawnLaw, type OutcomeLaw } from './outcomeLaw';
 import type { Question } from './question';

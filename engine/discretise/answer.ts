@@ -1,6 +1,6 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
+import type { GroupAnswer, GroupTask, VariableAnswer } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
-import type { GroupAnswer, GroupTask, VariableAnswer } from '../results/groupAnswer';
 import type { Stop } from '../work/stop';
 import type { Axis } from './bins';
 import { binErrors, middleHalf, momentsOf, sumOf } from './refine';

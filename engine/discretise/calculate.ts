@@ -1,7 +1,7 @@
+import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../document/groupAnswer';
 import { TreeTooLarge } from '../exact/factors';
 import { jointTables } from '../exact/pairs';
 import { treeSolver } from '../exact/treeSolver';
-import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import { answerOf, ROUTE, type Solved } from './answer';
 import { EXPECTED_BINS } from './chains';

@@ -4,7 +4,7 @@ import {
   type FormulaCall,
   partsOf,
 } from '../../common/expressions/formula';
-import { withParts } from '../calculation/preparedGroup';
+import { withParts } from '../document/preparedGroup';
 
 /*
  * A table over many uncertain values is too large, so what reads them is calculated in steps: a part that reads few of

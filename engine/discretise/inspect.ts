@@ -1,10 +1,10 @@
 import type { Model } from '../../common/document/documentTypes';
-import { preparedGroup } from '../calculation/preparedGroup';
+import type { Feed, GroupTask } from '../document/groupAnswer';
 import type { CaseSetting, EngineModel } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { preparedGroup } from '../document/preparedGroup';
 import { readModel } from '../document/readModel';
 import { type Clique, cliquesOf } from '../exact/cliques';
-import type { Feed, GroupTask } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { cellsWithFewestBins, MOST_CELLS, type Plan, planOf, tooManyInputs } from './plan';

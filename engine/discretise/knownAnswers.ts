@@ -1,9 +1,9 @@
 import type { DdSettings } from '../../common/document/documentTypes';
-import { engineModelOf } from '../calculation/engineModel';
-import { groupTask } from '../calculation/groupTask';
+import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';
+import type { SolverContext } from '../document/groupAnswer';
+import { groupTask } from '../document/groupTask';
 import { type SmallModel, smallCase, smallDocument } from '../particles/smallModels';
-import type { SolverContext } from '../results/groupAnswer';
 import { nodeResults } from '../results/nodeResult';
 import { neverStop } from '../work/stop';
 import { solveDiscretised } from './calculate';

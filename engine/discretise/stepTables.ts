@@ -1,5 +1,5 @@
+import type { GroupTask, SolverContext } from '../document/groupAnswer';
 import type { Factor } from '../exact/factors';
-import type { GroupTask, SolverContext } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import { type Axis, firstBins, setBins } from './bins';
 import { outlineOfStep } from './outline';

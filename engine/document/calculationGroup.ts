@@ -1,8 +1,8 @@
-import { lawNodesOf } from '../expressions/nodeExpression';
 import { Refusal } from '../work/refusal';
 import { passesDistribution } from './links';
 import type { CalculationGroup, EngineModel, ModelGroup, ModelNode, Variable } from './networkModel';
 import { nodeKey } from './networkModel';
+import { lawNodesOf } from './nodeExpression';
 
 /** The variables of a group, parents first. Refuses a group with a table that cannot be read, and a circle. */
 export function calculationGroup(model: EngineModel, group: ModelGroup): CalculationGroup {

@@ -2,8 +2,8 @@ import { isStatisticLink } from '../../common/document/crossNetworkPlan';
 import type { Model } from '../../common/document/documentTypes';
 import { dynamicLinkNames, isValueLink } from '../../common/document/linkedValueNames';
 import { formulaNames } from '../../common/expressions/formula';
-import { formulasOf } from '../expressions/nodeExpression';
 import type { ModelLink, ModelNetwork, ModelNode } from './networkModel';
+import { formulasOf } from './nodeExpression';
 import { stateNamed } from './states';
 
 /** The links between networks whose two ends exist. */

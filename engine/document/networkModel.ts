@@ -10,7 +10,7 @@ import type {
   SharpenRequest,
 } from '../../common/document/documentTypes';
 import type { LearningConstruct } from '../../common/document/learningTypes';
-import type { NodeExpression } from '../expressions/nodeExpression';
+import type { NodeExpression } from './nodeExpression';
 
 // A model as the calculations read it: networks, nodes and states by position, tables flat, expressions parsed.
 // Nothing here depends on a case; what a case sets is a `CaseSetting` beside it.

@@ -1,10 +1,10 @@
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import type { NodeTable } from '../../common/document/tableTypes';
 import { FormulaError } from '../../common/expressions/formula';
-import { type NodeExpression, readExpression } from '../expressions/nodeExpression';
 import { texts } from './foreignRecords';
 import { gridCells } from './grid';
 import type { ModelNode, ModelTable } from './networkModel';
+import { type NodeExpression, readExpression } from './nodeExpression';
 
 /** The node's table by its `type`; `nodes` are those of its network. */
 export function tableOfNode(node: ModelNode, nodes: ModelNode[], table: NodeTable | undefined): ModelTable {

@@ -1,6 +1,6 @@
 import type { Formula } from '../../common/expressions/formula';
-import type { NodeExpression } from '../expressions/nodeExpression';
 import type { ModelNode } from './networkModel';
+import type { NodeExpression } from './nodeExpression';
 
 /**
  * Dynamic discretisation takes the numbers of a Triangle in any order. Puts them right in the nodes' tables, and gives

@@ -1,9 +1,9 @@
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { copiedStates } from '../exact/copiedStates';
 import { withoutRepeats } from '../exact/discreteNetwork';
 import type { Factor } from '../exact/factors';
+import { copiedStates } from '../expressions/copiedStates';
+import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { variableTable } from '../expressions/variableTable';
 import type { Slice } from './stepModel';
 

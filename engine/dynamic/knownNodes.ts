@@ -1,6 +1,6 @@
 import type { DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
+import { readsOf, renamedReads } from '../expressions/stepText';
 import { hasFirstForm } from './ordinaryNodes';
-import { readsOf, renamedReads } from './stepText';
 
 /**
  * The plan's nodes, with each that only reckons with inputs, the time and fixed nodes written into those that read it:

@@ -1,7 +1,7 @@
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import type { RandomKey } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
-import type { RouteContext } from '../routes/routeContext';
+import type { RouteContext } from '../work/routeContext';
 import type { Run, TaskContext } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { discreteSolver } from './discreteSteps';

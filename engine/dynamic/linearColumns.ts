@@ -1,7 +1,7 @@
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { Variable } from '../document/networkModel';
 import { columnRunner } from '../expressions/columns';
 import { stateNumbers } from '../expressions/stateNumbers';
+import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { compileVariable } from '../expressions/variableTable';
 import type { Slice } from './stepModel';
 

@@ -1,8 +1,8 @@
 import type { Node, ParentLink } from '../../common/document/documentTypes';
 import type { NodeTable } from '../../common/document/tableTypes';
 import type { StepLaw, StepNode } from '../../common/routes/dynamicTypes';
+import { readsOf, renamedReads } from '../expressions/stepText';
 import { Refusal } from '../work/refusal';
-import { readsOf, renamedReads } from './stepText';
 
 /** Nodes and links of an ordinary network. */
 export interface NetworkPart {

@@ -9,8 +9,8 @@ import type {
   TimeRole,
 } from '../../common/document/documentTypes';
 import type { NodeTable } from '../../common/document/tableTypes';
+import { renamedReads } from '../expressions/stepText';
 import { type Copies, type Copy, copiesOf } from './copies';
-import { renamedReads } from './stepText';
 
 export interface RolledUp {
   network: Network;

@@ -7,11 +7,11 @@ import type { CaseSetting, Finding, NodeStates, Variable } from '../document/net
 import { nodeKey } from '../document/networkModel';
 import { readModel } from '../document/readModel';
 import { stateNamed, statesOf } from '../document/states';
+import { readsOf } from '../expressions/stepText';
 import { type Sampling, samplingOf } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
 import { withKnownWrittenOut } from './knownNodes';
 import { firstSteps, lawText, nodeWith, ordinaryNodes, readTexts } from './ordinaryNodes';
-import { readsOf } from './stepText';
 
 /**
  * A dynamic network ready to be calculated. One step is an ordinary group of variables, its slice: the step's nodes,

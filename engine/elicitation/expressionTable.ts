@@ -1,9 +1,9 @@
 import type { NodeType } from '../../common/document/documentTypes';
 import { NPT_CELL_LIMIT, tableCellCount } from '../../common/document/tableSize';
 import type { FactorValue, FitChild } from '../../common/routes/elicitationRouteTypes';
+import { readExpression } from '../document/nodeExpression';
 import { statesOf } from '../document/states';
 import type { Named, ReadNode } from '../expressions/compile';
-import { readExpression } from '../expressions/nodeExpression';
 import { tableOf } from '../expressions/tableOf';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';

@@ -1,8 +1,8 @@
 import type { NetworkDiagnostics } from '../../common/document/resultTypes';
+import type { Feed, GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../document/groupAnswer';
 import type { CalculationGroup, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { randomStream } from '../numeric/random';
-import type { Feed, GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import type { Stop } from '../work/stop';

@@ -1,8 +1,8 @@
-import { groupTask } from '../calculation/groupTask';
+import type { GroupTask, SolverContext } from '../document/groupAnswer';
+import { groupTask } from '../document/groupTask';
 import type { CalculationGroup, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import type { GroupTask, SolverContext } from '../results/groupAnswer';
-import { copiedStates } from './copiedStates';
+import { copiedStates } from '../expressions/copiedStates';
 import { expressionFactors } from './expressionFactors';
 import type { Factor, FactorNetwork } from './factors';
 

@@ -1,13 +1,12 @@
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, type FormulaCall, formulaNames, partsOf } from '../../common/expressions/formula';
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { CalculationGroup, CaseSetting, ModelTable, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { formulasOf } from '../document/nodeExpression';
 import type { ReadNode } from '../expressions/compile';
-import { formulasOf } from '../expressions/nodeExpression';
 import { tableOf } from '../expressions/tableOf';
-import { readNode, variableScope } from '../expressions/variableScope';
+import { NOTHING_OUTSIDE, readNode, variableScope } from '../expressions/variableScope';
 import { inWords } from '../expressions/variableTable';
 import { Refusal } from '../work/refusal';
 import type { Factor } from './factors';

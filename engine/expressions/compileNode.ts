@@ -3,10 +3,10 @@ import { FormulaError } from '../../common/expressions/formula';
 import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { NodeStates } from '../document/networkModel';
+import type { NodeExpression } from '../document/nodeExpression';
 import { stateHolding } from '../document/states';
 import { type ColumnProgram, choose, eachRow, greatest, least, lookUp, OPERATOR_LOOPS } from './columns';
 import { type ColumnValue, comparedState, formulaColumns, type ReadNode, type Scope } from './compile';
-import type { NodeExpression } from './nodeExpression';
 import { type ProgramBuilder, programBuilder } from './programBuilder';
 
 /** A node's expression as a column program, and what its results are. */

@@ -7,10 +7,10 @@ import type {
   NodeStates,
   Variable,
 } from '../document/networkModel';
-import { copiedStates } from '../exact/copiedStates';
 import { makeRoomForBins } from './binShares';
 import { columnRunner } from './columns';
 import type { CompiledExpression } from './compileNode';
+import { copiedStates } from './copiedStates';
 import { lawColumns } from './lawColumns';
 import { shareAdder } from './tableOf';
 import type { OutsideValues } from './variableScope';

@@ -11,6 +11,12 @@ export interface OutsideValues {
   figure(request: FigureRequest, variable: Variable): number;
 }
 
+/** On a prepared group: nothing is left for it to ask. */
+export const NOTHING_OUTSIDE: OutsideValues = {
+  passedNumber: () => Number.NaN,
+  figure: () => Number.NaN,
+};
+
 /** A column that a compiled expression expects, in order. */
 export type ExpressionInput =
   /** Draws of a variable of the group. */

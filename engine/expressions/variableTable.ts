@@ -6,11 +6,11 @@ import type {
   NodeStates,
   Variable,
 } from '../document/networkModel';
+import type { NodeExpression } from '../document/nodeExpression';
 import { columnWords } from '../document/tables';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { type CompiledExpression, compileNode } from './compileNode';
-import type { NodeExpression } from './nodeExpression';
 import { tableOf } from './tableOf';
 import { type OutsideValues, readNode, variableScope } from './variableScope';
 

@@ -1,5 +1,5 @@
 import { parquetWriteBuffer } from 'hyparquet-writer';
-import type { HeldDraws } from '../held/populations';
+import type { HeldDraws } from '../calculation/populations';
 import type { Stop } from '../work/stop';
 
 /** Draws as a table: a column for each node, a row for each draw. */

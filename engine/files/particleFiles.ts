@@ -1,12 +1,12 @@
 import type { Case, Model } from '../../common/document/documentTypes';
-import { type AnalysisRequest, calculatedCase, settingsOf } from '../analyses/calculatedCase';
-import { engineModelOf } from '../calculation/engineModel';
+import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/calculatedCase';
+import { drawsOf, type HeldDraws, heldNetwork, populationsOf } from '../calculation/populations';
 import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
+import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';
 import type { ModelNetwork } from '../document/networkModel';
-import { drawsOf, type HeldDraws, heldNetwork, populationsOf } from '../held/populations';
-import type { RouteContext } from '../routes/routeContext';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import {
   csvPieces,
   type DrawnColumn,

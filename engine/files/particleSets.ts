@@ -4,10 +4,8 @@ import { parquetRead } from 'hyparquet';
 import type { Case, Model } from '../../common/document/documentTypes';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
-import { type AnalysisRequest, settingsOf } from '../analyses/calculatedCase';
-import { engineModelOf } from '../calculation/engineModel';
-import type { ModelNetwork } from '../document/networkModel';
-import { networkFingerprint } from '../held/fingerprints';
+import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
+import { networkFingerprint } from '../calculation/fingerprints';
 import {
   type DrawnNode,
   type HeldDraws,
@@ -16,12 +14,14 @@ import {
   holdNetwork,
   holdPopulation,
   holdRun,
-} from '../held/populations';
+} from '../calculation/populations';
+import { engineModelOf } from '../document/engineModel';
+import type { ModelNetwork } from '../document/networkModel';
 import { equalWeightIndex } from '../results/equalWeights';
 import { effectiveSize } from '../results/errors';
-import type { RouteContext } from '../routes/routeContext';
-import { readBuildFacts } from '../service/buildFacts';
+import { readBuildFacts } from '../work/buildFacts';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { sharedColumn } from '../work/sharedColumns';
 import { calculationSignature } from './calculationSignature';
 import { type DrawnColumn, drawnColumns, drawnParquet, uniqueName } from './drawnTable';

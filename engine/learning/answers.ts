@@ -1,9 +1,9 @@
 import type { ExactForm } from '../../common/document/resultTypes';
+import type { VariableAnswer } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import { closedForm } from '../exact/closedLaws';
 import { closedLaws } from '../particles/ownLaws';
 import { constantValue, type Sampling } from '../particles/sampling';
-import type { VariableAnswer } from '../results/groupAnswer';
 import { predictiveForm } from './predictive';
 
 interface KnownLaws {

@@ -1,6 +1,6 @@
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { lawParameters } from '../../common/laws/lawTable';
-import { readExpression } from '../expressions/nodeExpression';
+import { readExpression } from '../document/nodeExpression';
 import { inverse, newtonMaximum } from '../numeric/optimise';
 import { neverStop } from '../work/stop';
 import type { ClassicalFit, ClassicalTerm } from './kinds/kindRules';

@@ -2,9 +2,9 @@ import type { ExactForm, MixtureComponent } from '../../common/document/resultTy
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, FormulaError, formulaNames } from '../../common/expressions/formula';
 import { logBeta, logChoose, logFactorial, logGamma } from '../../common/laws/specialFunctions';
+import type { VariableAnswer } from '../document/groupAnswer';
 import type { CalculationGroup, Variable } from '../document/networkModel';
-import type { NodeExpression } from '../expressions/nodeExpression';
-import type { VariableAnswer } from '../results/groupAnswer';
+import type { NodeExpression } from '../document/nodeExpression';
 
 /** Longer lists of whole numbers are better drawn. */
 const MOST_VALUES = 2000;

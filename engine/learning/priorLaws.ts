@@ -2,7 +2,7 @@ import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { FormulaError } from '../../common/expressions/formula';
 import { lawParameters } from '../../common/laws/lawTable';
 import { truncatedCdf, truncatedQuantile, type Window, windowOf } from '../../common/laws/truncation';
-import { readExpression } from '../expressions/nodeExpression';
+import { readExpression } from '../document/nodeExpression';
 import { Refusal } from '../work/refusal';
 
 /** A prior with known numbers. */

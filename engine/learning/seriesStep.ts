@@ -1,7 +1,7 @@
 import type { DataTable, Network, Node, ParentLink, TimeRole } from '../../common/document/documentTypes';
 import { sanitizeIdentifier } from '../../common/document/identifiers';
 import type { SeriesSpec } from '../../common/document/learningTypes';
-import { readsOf } from '../dynamic/stepText';
+import { readsOf } from '../expressions/stepText';
 import { Refusal } from '../work/refusal';
 import { matricesStep } from './series/matricesStep';
 import { autoregressiveStep, type StepPart, trendStep } from './series/trendStep';

@@ -1,5 +1,6 @@
 import type { LearningConstruct } from '../../common/document/learningTypes';
 import type { ExactForm, LearnedNode } from '../../common/document/resultTypes';
+import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
 import { solveParticles } from '../particles/calculate';
 import { type Plan, planOf } from '../particles/plan';
 import { calculate, emptyPopulation } from '../particles/population';
@@ -7,7 +8,6 @@ import { drawGroup, sizesOf } from '../particles/replicates';
 import { aboveFindings, isFound, type Sampling, samplingOf } from '../particles/sampling';
 import type { Step } from '../particles/steps';
 import { effectiveSize } from '../results/errors';
-import type { GroupAnswer, GroupTask, SolverContext } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { neverStop } from '../work/stop';

@@ -2,12 +2,12 @@ import type { LearningConstruct, LearningSpec } from '../../common/document/lear
 import type { ExactForm } from '../../common/document/resultTypes';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { formulaNames } from '../../common/expressions/formula';
+import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
-import { readExpression } from '../expressions/nodeExpression';
+import { readExpression } from '../document/nodeExpression';
 import { randomStream } from '../numeric/random';
 import { drawGroup, sizesOf } from '../particles/replicates';
 import { isFound, type Sampling } from '../particles/sampling';
-import type { GroupAnswer, GroupTask, SolverContext } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { answersOf } from './answers';

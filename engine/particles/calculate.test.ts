@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { Case, Model } from '../../common/document/documentTypes';
 import { logFactorial } from '../../common/laws/specialFunctions';
-import { calculateOn } from '../calculation/calculateCase';
-import type { RouteContext } from '../routes/routeContext';
+import { calculateOn } from '../routes/calculateCase';
+import { TASKS, type TaskName } from '../service/tasks';
+import type { RouteContext } from '../work/routeContext';
 import { neverStop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';
-import { TASKS, type TaskName } from '../work/tasks';
 import { quietRun, type SmallModel, smallCase, smallDocument, solveSmall } from './smallModels';
 
 const yesNo = { type: 'Boolean' as const, states: ['No', 'Yes'] };

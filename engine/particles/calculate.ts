@@ -1,5 +1,4 @@
 import type { NetworkDiagnostics, SummaryStatistics } from '../../common/document/resultTypes';
-import type { Variable } from '../document/networkModel';
 import type {
   Feed,
   GroupAnswer,
@@ -7,7 +6,8 @@ import type {
   Marginal,
   SolverContext,
   VariableAnswer,
-} from '../results/groupAnswer';
+} from '../document/groupAnswer';
+import type { Variable } from '../document/networkModel';
 import { requireMemory } from '../work/memory';
 import { exactIslands } from './islands';
 import { drawGroup, type SampledGroup, sampleGroup, sizesOf } from './replicates';

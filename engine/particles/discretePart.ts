@@ -1,6 +1,6 @@
+import type { Feed, GroupTask } from '../document/groupAnswer';
 import type { CalculationGroup, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import type { Feed, GroupTask } from '../results/groupAnswer';
 import { constantValue, type Sampling } from './sampling';
 
 /** Something that depends on combinations of states of discrete variables. */

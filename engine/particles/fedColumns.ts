@@ -1,9 +1,9 @@
 import type { MixtureComponent } from '../../common/document/resultTypes';
 import { mixtureLaw } from '../../common/laws/exactMixture';
 import { standardNormalCdf, standardNormalQuantile } from '../../common/laws/standardNormal';
+import type { Marginal } from '../document/groupAnswer';
 import type { VariableColumns } from '../expressions/variableColumns';
 import { exactDistribution } from '../results/exactForm';
-import type { Marginal } from '../results/groupAnswer';
 
 /** What an earlier group passes on, as a variable without parents. Not for draws. */
 export function fedColumns(marginal: Exclude<Marginal, { kind: 'draws' }>): VariableColumns {

@@ -1,6 +1,12 @@
+import type {
+  GroupAnswer,
+  GroupTask,
+  Marginal,
+  SolverContext,
+  VariableAnswer,
+} from '../document/groupAnswer';
 import { closedForm } from '../exact/closedLaws';
 import { solveDiscreteGroup } from '../exact/discreteGroup';
-import type { GroupAnswer, GroupTask, Marginal, SolverContext, VariableAnswer } from '../results/groupAnswer';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { cleanVariables, isAble } from './cleanVariables';

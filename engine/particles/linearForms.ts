@@ -1,10 +1,10 @@
 import type { MixtureComponent } from '../../common/document/resultTypes';
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { Variable } from '../document/networkModel';
 import { parentsRead } from '../exact/expressionFactors';
 import type { LinearNode } from '../exact/gaussian';
 import { columnRunner } from '../expressions/columns';
 import { stateNumbers } from '../expressions/stateNumbers';
+import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { compileVariable } from '../expressions/variableTable';
 import { type Degree, formulaDegree, valueDegree } from './affine';
 import { constantValue, type Sampling } from './sampling';

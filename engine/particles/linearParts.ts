@@ -1,6 +1,6 @@
+import type { GroupTask } from '../document/groupAnswer';
 import { type LinearNode, type LinearSolution, solveLinear } from '../exact/gaussian';
 import { randomStream } from '../numeric/random';
-import type { GroupTask } from '../results/groupAnswer';
 import { sharedColumn } from '../work/sharedColumns';
 import { type Dependent, likelihoodOf } from './discretePart';
 import { combinationsOf, isLinear, linearNode } from './linearForms';

@@ -1,5 +1,5 @@
-import { groupTaskAt } from '../calculation/groupTask';
-import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../results/groupAnswer';
+import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../document/groupAnswer';
+import { groupTaskAt } from '../document/groupTask';
 import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';

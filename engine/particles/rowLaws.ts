@@ -1,10 +1,10 @@
 import type { Law } from '../../common/laws/lawTypes';
 import type { Window } from '../../common/laws/truncation';
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { Variable } from '../document/networkModel';
 import { columnRunner } from '../expressions/columns';
 import { lawRow } from '../expressions/lawColumns';
 import type { ParentColumns } from '../expressions/variableColumns';
+import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { compileVariable } from '../expressions/variableTable';
 import type { Sampling } from './sampling';
 

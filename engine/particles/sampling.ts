@@ -1,11 +1,11 @@
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
+import type { GroupTask } from '../document/groupAnswer';
 import type { CalculationGroup, CaseSetting, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import type { CountRouting } from '../expressions/builderColumns';
+import type { CountRouting } from '../exact/builderColumns';
 import { type ParentColumns, type VariableColumns, variableColumns } from '../expressions/variableColumns';
+import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import type { RandomKey } from '../numeric/random';
-import type { GroupTask } from '../results/groupAnswer';
 import type { Stop } from '../work/stop';
 import { type Knowledge, knowledgeOf } from './knowledge';
 

@@ -6,10 +6,10 @@ import type {
   Observation,
   ParticleSettings,
 } from '../../common/document/documentTypes';
-import { engineModelOf } from '../calculation/engineModel';
-import { groupTask } from '../calculation/groupTask';
+import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';
-import type { GroupSolver } from '../results/groupAnswer';
+import type { GroupSolver } from '../document/groupAnswer';
+import { groupTask } from '../document/groupTask';
 import { nodeResults } from '../results/nodeResult';
 import { neverStop } from '../work/stop';
 import type { Run } from '../work/taskContext';

@@ -1,6 +1,6 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
-import { formulasOf } from '../expressions/nodeExpression';
+import { formulasOf } from '../document/nodeExpression';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type Degree, valueDegree } from './affine';
 import { type Draws, type Sampling, valuesOf } from './sampling';

@@ -1,11 +1,11 @@
 import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
-import { NOTHING_OUTSIDE } from '../calculation/preparedGroup';
 import type { ModelTable, Variable } from '../document/networkModel';
-import { drawBuilder } from '../expressions/builderColumns';
+import { drawBuilder } from '../exact/builderColumns';
 import type { DrawnGroup } from '../expressions/freshDraws';
 import { numbersInside } from '../expressions/stateNumbers';
 import { type ParentColumns, variableColumns } from '../expressions/variableColumns';
+import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { fedColumns } from './fedColumns';
 import { type Keeping, keepingOf } from './keeping';
 import type { Knowledge, WeighedRange } from './knowledge';

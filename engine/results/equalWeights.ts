@@ -1,5 +1,5 @@
+import type { JointDraws } from '../document/groupAnswer';
 import { randomStream } from '../numeric/random';
-import type { JointDraws } from './groupAnswer';
 
 const RESAMPLING = 102;
 

@@ -1,5 +1,5 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
-import type { JointDraws } from './groupAnswer';
+import type { JointDraws } from '../document/groupAnswer';
 import { drawsQuantile, mergedRuns, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
 

@@ -1,14 +1,14 @@
 import type { NodeResult, ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
-import { groupTaskAt } from '../calculation/groupTask';
+import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from '../document/groupAnswer';
+import { groupTaskAt } from '../document/groupTask';
 import type { ModelNode, Variable } from '../document/networkModel';
-import type { RouteContext } from '../routes/routeContext';
+import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { type Distribution, rangesDistribution, statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
 import { drawnShares, effectiveSize, samplingErrors, sortedRuns, stateErrors } from './errors';
 import { exactDistribution } from './exactForm';
-import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from './groupAnswer';
 import { drawsDistribution, sortDraws } from './sortedDraws';
 import { numericStatistics } from './statistics';
 

@@ -2,7 +2,6 @@ import { activeTrails } from '../../common/document/activeTrails';
 import { type AcrossSettings, acrossReport } from '../analyses/acrossNetworks';
 import { arcStrengths } from '../analyses/arcStrength';
 import { type BivariateSettings, bivariateReport } from '../analyses/bivariate';
-import { type AnalysisRequest, calculatedCase, settingsOf } from '../analyses/calculatedCase';
 import { type DependencySettings, dependencyReport } from '../analyses/dependency';
 import { discretisedSensitivity } from '../analyses/discretisedSensitivity';
 import { type FitSettings, fitReport } from '../analyses/fitCheck/report';
@@ -10,9 +9,10 @@ import { type HypothesisSettings, hypothesisReport } from '../analyses/hypothesi
 import { type SurfaceSettings, surfaceReport } from '../analyses/responseSurface';
 import { type RiskSettings, riskReport } from '../analyses/risk';
 import { particleSensitivity, type SensitivitySettings } from '../analyses/sensitivity';
+import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/calculatedCase';
 import { texts } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
-import type { RouteContext } from './routeContext';
+import type { RouteContext } from '../work/routeContext';
 
 interface GraphQuery {
   network: string;

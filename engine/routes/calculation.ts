@@ -3,17 +3,17 @@ import type { Case, Model, ModelFile } from '../../common/document/documentTypes
 import { modelDefaultEngine } from '../../common/document/engineChoice';
 import { particleCountOf } from '../../common/document/particleSettings';
 import type { CalcAnswer, CalcRequest, CaseAnswer } from '../../common/routes/calculationTypes';
-import { calculateOn } from '../calculation/calculateCase';
-import { engineModelOf } from '../calculation/engineModel';
 import { completePriors } from '../calculation/particlePriors';
+import { heldRun } from '../calculation/populations';
 import { type CaseRequest, planOf, wholeWorkOf } from '../calculation/solvePlaces';
 import { BYTES_PER_CELL, discretisedModel, treeSizes } from '../discretise/inspect';
 import { completeCase } from '../document/completeModel';
+import { engineModelOf } from '../document/engineModel';
 import { records, texts } from '../document/foreignRecords';
-import { heldRun } from '../held/populations';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
-import type { RouteContext } from './routeContext';
+import { calculateOn } from './calculateCase';
 
 /** Cases that take longer than this together go to other workers. */
 const ALONE_MS = 20;

@@ -1,12 +1,12 @@
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
-import { type AnalysisRequest, settingsOf } from '../analyses/calculatedCase';
+import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
 import { type CounterfactualSettings, counterfactualReport } from '../causal/counterfactual';
 import { type EffectsSettings, effectsReport } from '../causal/effects';
 import { type GenerateSettings, generatedNetwork } from '../causal/generate';
 import { descendantsOf, identifyEffect } from '../causal/identify';
 import { type PolicySettings, policyReport } from '../causal/policy';
 import type { CausalRequest } from '../causal/question';
-import type { RouteContext } from './routeContext';
+import type { RouteContext } from '../work/routeContext';
 
 interface IdentifyQuestion {
   /** Either what lies below a node, … */

@@ -10,12 +10,12 @@ import { standInsOf } from '../dynamic/standIns';
 import { stepRoute } from '../dynamic/stepRoute';
 import { writtenOut } from '../dynamic/unroll';
 import { answerView, type StepView } from '../dynamic/views';
-import type { Service } from '../service/serviceState';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import { runProgress } from '../work/runs';
+import type { Service } from '../work/serviceState';
 import { spread } from '../work/spread';
 import { success } from './envelope';
-import type { RouteContext } from './routeContext';
 
 interface StepRequest {
   step?: DbnStepPlan;

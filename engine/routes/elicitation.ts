@@ -5,7 +5,7 @@ import { fitAnswers } from '../elicitation/fit';
 import { nextQuestion } from '../elicitation/nextQuestion';
 import { type PriorsRequest, regressionPriors } from '../elicitation/regressionPriors';
 import { fitStoredTable, type StoredTableRequest } from '../elicitation/storedTable';
-import type { RouteContext } from './routeContext';
+import type { RouteContext } from '../work/routeContext';
 
 /** An expert's answers, or a ranked node's table of typed numbers, as an expression. */
 export function fit(body: ElicitationFitRequest | StoredTableRequest, { stop }: RouteContext) {

@@ -7,7 +7,7 @@ import { type ExportRequest, exportFitted } from '../learning/exportFitted';
 import { pairwiseReport } from '../learning/pairwise';
 import { type ReadRequest, readNetwork } from '../learning/readBack';
 import { type SeriesStepRequest, seriesStep } from '../learning/seriesStep';
-import type { RouteContext } from './routeContext';
+import type { RouteContext } from '../work/routeContext';
 
 /** The nodes that a specification of what to learn stands for. */
 export async function build(body: ConstructRequest) {

@@ -1,7 +1,7 @@
 import { exportParticles, generateParticles } from '../files/particleFiles';
 import { caseSignatures, loadParticleSet, saveParticleSet } from '../files/particleSets';
 import { answeredFile } from '../files/writtenFile';
-import type { RouteContext } from './routeContext';
+import type { RouteContext } from '../work/routeContext';
 
 /** Draws from a model as it is, in a file. */
 export function generate(request: Parameters<typeof generateParticles>[0], context: RouteContext) {

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import type { Model } from '../../common/document/documentTypes';
+import type { RouteContext } from '../work/routeContext';
 import { neverStop } from '../work/stop';
 import { nodeTable } from './reads';
-import type { RouteContext } from './routeContext';
 
 it('tables one node, whatever is wrong with the rest of the model', async () => {
   const configuration = { type: 'Boolean', states: ['No', 'Yes'] };

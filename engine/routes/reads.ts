@@ -7,7 +7,7 @@ import { readModel } from '../document/readModel';
 import type { OutsideValues } from '../expressions/variableScope';
 import { variableTable } from '../expressions/variableTable';
 import { Refusal } from '../work/refusal';
-import type { RouteContext } from './routeContext';
+import type { RouteContext } from '../work/routeContext';
 
 export interface TableRequest {
   model?: Model;

@@ -1,7 +1,7 @@
 import type { Model } from '../../common/document/documentTypes';
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
+import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork } from '../calculation/populations';
 import { rangeOf } from '../document/states';
-import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork } from '../held/populations';
 import { drawnDensity } from '../results/drawnDensity';
 import { distinctValues } from '../results/drawnRanges';
 import { effectiveSize } from '../results/errors';
@@ -17,7 +17,7 @@ import {
 } from '../results/evaluate';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
-import type { RouteContext } from './routeContext';
+import type { RouteContext } from '../work/routeContext';
 
 export interface NodeOfCase {
   model?: Model;

@@ -1,4 +1,4 @@
-import type { RouteHandler, StateHandler } from './routeContext';
+import type { RouteHandler, StateHandler } from '../work/routeContext';
 
 /**
  * Every route that the service answers, one row each; its file is loaded with the first request.

@@ -1,9 +1,9 @@
 import { availableParallelism } from 'node:os';
-import { engineText } from '../service/buildFacts';
-import type { Service } from '../service/serviceState';
+import { engineText } from '../work/buildFacts';
 import { runtimeName } from '../work/memory';
 import { threadsFor } from '../work/pool';
 import { Refusal } from '../work/refusal';
+import type { Service } from '../work/serviceState';
 
 /** What clients may count on beyond the plain routes. A flag goes on with the code that serves it. */
 const CAPABILITIES = {

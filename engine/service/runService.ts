@@ -3,12 +3,13 @@ import { join, resolve } from 'node:path';
 import type { EngineMachine } from '../../common/document/resultTypes';
 import { errorSentence } from '../../common/files/systemErrors';
 import { ENGINE_REPLACED, type SidecarError } from '../../common/protocol/errorCodes';
-import { createHeldStore } from '../held/documents';
 import type { RouteTable } from '../routes/routeTable';
+import { engineText, readBuildFacts } from '../work/buildFacts';
+import { createHeldStore } from '../work/documents';
 import { memoryLimitOf, readMachine } from '../work/memory';
 import { createPool, threadsFor } from '../work/pool';
 import { createRuns } from '../work/runs';
-import { engineText, readBuildFacts } from './buildFacts';
+import type { Service } from '../work/serviceState';
 import {
   isAlive,
   lockHolder,
@@ -21,7 +22,6 @@ import {
 } from './descriptor';
 import { readOptions } from './options';
 import { createClientServer, type Method } from './server';
-import type { Service } from './serviceState';
 import type { Slot } from './sharedSlots';
 import { answers, takeOver } from './takeOver';
 

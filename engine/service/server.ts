@@ -3,15 +3,15 @@ import { ENGINE_REPLACED, SidecarError } from '../../common/protocol/errorCodes'
 import type { EngineReply } from '../../common/routes/calculationTypes';
 import { cancelledAnswer, failureOf, lastEvent, success } from '../routes/envelope';
 import type { RouteTable, StateRoute, WorkerRoute } from '../routes/routeTable';
+import { engineText } from '../work/buildFacts';
 import type { MessageHead } from '../work/readHead';
 import { shareDone } from '../work/runBlock';
 import { runNames } from '../work/runNames';
+import type { Service } from '../work/serviceState';
 import { pack, unpack } from '../work/sharedColumns';
 import { type AppTools, createAppTools } from './appTools';
-import { engineText } from './buildFacts';
 import { handshake } from './handshake';
 import { type Call, createPeer, methodNotServed, type Peer } from './peer';
-import type { Service } from './serviceState';
 import { createSharedSlots, type SharedSlots } from './sharedSlots';
 
 const PROGRESS_MS = 100;

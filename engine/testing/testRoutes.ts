@@ -1,8 +1,8 @@
-import type { RouteContext } from '../routes/routeContext';
 import { ROUTES, type RouteTable } from '../routes/routeTable';
+import { TASKS, type TaskTable } from '../service/tasks';
+import type { RouteContext } from '../work/routeContext';
 import { sharedColumn } from '../work/sharedColumns';
 import type { TaskContext } from '../work/taskContext';
-import { TASKS, type TaskTable } from '../work/tasks';
 
 /** Routes that behave as calculations do, well or badly, in the time that a test gives them. */
 export const TEST_ROUTES: RouteTable = {

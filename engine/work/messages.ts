@@ -1,5 +1,5 @@
 import type { EngineMachine } from '../../common/document/resultTypes';
-import type { HeldStore } from '../held/documents';
+import type { HeldStore } from './documents';
 import { Refusal } from './refusal';
 import type { RunBlock, RunNews } from './runBlock';
 import type { Packet } from './sharedColumns';

@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
 import type { EngineMachine } from '../../common/document/resultTypes';
-import type { HeldStore } from '../held/documents';
+import type { HeldStore } from './documents';
 import { errorOf, type FromWorker, failureRecord, type ToWorker, type WorkerData } from './messages';
 import { Refusal } from './refusal';
 import type { RunRecord, Runs } from './runs';

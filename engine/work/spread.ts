@@ -1,5 +1,5 @@
-import type { RouteContext } from '../routes/routeContext';
-import type { TaskInput, TaskName, TaskOutput } from './tasks';
+import type { TaskInput, TaskName, TaskOutput } from '../service/tasks';
+import type { RouteContext } from './routeContext';
 
 /**
  * Runs a task once for each input, side by side as far as workers are free, and gives the outputs in the order of

@@ -1,9 +1,9 @@
 import { type ComponentType, useEffect } from 'react';
 import type { Analysis, AnalysisKind } from '../../common/document/analysisTypes';
+import { ANALYSIS_KIND_TITLES } from '../../common/document/analysisTypes';
+import { MutedText } from '../kit/text/MutedText';
 import { useModelStore } from '../model/store/modelStore';
-import { MutedText } from '../shell/text/MutedText';
 import { BivariatePage } from './bivariate/BivariatePage';
-import { ANALYSIS_KIND_TITLES } from './catalogue/analysisKinds';
 import { DependencyPage } from './dependency/DependencyPage';
 import { ResponseSurfacePage } from './responseSurface/ResponseSurfacePage';
 import { RiskPage } from './risk/RiskPage';

@@ -3,13 +3,13 @@ import type { SeriesSpec } from '../../common/document/learningTypes';
 import type { StateSpaceModel } from '../../common/learning/matricesText';
 import { seriesKindEntry, type TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
 import { seriesStep } from '../engine/routes/dbnRoutes';
+import { counted } from '../kit/text/displayNumbers';
 import { ensureNodePositions } from '../model/layout/nodePositions';
 import { calculationEnded, refusedWhileCalculating } from '../model/modelEdits/replaceModel';
 import type { RollUp } from '../model/modelEdits/rollUpEdits';
 import { notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById, usageModeOf } from '../model/store/storeModelHelpers';
-import { counted } from '../shell/display/displayNumbers';
 import { type MatrixDataChoice, stateSpaceSeriesSpec } from './stateSpace/stateSpaceSeriesSpec';
 
 /** A dynamic network that is ready to be calculated and changed. */

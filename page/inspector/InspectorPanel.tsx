@@ -2,6 +2,7 @@ import { makeStyles } from '@fluentui/react-components';
 import { useEffect, useRef } from 'react';
 import type { Network, Node } from '../../common/document/documentTypes';
 import { ModelCard } from '../calculation/cards/ModelCard';
+import { DerivedNote } from '../kit/blocks/PropertyRow';
 import { nodeOf } from '../model/networkEdits/editedNodes';
 import { generatedEditNotice, isGeneratedNetwork } from '../model/networks/generatedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
@@ -11,11 +12,10 @@ import {
   type FloatingSectionKind,
   networkById,
 } from '../model/store/storeModelHelpers';
-import { NODE_SECTION_ICONS } from '../shell/display/nodeSections';
-import { InspectorSection } from './frame/InspectorSection';
-import { DerivedNote } from './frame/PropertyRow';
+import { InspectorSection } from './InspectorSection';
 import { NetworkInspector } from './network/NetworkInspector';
 import { NODE_CARDS, type NodeCardRow, toggleFloating } from './nodeCards';
+import { NODE_SECTION_ICONS } from './nodeSections';
 
 const useStyles = makeStyles({
   panel: {

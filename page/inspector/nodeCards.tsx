@@ -8,10 +8,8 @@ import {
   type FloatingSectionKind,
   networkById,
 } from '../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../shell/context/NetworkContext';
-import { TableSummaryView } from '../tables/grid/TableSummaryView';
 import { NodeConstantsEditor } from '../tables/NodeConstantsEditor';
-import { NodeTableSection } from '../tables/NodeTableSection';
+import { useCurrentNetworkId } from '../widgets/NetworkContext';
 import { MarginalsCard } from './node/MarginalsCard';
 import { NodeChartSection } from './node/NodeChartSection';
 import { NodeColorEditor } from './node/NodeColorEditor';
@@ -20,6 +18,8 @@ import { NodeIoRoleEditor } from './node/NodeIoRoleEditor';
 import { ObservationCard } from './node/ObservationCard';
 import { StatisticsCard } from './node/StatisticsCard';
 import { NodeStatesEditor } from './states/NodeStatesEditor';
+import { NodeTableSection } from './table/NodeTableSection';
+import { TableSummaryView } from './table/TableSummaryView';
 
 export interface NodeCardRow {
   kind: FloatingSectionKind;

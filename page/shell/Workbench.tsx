@@ -1,14 +1,14 @@
 import { makeStyles } from '@fluentui/react-components';
 import { ReactFlowProvider } from '@xyflow/react';
 import { useEffect } from 'react';
-import { useLibraryBrowser } from '../library/items/libraryBrowserStore';
-import { AboutModelOverlay, AboutModelPane } from '../library/text/AboutModelPanel';
-import { useAboutModel } from '../library/text/aboutModelStore';
+import { useCloseGuard } from '../files/closeGuard';
 import { setMessageLogModel } from '../model/notices/messageLog';
 import { dismissAllNotes } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
+import { useAboutModel } from '../model/views/aboutModelStore';
+import { useLibraryBrowser } from '../model/views/libraryBrowserStore';
+import { AboutModelOverlay, AboutModelPane } from './about/AboutModelPanel';
 import { NotificationHost } from './notices/NotificationHost';
-import { useCloseGuard } from './workbench/closeGuard';
 import { DialogHosts } from './workbench/DialogHosts';
 import { useModeRules } from './workbench/modeRules';
 import { NavigationRow } from './workbench/NavigationRow';

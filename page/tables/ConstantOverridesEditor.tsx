@@ -1,15 +1,15 @@
 import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Node } from '../../common/document/documentTypes';
-import { ColorSwatch } from '../calculation/widgets/ColorSwatch';
-import { isOutsideProbabilityRange } from '../inspector/frame/PropertyRow';
+import { isOutsideProbabilityRange } from '../kit/blocks/PropertyRow';
+import { useTableStyles } from '../kit/blocks/useTableStyles';
+import { AppTooltip, TruncationTooltip } from '../kit/controls/Tooltips';
+import { MutedText } from '../kit/text/MutedText';
 import { ownCases } from '../model/networks/ownedNetworks';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../shell/context/NetworkContext';
-import { useTableStyles } from '../shell/display/useTableStyles';
-import { AppTooltip, TruncationTooltip } from '../shell/notices/Tooltips';
-import { MutedText } from '../shell/text/MutedText';
+import { useCurrentNetworkId } from '../widgets/NetworkContext';
+import { ColorSwatch } from '../widgets/pickers/ColorSwatch';
 import { probabilityConstants } from './constantRows';
 import { useFormStyles } from './forms/useFormStyles';
 

@@ -3,11 +3,11 @@ import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Node } from '../../common/document/documentTypes';
 import { nodeParents } from '../../common/document/parentCombinations';
-import { isOutsideProbabilityRange } from '../inspector/frame/PropertyRow';
+import { isOutsideProbabilityRange } from '../kit/blocks/PropertyRow';
+import { IconButton } from '../kit/controls/IconButton';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../shell/context/NetworkContext';
-import { IconButton } from '../shell/display/IconButton';
+import { useCurrentNetworkId } from '../widgets/NetworkContext';
 import { ConstantOverridesEditor } from './ConstantOverridesEditor';
 import {
   type ConstantRow,

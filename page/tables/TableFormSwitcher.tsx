@@ -11,8 +11,8 @@ import {
 } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
 import type { TableForm } from '../../common/document/tableTypes';
-import { AppTooltip } from '../shell/notices/Tooltips';
-import { MutedText } from '../shell/text/MutedText';
+import { AppTooltip } from '../kit/controls/Tooltips';
+import { MutedText } from '../kit/text/MutedText';
 
 export const TABLE_FORM_ICONS: Record<TableForm, FluentIcon> = {
   manual: TableRegular,

@@ -4,7 +4,7 @@ import { formulaNames, parseFormula } from '../../../common/expressions/formula'
 import { lawOf, lawParameters } from '../../../common/laws/lawTable';
 import type { Law, LawParameters } from '../../../common/laws/lawTypes';
 import { standardNormalCdf, standardNormalQuantile } from '../../../common/laws/standardNormal';
-import { readExpression } from '../../expressions/nodeExpression';
+import { readExpression } from '../../document/nodeExpression';
 import { buildNetwork } from '../../learning/build';
 import { groupsOf, isShared } from '../../learning/kinds/groups';
 import { type Design, designOf } from '../../learning/regression/design';

@@ -9,14 +9,19 @@ import type {
   ReliabilityGrowthSpec,
 } from '../../../common/document/learningTypes';
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
+import {
+  type AnalysisRequest,
+  calculatedCase,
+  readNodes,
+  settingsOf,
+} from '../../calculation/calculatedCase';
+import { heldRun } from '../../calculation/populations';
 import { records } from '../../document/foreignRecords';
-import { heldRun } from '../../held/populations';
 import { specOf } from '../../learning/kinds/kindTable';
 import { type RandomStream, randomStream } from '../../numeric/random';
-import type { RouteContext } from '../../routes/routeContext';
 import { Refusal } from '../../work/refusal';
+import type { RouteContext } from '../../work/routeContext';
 import type { Stop } from '../../work/stop';
-import { type AnalysisRequest, calculatedCase, readNodes, settingsOf } from '../calculatedCase';
 import { numbersOf } from '../columns';
 import { holm } from '../hypothesis/classicalTests';
 import { calibrationOf } from './calibration';

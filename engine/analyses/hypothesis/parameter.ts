@@ -1,9 +1,9 @@
+import type { ReadNode } from '../../calculation/calculatedCase';
 import { randomStream } from '../../numeric/random';
 import type { Distribution } from '../../results/distribution';
 import { drawnDensity } from '../../results/drawnDensity';
 import { evaluableForm } from '../../results/evaluate';
 import { drawsDistribution, sortDraws } from '../../results/sortedDraws';
-import type { ReadNode } from '../calculatedCase';
 import { isExact, lawOfNode } from '../nodeLaw';
 
 /** A law with what comparisons need of it. */

@@ -1,7 +1,7 @@
-import { preparedGroup } from '../../calculation/preparedGroup';
 import { hasOwnLaw } from '../../causal/places';
 import type { EngineModel, ModelNode } from '../../document/networkModel';
 import { nodeKey } from '../../document/networkModel';
+import { preparedGroup } from '../../document/preparedGroup';
 import type { ParentColumns } from '../../expressions/variableColumns';
 import { randomStream } from '../../numeric/random';
 import { readsPlace, samplingOf } from '../../particles/sampling';

@@ -1,17 +1,17 @@
 import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { record, records, texts } from '../../document/foreignRecords';
-import type { ModelNetwork, ModelNode } from '../../document/networkModel';
-import { isLearned, isShared } from '../../learning/kinds/groups';
-import { kindRules } from '../../learning/kinds/kindTable';
-import type { RouteContext } from '../../routes/routeContext';
-import { Refusal } from '../../work/refusal';
 import {
   type AnalysisRequest,
   calculatedCase,
   type ReadNode,
   readNodes,
   settingsOf,
-} from '../calculatedCase';
+} from '../../calculation/calculatedCase';
+import { record, records, texts } from '../../document/foreignRecords';
+import type { ModelNetwork, ModelNode } from '../../document/networkModel';
+import { isLearned, isShared } from '../../learning/kinds/groups';
+import { kindRules } from '../../learning/kinds/kindTable';
+import { Refusal } from '../../work/refusal';
+import type { RouteContext } from '../../work/routeContext';
 import { numbersOf } from '../columns';
 import { isExact } from '../nodeLaw';
 import { type SeriesSettings, seriesReport } from '../seriesReport';

@@ -1,7 +1,7 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { lawOf, lawParameters } from '../../../common/laws/lawTable';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
-import { readExpression } from '../../expressions/nodeExpression';
+import { readExpression } from '../../document/nodeExpression';
 import type { Stop } from '../../work/stop';
 import type { Design } from './design';
 import { CUT_PRIOR, suffixesOf } from './equations';

@@ -12,7 +12,7 @@ import {
   type StateSpaceMatrices,
   symmetricCell,
 } from '../../../common/learning/matricesText';
-import { readsOf } from '../../dynamic/stepText';
+import { readsOf } from '../../expressions/stepText';
 import { Refusal } from '../../work/refusal';
 import type { StepPart } from './trendStep';
 

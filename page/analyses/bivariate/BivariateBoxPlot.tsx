@@ -1,7 +1,7 @@
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
+import { truncateText } from '../../kit/charts/chartText';
+import { MutedText } from '../../kit/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { BIVARIATE_ACCENT } from '../blocks/chartColors';
-import { truncateText } from '../blocks/chartText';
 import type { BoxGroup, ReportOf } from './bivariateReport';
 import { axisRange, type PlotBox, PlotFrame, type PlotScales, plotScales } from './PlotFrame';
 import { TREND_COLOR } from './TrendLine';

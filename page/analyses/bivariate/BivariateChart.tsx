@@ -1,4 +1,4 @@
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { BIVARIATE_ACCENT } from '../blocks/chartColors';
 import { BivariateBoxPlot } from './BivariateBoxPlot';
 import { BivariateContours } from './BivariateContours';

@@ -1,6 +1,6 @@
 import { useId } from 'react';
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { BIVARIATE_ACCENT } from '../blocks/chartColors';
 import { POINTS_BOX } from './BivariateScatter';
 import type { Point, ReportOf } from './bivariateReport';

@@ -1,9 +1,9 @@
-import { GridHoverLayer } from '../../data/charts/ChartHoverLayers';
-import { textWidth } from '../../shell/charts/textMeasure';
-import { MutedText } from '../../shell/text/MutedText';
+import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
+import { CHART_FONT, truncateText, wrapTwoLines } from '../../kit/charts/chartText';
+import { textWidth } from '../../kit/charts/textMeasure';
+import { MutedText } from '../../kit/text/MutedText';
 import { CELL_BORDER_COLOR, mixColor, SEQUENTIAL_SCALE } from '../blocks/chartColors';
 import { formatPlotNumber } from '../blocks/chartNumbers';
-import { CHART_FONT, truncateText, wrapTwoLines } from '../blocks/chartText';
 import type { ReportOf } from './bivariateReport';
 
 const LABEL_FONT = `11px ${CHART_FONT}`;

@@ -2,14 +2,15 @@ import { Button, makeStyles, Switch } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import { runBivariate } from '../../engine/routes/analysisRoutes';
+import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { MutedText } from '../../shell/text/MutedText';
+import { figureText } from '../../widgets/charts/figureFormats';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { ChartColorField } from '../blocks/ChartColorField';
-import { ChartImageMenu } from '../blocks/ChartImageMenu';
 import { ChooserRow, PageColumn } from '../blocks/Choosers';
 import { BIVARIATE_ACCENT } from '../blocks/chartColors';
-import { figureText } from '../blocks/figureFormats';
 import { HelpText } from '../blocks/HelpText';
 import type { NodeRef } from '../list/analysisTexts';
 import { chosenEntries } from '../particles/particleScope';
@@ -29,7 +30,6 @@ import {
   useParticlePage,
 } from '../particles/useParticlePage';
 import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
-import { AnalysisRunBar } from '../run/AnalysisRunBar';
 import { RunOutcome } from '../run/RunOutcome';
 import { BivariateChart } from './BivariateChart';
 import type { BivariateReport } from './bivariateReport';

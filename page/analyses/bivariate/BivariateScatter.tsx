@@ -1,6 +1,6 @@
 import { type PointerEvent, useId, useMemo, useState } from 'react';
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { BIVARIATE_ACCENT } from '../blocks/chartColors';
 import type { Point, ReportOf } from './bivariateReport';
 import { type PlotBox, PlotFrame, plotScales, pointScales } from './PlotFrame';

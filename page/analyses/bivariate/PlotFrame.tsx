@@ -1,7 +1,7 @@
 import type { ReactNode, SVGProps } from 'react';
-import { evenTicks } from '../../calculation/widgets/axisTicks';
+import { evenTicks } from '../../kit/charts/axisTicks';
+import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import { formatPlotNumber, paddedRange } from '../blocks/chartNumbers';
-import { CHART_FONT, truncateText } from '../blocks/chartText';
 import type { Point } from './bivariateReport';
 
 const LINE = 'var(--colorNeutralStroke1)';

@@ -1,5 +1,5 @@
-import { useInk } from '../../shell/display/useInk';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { useInk } from '../../widgets/charts/useInk';
 import { formatPlotNumber } from '../blocks/chartNumbers';
 import type { Association } from './bivariateReport';
 import type { PlotScales } from './PlotFrame';

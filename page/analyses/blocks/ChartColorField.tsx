@@ -1,7 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useId } from 'react';
-import { colorKey } from '../../shell/display/displayColours';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { colorKey } from '../../kit/charts/displayColours';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 const useStyles = makeStyles({
   field: { display: 'inline-flex', alignItems: 'center', gap: '6px' },

@@ -1,5 +1,5 @@
-import { ExactMark, SampledTag } from '../../learning/results/ExactnessTags';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { ExactMark, SampledTag } from '../../kit/blocks/ExactnessTags';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 const EXACT_TIP = "Exact: read from the parameters' exact laws, so it has no sampling error.";
 const SAMPLED_TIP = 'Read from draws: it carries sampling error.';

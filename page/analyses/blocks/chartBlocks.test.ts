@@ -1,10 +1,16 @@
 import { expect, test } from 'vitest';
+import { svgSize } from '../../kit/charts/chartSvg';
+import { disambiguatedNames, rangeLabelMidpoint, wrapTwoLines } from '../../kit/charts/chartText';
 import { useModelStore } from '../../model/store/modelStore';
+import {
+  absoluteDeviations,
+  figureText,
+  intervalText,
+  meanWithError,
+  pValueText,
+} from '../../widgets/charts/figureFormats';
 import { DIVERGING_SCALE, divergingColor, mixColor, textColorOnRgb } from './chartColors';
 import { formatPlotNumber, paddedRange, tornadoNumber, twoDecimals } from './chartNumbers';
-import { svgSize } from './chartSvg';
-import { disambiguatedNames, rangeLabelMidpoint, wrapTwoLines } from './chartText';
-import { absoluteDeviations, figureText, intervalText, meanWithError, pValueText } from './figureFormats';
 
 test('numbers of charts', () => {
   expect([0, 0.00005, 0.005, 12.345, 250000].map(tornadoNumber)).toEqual([

@@ -1,4 +1,4 @@
-import { hexToRgb } from '../../shell/display/displayColours';
+import { hexToRgb } from '../../kit/charts/displayColours';
 
 export const TORNADO_UP_COLOR = '#2F6FE0';
 export const TORNADO_DOWN_COLOR = '#A9C7F0';

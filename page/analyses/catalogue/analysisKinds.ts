@@ -10,25 +10,7 @@ import {
   SurfaceIcon,
   TimeSeriesChartIcon,
   TornadoIcon,
-} from '../../shell/charts/AnalysisIcons';
-
-export const ANALYSIS_KIND_TITLES: Record<string, string> = {
-  sensitivity: 'Sensitivity analysis',
-  dependency: 'Dependency analysis',
-  bivariate: 'Bivariate analysis',
-  risk: 'Tail and risk analysis',
-  responseSurface: 'Response surface analysis',
-  hypothesis: 'Hypothesis tests',
-  modelComparison: 'Model comparison',
-  dataFit: 'Data and fit plots',
-  timeSeries: 'Time series chart',
-  acrossNetworks: 'Compare across networks',
-  counterfactual: 'Counterfactual analysis',
-  causalEffects: 'Causal effects analysis',
-  policySearch: 'Policy search',
-  report: 'Report',
-  learningNetwork: 'Data analysis',
-};
+} from './AnalysisIcons';
 
 /** By the kind of the analysis. */
 export const ANALYSIS_KIND_ICONS: Record<string, ComponentType<SVGProps<SVGSVGElement>>> = {

@@ -1,11 +1,11 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
+import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import type { Model, Network } from '../../../common/document/documentTypes';
-import { firstCase, learningNetworks } from '../../learning/constructs/learningNetworks';
+import { firstCase, learningNetworks } from '../../engine/constructs/learningNetworks';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { analysisEngineLabel, analysisScopeText } from '../list/analysisTexts';
 import { WHOLE_MODEL } from '../particles/particleScope';
-import { ANALYSIS_KIND_TITLES } from './analysisKinds';
 
 const PREFIX = 'net:';
 

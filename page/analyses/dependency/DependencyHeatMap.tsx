@@ -1,8 +1,9 @@
 import { memo, useMemo } from 'react';
-import { GridHoverLayer } from '../../data/charts/ChartHoverLayers';
-import { useInk } from '../../shell/display/useInk';
-import { MultilineText } from '../../shell/notices/MultilineText';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
+import { CHART_FONT, disambiguatedNames, truncateText } from '../../kit/charts/chartText';
+import { TipOnDemand } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
+import { useInk } from '../../widgets/charts/useInk';
 import {
   CELL_BORDER_COLOR,
   divergingColor,
@@ -12,7 +13,6 @@ import {
   textColorOnRgb,
 } from '../blocks/chartColors';
 import { type DependencyCoefficient, twoDecimals } from '../blocks/chartNumbers';
-import { CHART_FONT, disambiguatedNames, truncateText } from '../blocks/chartText';
 import {
   type DependencyNode,
   type DependencyReport,

@@ -1,14 +1,15 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { counted } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { counted } from '../../shell/display/displayNumbers';
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { AnalysisBanners } from '../AnalysisBanners';
-import { ChartImageMenu } from '../blocks/ChartImageMenu';
 import { ChooserRow, PageColumn } from '../blocks/Choosers';
 import { NODE_TYPE_COLORS } from '../blocks/chartColors';
 import type { DependencyCoefficient } from '../blocks/chartNumbers';
@@ -29,7 +30,6 @@ import {
   useParticlePage,
 } from '../particles/useParticlePage';
 import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
-import { AnalysisRunBar } from '../run/AnalysisRunBar';
 import { RunOutcome } from '../run/RunOutcome';
 import { DependencyHeatMap, matrixSize, nodeLabels } from './DependencyHeatMap';
 import { DependencyHelp } from './DependencyHelp';

@@ -1,10 +1,10 @@
 import { Button } from '@fluentui/react-components';
 import { useState } from 'react';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { MutedText } from '../../shell/text/MutedText';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { MutedText } from '../../kit/text/MutedText';
+import { figureText } from '../../widgets/charts/figureFormats';
 import { isConstantPair, PAIRS_PAGE_SIZE } from '../blocks/chartNumbers';
 import { Disclosure } from '../blocks/Disclosure';
-import { figureText } from '../blocks/figureFormats';
 import type { DependencyCell, DependencyReport } from './dependencyReport';
 
 interface SampledPairsTableProps {

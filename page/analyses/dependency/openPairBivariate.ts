@@ -1,6 +1,6 @@
 import type { AnalysisScope } from '../../../common/document/analysisTypes';
+import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { ANALYSIS_KIND_TITLES } from '../catalogue/analysisKinds';
 import { type NodeRef, nodeRefList } from '../list/analysisTexts';
 import { KEY_SEP } from '../particles/particleScope';
 

@@ -1,11 +1,11 @@
 import { Button, Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { AddRegular } from '@fluentui/react-icons';
 import { NetworkPicture } from '../../canvas/network/NetworkPicture';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { distinctNetworkLabels, isAnalysisOwnedNetwork } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { ADD_TO_MY_MODEL_TIP, addGeneratedToMyModel } from './addGeneratedToMyModel';
 
 const useStyles = makeStyles({

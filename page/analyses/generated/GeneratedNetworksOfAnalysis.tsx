@@ -4,11 +4,11 @@ import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Network } from '../../../common/document/documentTypes';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { generatedLabel, generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { distinctNetworkLabels } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { Disclosure } from '../blocks/Disclosure';
 import { ADD_TO_MY_MODEL_TIP, addGeneratedToMyModel } from './addGeneratedToMyModel';
 

@@ -13,10 +13,10 @@ import {
   ToggleButton,
 } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
+import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { ANALYSIS_KIND_TITLES } from '../catalogue/analysisKinds';
+import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import { NetworksMultiPicker } from '../pickers/NetworksMultiPicker';
 import { RecomputeTheseItem } from '../recompute/RecomputeStale';

@@ -1,10 +1,10 @@
 import { Button, Dropdown, makeStyles, Option, Spinner, Tab, TabList } from '@fluentui/react-components';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
-import { learningNetworks, networkUncalculated } from '../../learning/constructs/learningNetworks';
-import { useAboutModel } from '../../library/text/aboutModelStore';
+import { learningNetworks, networkUncalculated } from '../../engine/constructs/learningNetworks';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { modelOpensOn } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { useAboutModel } from '../../model/views/aboutModelStore';
 import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
 import { RecomputeStaleButton } from '../recompute/RecomputeStale';
 import { cancelRecomputeAll } from '../recompute/recomputeCancel';

@@ -2,8 +2,8 @@ import { MenuDivider, MenuItem } from '@fluentui/react-components';
 import { LockClosedRegular } from '@fluentui/react-icons';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
-import { SubMenu } from '../../canvas/controls/SubMenu';
+import { SubMenu } from '../../kit/controls/SubMenu';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import {
   analysisCaseId,
@@ -12,7 +12,7 @@ import {
   isAnalysisStale,
 } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import { GeneratedNetworksOfAnalysis } from '../generated/GeneratedNetworksOfAnalysis';
 import {

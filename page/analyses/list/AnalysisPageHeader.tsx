@@ -8,11 +8,11 @@ import {
 } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
+import { IconButton } from '../../kit/controls/IconButton';
+import { InlineNameField } from '../../kit/controls/InlineNameField';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { generatedRemovedText } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { InlineNameField } from '../../shell/panels/InlineNameField';
 import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
 import { analysisTitleLine } from '../catalogue/learningNetworkAnalyses';
 

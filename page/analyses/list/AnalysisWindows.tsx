@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import type { AnalysisWindow } from '../../model/store/storeRecords';
-import { MutedText } from '../../shell/text/MutedText';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { AnalysisPage } from '../AnalysisPage';
 import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
 import { analysisTitleLine } from '../catalogue/learningNetworkAnalyses';

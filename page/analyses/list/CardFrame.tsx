@@ -8,9 +8,9 @@ import {
 } from '@fluentui/react-components';
 import { MoreHorizontalRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { InlineNameField } from '../../shell/panels/InlineNameField';
+import { IconButton } from '../../kit/controls/IconButton';
+import { InlineNameField } from '../../kit/controls/InlineNameField';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
 import type { ShortText } from './analysisTexts';
 

@@ -1,14 +1,10 @@
 import { Menu, MenuButton, MenuItem, MenuList, MenuPopover, MenuTrigger } from '@fluentui/react-components';
 import { AddRegular } from '@fluentui/react-icons';
+import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { hasAnalysisPage } from '../AnalysisPage';
-import {
-  ANALYSIS_KIND_ICONS,
-  ANALYSIS_KIND_TITLES,
-  ANALYSIS_MENU_KINDS,
-  CAUSAL_MENU_KINDS,
-} from '../catalogue/analysisKinds';
+import { ANALYSIS_KIND_ICONS, ANALYSIS_MENU_KINDS, CAUSAL_MENU_KINDS } from '../catalogue/analysisKinds';
 import { newAnalysisOfKind } from './newAnalysisOfKind';
 
 /** Adds an analysis and opens it. */

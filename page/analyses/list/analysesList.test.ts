@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
+import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import { ANALYSIS_KIND_TITLES } from '../catalogue/analysisKinds';
 import type { AnalysesViewSettings } from './analysisRecordStatus';
 import { analysisScopeText, analysisSubtitle, resultAgeText } from './analysisTexts';
 import { analysisRows, groupAnalyses } from './groupAnalyses';

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import { learningNetworks, networkUncalculated } from '../../learning/constructs/learningNetworks';
+import { learningNetworks, networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { analysisCaseMissing, analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { learningNetworkAsAnalysis } from '../catalogue/learningNetworkAnalyses';

@@ -1,7 +1,7 @@
 import type { AnalysisKind } from '../../../common/document/analysisTypes';
+import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { ANALYSIS_KIND_TITLES } from '../catalogue/analysisKinds';
 
 /** Adds an analysis of the active network in the active case. Answers its id, or nothing without a network. */
 export function newAnalysisOfKind(kind: AnalysisKind): string | undefined {

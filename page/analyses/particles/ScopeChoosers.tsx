@@ -1,10 +1,10 @@
 import { Switch } from '@fluentui/react-components';
 import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
+import { SAVED_RESULTS_NOTE } from '../../kit/blocks/AnalysisRunBar';
 import { userNetworks } from '../../model/networks/ownedNetworks';
+import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import { Chooser, StatusLine } from '../blocks/Choosers';
 import { CasePicker } from '../pickers/CasePicker';
-import { NetworkPicker } from '../pickers/NetworkPicker';
-import { SAVED_RESULTS_NOTE } from '../run/AnalysisRunBar';
 import { describeParticleRecalc } from '../run/analysisRunStatus';
 import { calculationReason } from './particleReadiness';
 import { WHOLE_MODEL } from './particleScope';

@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
+import { type AnalysisRun, useAnalysisCancel } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { stripErrorPrefix } from '../../kit/charts/chartText';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { stripErrorPrefix } from '../blocks/chartText';
 import { storeAnalysisResult } from '../run/storeAnalysisResult';
-import { type AnalysisRun, useAnalysisCancel } from '../run/useAnalysisCancel';
-import { calculateForAnalysis } from './calculateForAnalysis';
 import {
   casesReadiness,
   type ParticleReadiness,

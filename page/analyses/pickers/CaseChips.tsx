@@ -1,5 +1,5 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
+import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 
 const useStyles = makeStyles({
   chips: { display: 'flex', flexWrap: 'wrap', gap: '4px' },

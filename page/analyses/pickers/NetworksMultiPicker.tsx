@@ -1,12 +1,12 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import type { CSSProperties } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { NodeNameWithId } from '../../calculation/widgets/NodeNameWithId';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { networkColor, useNetworkPickerStyles } from './NetworkPicker';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { networkColor, useNetworkPickerStyles } from '../../widgets/pickers/NetworkPicker';
+import { NodeNameWithId } from '../../widgets/pickers/NodeNameWithId';
 
 const useStyles = makeStyles({
   /** In place of a colour. */

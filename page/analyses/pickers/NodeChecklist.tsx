@@ -1,8 +1,8 @@
 import { Checkbox, makeStyles, mergeClasses, SearchBox } from '@fluentui/react-components';
 import type { Network } from '../../../common/document/documentTypes';
-import { MultilineText } from '../../shell/notices/MultilineText';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { TipOnDemand } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
+import { MutedText } from '../../kit/text/MutedText';
 import type { ScopeEntry } from '../particles/particleScope';
 import { labelOf, networkLabelOf, nodeTip, searched } from './nodeTip';
 

@@ -1,8 +1,8 @@
 import { Combobox, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
-import { MultilineText } from '../../shell/notices/MultilineText';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
+import { TipOnDemand } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
 import type { ScopeEntry } from '../particles/particleScope';
 import { NetworkSuffix } from './NodeChecklist';
 import { labelOf, networkLabelOf, nodeTip } from './nodeTip';

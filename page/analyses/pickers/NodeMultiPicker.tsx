@@ -1,8 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { type ReactNode, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { paletteColor } from '../../kit/charts/seriesPalette';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { Disclosure } from '../blocks/Disclosure';
 import type { ScopeEntry } from '../particles/particleScope';
 import { NodeChecklist } from './NodeChecklist';

@@ -1,8 +1,8 @@
 import { Button, makeStyles, mergeClasses, SearchBox } from '@fluentui/react-components';
 import { useState } from 'react';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { NodeCheckbox } from './NodeChecklist';
 import { nodeTip, searched } from './nodeTip';
 

@@ -1,6 +1,6 @@
 import { Button, MenuItem } from '@fluentui/react-components';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { recomputeStaleAnalyses, staleAnalyses } from './recomputeBatch';
 
 /** Computes all analyses anew that are out of date. Shown only while there are some and none is being computed. */

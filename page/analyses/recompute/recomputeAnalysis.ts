@@ -1,6 +1,7 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
+import { type AnalysisRun, wasCancelled } from '../../calculation/run/useAnalysisCancel';
 import {
   runBivariate,
   runDependency,
@@ -13,7 +14,6 @@ import type { NodeRef } from '../list/analysisTexts';
 import { particleTrouble } from '../particles/particleReadiness';
 import { WHOLE_MODEL } from '../particles/particleScope';
 import { readRiskFigures } from '../risk/riskRead';
-import { type AnalysisRun, wasCancelled } from '../run/useAnalysisCancel';
 import { explainSensitivityError } from '../sensitivity/explainSensitivityError';
 import type { SensitivityData, SensitivityReport } from '../sensitivity/sensitivityTypes';
 import { buildRecomputeRequest, presentNodes } from './recomputeRequest';

@@ -1,9 +1,9 @@
 import { useId } from 'react';
-import { GridHoverLayer } from '../../data/charts/ChartHoverLayers';
-import { MutedText } from '../../shell/text/MutedText';
+import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
+import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
+import { MutedText } from '../../kit/text/MutedText';
 import { CELL_BORDER_COLOR } from '../blocks/chartColors';
 import { formatPlotNumber } from '../blocks/chartNumbers';
-import { CHART_FONT, truncateText } from '../blocks/chartText';
 import {
   cellMean,
   isSurface,

@@ -3,11 +3,13 @@ import { lazy, Suspense, useEffect, useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { runResponseSurface } from '../../engine/routes/analysisRoutes';
+import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { MutedText } from '../../shell/text/MutedText';
+import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { ChartColorField } from '../blocks/ChartColorField';
-import { ChartImageMenu } from '../blocks/ChartImageMenu';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { HelpText } from '../blocks/HelpText';
 import type { NodeRef } from '../list/analysisTexts';
@@ -27,17 +29,15 @@ import {
   storedKeys,
   useParticlePage,
 } from '../particles/useParticlePage';
-import { NetworkPicker } from '../pickers/NetworkPicker';
 import { NodeCombobox } from '../pickers/NodeCombobox';
 import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
-import { AnalysisRunBar } from '../run/AnalysisRunBar';
 import { RunOutcome } from '../run/RunOutcome';
 import { ResponseSurfaceHeatMap } from './ResponseSurfaceHeatMap';
 import { isSurface, type ResponseSurfaceReport, type Surface } from './surfaceReport';
 import { heatMapWidth, SURFACE_BIN_CHOICES, SURFACE_COLOR } from './surfaceTexts';
 
 const ResponseSurface3D = lazy(async () => ({
-  default: (await import('../ResponseSurface3D')).ResponseSurface3D,
+  default: (await import('./ResponseSurface3D')).ResponseSurface3D,
 }));
 
 export interface ResponseSurfaceSettings {

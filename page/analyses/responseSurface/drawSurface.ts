@@ -1,6 +1,6 @@
-import { evenTicks } from '../../calculation/widgets/axisTicks';
+import { evenTicks } from '../../kit/charts/axisTicks';
+import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import { formatPlotNumber } from '../blocks/chartNumbers';
-import { CHART_FONT, truncateText } from '../blocks/chartText';
 import { cellMean, meanLevel, meanRange, type Surface } from './surfaceReport';
 import {
   axisPlace,

@@ -1,4 +1,4 @@
-import { hexToRgb } from '../../shell/display/displayColours';
+import { hexToRgb } from '../../kit/charts/displayColours';
 import { formatPlotNumber } from '../blocks/chartNumbers';
 import type { ResponseSurfaceAxis, Surface } from './surfaceReport';
 

@@ -1,10 +1,10 @@
 import { useId } from 'react';
-import { evenTicks } from '../../calculation/widgets/axisTicks';
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
+import { evenTicks } from '../../kit/charts/axisTicks';
+import { CHART_FONT } from '../../kit/charts/chartText';
+import { MutedText } from '../../kit/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { plotScales } from '../bivariate/PlotFrame';
 import { formatPlotNumber, paddedRange } from '../blocks/chartNumbers';
-import { CHART_FONT } from '../blocks/chartText';
 import { formatExceedancePercent } from './riskTexts';
 
 /** One line: values with the probability of greater ones. */

@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
-import { CommitNumberField } from '../../inspector/frame/CommitNumberField';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
-import { MutedText } from '../../shell/text/MutedText';
+import { CommitNumberField } from '../../kit/controls/CommitNumberField';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { MutedText } from '../../kit/text/MutedText';
 import { RISK_LEVELS } from './riskLevels';
 import { formatPercentNumber } from './riskTexts';
 

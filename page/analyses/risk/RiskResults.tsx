@@ -1,12 +1,12 @@
 import { makeStyles, ToggleButton } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
-import { CopyTsvButton } from '../../calculation/widgets/CopyTsvButton';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { CaseChips } from '../pickers/CaseChips';
 import { riskTablesText } from './copyRiskTables';
 import { figuresAtLevel } from './levelFigures';

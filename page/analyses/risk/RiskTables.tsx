@@ -1,9 +1,9 @@
 import { makeStyles } from '@fluentui/react-components';
-import { CaseSwatch, ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { MultilineText } from '../../shell/notices/MultilineText';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { TipOnDemand } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
+import { MutedText } from '../../kit/text/MutedText';
+import { CaseSwatch, ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import type { LevelFigure } from './levelFigures';
 import { nodeColorIn, type RiskNode, riskNodeKey } from './riskNodes';
 import type { RiskCaseResult } from './riskReport';

@@ -4,8 +4,8 @@ import type { Curve } from '../../../common/results/densityCurves';
 import type { MarginalBins } from '../../../common/results/marginalBins';
 import { gridValueAt, type PercentileGrid, quantileAt } from '../../../common/results/percentileReading';
 import { quantileReadText } from '../../../common/results/resultTexts';
-import { MarginalChart } from '../../inspector/charts/MarginalChart';
-import { ChartImageMenu } from '../blocks/ChartImageMenu';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { MarginalChart } from '../../widgets/charts/MarginalChart';
 import { formatCursorValue, formatPercentNumber } from './riskTexts';
 
 interface TailChartProps {

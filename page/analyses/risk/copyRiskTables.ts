@@ -1,5 +1,5 @@
 import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
-import { tsvCell, tsvFromRows } from '../../shell/display/clipboardText';
+import { tsvCell, tsvFromRows } from '../../kit/text/clipboardText';
 import { riskNodeKey, riskNodeLabel } from './riskNodes';
 import { plainNumberText } from './riskTexts';
 import { FIGURE_NAMES, type RiskView, shownColumns } from './riskView';

@@ -1,4 +1,4 @@
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { paletteColor } from '../../kit/charts/seriesPalette';
 import type { RiskCaseResult, RiskNodeFigures } from './riskReport';
 
 /** A node of the result, whatever the case. */

@@ -1,11 +1,11 @@
 import type { Model } from '../../../common/document/documentTypes';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { runRisk } from '../../engine/routes/analysisRoutes';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { noTailFiguresNote } from '../blocks/ddFallback';
 import type { NodeRef } from '../list/analysisTexts';
 import { describeLeftOutNodes } from '../pickers/leftOutNodes';
-import type { AnalysisRun } from '../run/useAnalysisCancel';
 import { ddRiskFigures } from './ddRiskFigures';
 import { RISK_LEVELS } from './riskLevels';
 import { caseResultOf, type RiskAnswer, type RiskCaseResult, type RiskReport } from './riskReport';

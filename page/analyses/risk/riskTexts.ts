@@ -1,5 +1,5 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { isFiniteNumber, NO_FIGURE } from '../../shell/display/displayNumbers';
+import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 
 type Maybe = number | null | undefined;
 

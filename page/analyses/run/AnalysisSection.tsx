@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { CopyTsvButton } from '../../calculation/widgets/CopyTsvButton';
+import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 
 const useStyles = makeStyles({
   section: { display: 'flex', flexDirection: 'column', gap: '6px', marginTop: '18px', minWidth: 0 },

@@ -1,8 +1,8 @@
-import { useInk } from '../../shell/display/useInk';
-import { MultilineText } from '../../shell/notices/MultilineText';
-import { TipOnDemand } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
-import { CHART_FONT, truncateText } from '../blocks/chartText';
+import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
+import { TipOnDemand } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
+import { MutedText } from '../../kit/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { originLines } from './inputTip';
 import type { MutualInformationRow } from './sensitivityTypes';
 

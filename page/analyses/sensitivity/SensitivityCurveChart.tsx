@@ -1,11 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
-import { ChartImageMenu } from '../blocks/ChartImageMenu';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { CURVE_COLOR } from '../blocks/chartColors';
 import { curveNumber, percentileKey } from '../blocks/chartNumbers';
-import { CHART_FONT, truncateText } from '../blocks/chartText';
 import { inputKey } from './keepTopInputs';
 import type { SensitivityCurve } from './sensitivityTypes';
 import { type Point, smoothCurvePath } from './smoothCurvePath';

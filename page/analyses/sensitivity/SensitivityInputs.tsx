@@ -1,9 +1,9 @@
 import { Button, makeStyles, ToggleButton } from '@fluentui/react-components';
 import { useState } from 'react';
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { paletteColor } from '../../kit/charts/seriesPalette';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { Disclosure } from '../blocks/Disclosure';
 import { NodeChecklist } from '../pickers/NodeChecklist';
 import { labelOf, networkLabelOf } from '../pickers/nodeTip';

@@ -1,8 +1,8 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { Chooser } from '../blocks/Choosers';
 import { TORNADO_DOWN_COLOR, TORNADO_UP_COLOR } from '../blocks/chartColors';
 import { DecimalInput } from '../blocks/DecimalInput';

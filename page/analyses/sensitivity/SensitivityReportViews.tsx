@@ -1,10 +1,10 @@
 import { Button, Dropdown, makeStyles, Option, Tab, TabList, ToggleButton } from '@fluentui/react-components';
 import { useState } from 'react';
+import { Banner } from '../../kit/blocks/Banner';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { Banner } from '../../shell/notices/Banner';
-import { MutedText } from '../../shell/text/MutedText';
-import { ChartImageMenu } from '../blocks/ChartImageMenu';
 import { ddFallbackNote } from '../blocks/ddFallback';
 import { HelpText } from '../blocks/HelpText';
 import { sampledLabel } from '../particles/sampledLabel';

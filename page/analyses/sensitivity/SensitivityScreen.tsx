@@ -1,10 +1,10 @@
 import { Button } from '@fluentui/react-components';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
-import { Banner } from '../../shell/notices/Banner';
-import { MutedText } from '../../shell/text/MutedText';
+import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { Banner } from '../../kit/blocks/Banner';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { MutedText } from '../../kit/text/MutedText';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
-import { AnalysisRunBar } from '../run/AnalysisRunBar';
 import { RunOutcome } from '../run/RunOutcome';
 import { FurtherCases, ScopeText, SensitivityChoosers, SensitivityStatus } from './SensitivityChoosers';
 import { SensitivityInputs } from './SensitivityInputs';

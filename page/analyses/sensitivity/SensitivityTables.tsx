@@ -1,11 +1,11 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
-import { CopyTsvButton } from '../../calculation/widgets/CopyTsvButton';
-import { ExactMark } from '../../learning/results/ExactnessTags';
-import { tsvFromRows } from '../../shell/display/clipboardText';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { MutedText } from '../../shell/text/MutedText';
+import { ExactMark } from '../../kit/blocks/ExactnessTags';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
+import { tsvFromRows } from '../../kit/text/clipboardText';
+import { MutedText } from '../../kit/text/MutedText';
 import { summaryStatLabel } from '../blocks/statisticLabels';
 import { capitalProbability, isMissingFigure, sensitivityCellText } from './sensitivityTexts';
 import type { SensitivitySettings, SensitivityTable } from './sensitivityTypes';

@@ -1,5 +1,5 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { AnalysisRunAnswer } from '../../shell/requests/analysisRunRequests';
+import type { AnalysisRunAnswer } from '../run/analysisRunRequests';
 import type { SensitivityCandidates } from './sensitivityCandidates';
 import { presentAnalysis, reportOfCase } from './sensitivityRuns';
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { newUuid } from '../../../common/document/ids';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { cancelCalculation } from '../../engine/client/calculatePerCase';
-import type { AnalysisRun } from '../run/useAnalysisCancel';
 
 export type OtherCaseStatus = 'queued' | 'running' | 'notCalculated' | 'failed' | 'cancelled';
 

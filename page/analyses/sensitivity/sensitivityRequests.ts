@@ -1,11 +1,11 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
 import { runWithDdFallback } from '../blocks/ddFallback';
 import type { NodeRef } from '../list/analysisTexts';
 import { particleTrouble } from '../particles/particleReadiness';
 import type { ScopeEntry } from '../particles/particleScope';
-import type { AnalysisRun } from '../run/useAnalysisCancel';
 import { explainSensitivityError } from './explainSensitivityError';
 import type { SensitivityCandidates, SensitivityChoices } from './sensitivityCandidates';
 import { parsePercentiles, SENSITIVITY_SUMMARY_STATS } from './sensitivityTexts';

@@ -4,9 +4,9 @@ import { useMemo, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import { formatProbability } from '../../engine/figures/figureTexts';
+import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { countOf } from '../precision/precisionWords';
 import {
   CARD_STATISTICS,

@@ -1,10 +1,10 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { CalculatorRegular } from '@fluentui/react-icons';
-import { NetworkPicker } from '../../analyses/pickers/NetworkPicker';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
+import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import { NetworkCalcCardSwitch } from './NetworkCalculationCard';
 
 const useStyles = makeStyles({

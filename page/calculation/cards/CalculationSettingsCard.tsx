@@ -1,12 +1,12 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { PulseRegular } from '@fluentui/react-icons';
 import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSettings';
-import { PopOutHeader } from '../../inspector/frame/PopOutHeader';
-import { PropertyRow } from '../../inspector/frame/PropertyRow';
+import { PropertyRow } from '../../kit/blocks/PropertyRow';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { PopOutHeader } from '../../widgets/PopOutHeader';
 import { CalculationPlanCard } from '../architecture/CalculationPlanCard';
 import { RunToPrecisionCard } from './RunToPrecisionCard';
 

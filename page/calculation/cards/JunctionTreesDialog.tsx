@@ -21,12 +21,12 @@ import {
   judgeJunctionTreeFeasibility,
   type NetworkTreeEstimate,
 } from '../../engine/planning/junctionTreeFeasibility';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
+import { counted } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { counted } from '../../shell/display/displayNumbers';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 
 const JT_LARGEST_CLIQUES = 12;
 

@@ -1,10 +1,10 @@
 import { Textarea } from '@fluentui/react-components';
 import { DocumentRegular, NoteRegular } from '@fluentui/react-icons';
-import { PopOutHeader } from '../../inspector/frame/PopOutHeader';
-import { PropertyRow } from '../../inspector/frame/PropertyRow';
+import { PropertyRow } from '../../kit/blocks/PropertyRow';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { PopOutHeader } from '../../widgets/PopOutHeader';
 import { CalculationSettingsCard } from './CalculationSettingsCard';
 
 /** The model itself: its file and size, how it is calculated, and its notes. */

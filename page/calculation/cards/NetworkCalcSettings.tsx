@@ -16,9 +16,9 @@ import {
   type FeasibilityVerdict,
   judgeJunctionTreeFeasibility,
 } from '../../engine/planning/junctionTreeFeasibility';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 
 const useStyles = makeStyles({
   part: { display: 'flex', flexDirection: 'column', gap: '8px' },

@@ -12,16 +12,16 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import { precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { calculationModeWords } from '../../engine/routes/calculationModes';
-import { CaseSelector } from '../../inspector/frame/CaseSelector';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { CaseSelector } from '../../widgets/pickers/CaseSelector';
 import { DbnHowCalculatedTable } from '../dynamicReport/DbnHowCalculatedTable';
 import { PrecisionCard } from '../precision/PrecisionCard';
 import { particleDiagnosticsTsv } from '../precision/particleDiagnosticsTsv';
-import { FoldedPart } from '../widgets/FoldedPart';
 import {
   ConvergenceTable,
   FactLine,

@@ -1,11 +1,11 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { type PrecisionOffer, precisionRequestWords } from '../../engine/figures/precisionLadder';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseAllExact, runToPrecisionOffer } from '../../shell/controls/calcButtonState';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { lastAccuracyRun } from '../precision/runSummary';
 import type { PrecisionPreset } from '../precision/runToPrecisionForm';
+import { caseAllExact, runToPrecisionOffer } from '../run/calcButtonState';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },

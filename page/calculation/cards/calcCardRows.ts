@@ -16,10 +16,11 @@ import type {
 import { formatStateLabel } from '../../../common/document/stateIntervals';
 import { type AccuracyDisplay, displayedError } from '../../engine/figures/figureAccuracy';
 import { formatProbability } from '../../engine/figures/figureTexts';
-import { formatProbabilityPercent } from '../../inspector/charts/numberFormats';
+import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
 import { exactMark, exactTooltip, figureExactness, isExactState } from '../../model/cases/figureExactness';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
 import {
   exactErrorText,
   fedOrObservedErrorText,
@@ -27,12 +28,7 @@ import {
   stateSourceWords,
   unreachedStateText,
 } from '../precision/figureErrorTexts';
-import {
-  stateBoundOf,
-  statisticValueOf,
-  UNREADABLE_RATIO,
-  unreachedStateBound,
-} from '../precision/precisionAnalysis';
+import { statisticValueOf, UNREADABLE_RATIO } from '../precision/precisionAnalysis';
 import { grouped } from '../precision/precisionWords';
 import { mergedRouting } from '../routing/routingRecords';
 import { figureText } from './calcCardTexts';

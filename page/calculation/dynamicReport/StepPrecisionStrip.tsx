@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { CopyTsvButton } from '../widgets/CopyTsvButton';
+import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { percentText } from './dynamicResultReport';
 import type { StepFigure } from './stepPrecision';
 

@@ -2,8 +2,8 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import { nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
 import {
   diagnosticsOf,
   isSingleRun,

@@ -1,7 +1,7 @@
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
 import { INTERVAL_Z, tQuantileFor } from '../../engine/figures/figureAccuracy';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { observedAtStep } from '../../model/dynamic/dbnNodeResults';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
 
 /** How wide the 90% interval of a figure is against the figure; `state` for the probability of a state. */
 export interface StepError {

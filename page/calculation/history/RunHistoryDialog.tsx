@@ -24,15 +24,15 @@ import {
   runActionText,
   runScopeText,
 } from '../../engine/records/runRecordTexts';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { copyToClipboard } from '../../kit/text/clipboardText';
+import { MultilineText } from '../../kit/text/MultilineText';
+import { MutedText } from '../../kit/text/MutedText';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { copyToClipboard } from '../../shell/display/clipboardText';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { MultilineText } from '../../shell/notices/MultilineText';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { lastAccuracyRun } from '../precision/runSummary';
 import { runHistoryTsv } from './runHistoryTsv';
 

@@ -1,6 +1,6 @@
 import type { RunRecord } from '../../../common/document/resultTypes';
 import { coresBusy, ENGINE_RUN_LABELS, runActionText } from '../../engine/records/runRecordTexts';
-import { tsvFromRows } from '../../shell/display/clipboardText';
+import { tsvFromRows } from '../../kit/text/clipboardText';
 
 type Cell = string | number | undefined;
 

@@ -11,11 +11,11 @@ import {
 } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { paletteColor } from '../../kit/charts/seriesPalette';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
-import { NodeNameWithId, nameWithId } from '../widgets/NodeNameWithId';
-import { paletteColor } from '../widgets/seriesPalette';
+import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { exportParticles, type ParticleExport } from './exportParticles';
 import { ParticleDialog } from './ParticleDialog';
 import { casesWithParticles } from './particleArchive';

@@ -8,8 +8,8 @@ import {
   mergeClasses,
 } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { fadeMotion } from '../../shell/display/fadeMotion';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
 
 const useStyles = makeStyles({
   content: { gap: '14px', paddingTop: '8px', fontSize: '12px', lineHeight: '16px' },

@@ -1,6 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { type ReactNode, useEffect, useState } from 'react';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { BusyLine } from './BusyLine';
 import { ParticleDialog } from './ParticleDialog';
 import { useManifestDialog } from './particleDialogStores';

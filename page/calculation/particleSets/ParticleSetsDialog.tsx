@@ -10,13 +10,13 @@ import {
 } from '@fluentui/react-components';
 import { DeleteRegular } from '@fluentui/react-icons';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { IconButton } from '../../kit/controls/IconButton';
+import { counted } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { counted } from '../../shell/display/displayNumbers';
-import { IconButton } from '../../shell/display/IconButton';
-import { MutedText } from '../../shell/text/MutedText';
 import { BusyLine } from './BusyLine';
 import { ParticleDialog } from './ParticleDialog';
 import { ParticleSetManifestDialog } from './ParticleSetManifestDialog';

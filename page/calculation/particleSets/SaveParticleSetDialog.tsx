@@ -1,9 +1,9 @@
 import { Button, Checkbox, Field, makeStyles, Radio, RadioGroup, Textarea } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import { getParticleSetLocations } from '../../engine/routes/particleSetRoutes';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { MutedText } from '../../shell/text/MutedText';
-import { CaseSwatch } from '../widgets/ColorSwatch';
+import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import { ParticleDialog } from './ParticleDialog';
 import { casesWithParticles, openModelName, type SaveSetsOptions, saveParticleSets } from './particleArchive';
 import { useSaveParticleSetDialog } from './particleDialogStores';

@@ -5,10 +5,10 @@ import {
   generateParticlesCsv,
   type ParticleFile,
 } from '../../engine/routes/particleRoutes';
+import { counted } from '../../kit/text/displayNumbers';
 import { saveBinaryFile } from '../../model/files/saveFiles';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { counted } from '../../shell/display/displayNumbers';
 import { PRIOR_CHOICE, WHOLE_MODEL_CHOICE } from './particleSetTexts';
 
 /** What the user has chosen to export. Numbers are as typed. */

@@ -6,13 +6,13 @@ import {
   type SaveParticleSet,
   saveParticleSet,
 } from '../../engine/routes/particleSetRoutes';
+import { counted } from '../../kit/text/displayNumbers';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { saveBinaryFile, saveParticleSetFile } from '../../model/files/saveFiles';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { counted } from '../../shell/display/displayNumbers';
 import { BusyLine } from './BusyLine';
 import type { ParticleArchivePlan } from './particleSetTypes';
 

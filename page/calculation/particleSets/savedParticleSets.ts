@@ -13,11 +13,11 @@ import {
   loadParticleSet,
   lookupCloudParticleSets,
 } from '../../engine/routes/particleSetRoutes';
+import { counted } from '../../kit/text/displayNumbers';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
-import { counted } from '../../shell/display/displayNumbers';
 import { smoothCurves } from '../run/engineRun';
 import { BusyLine } from './BusyLine';
 import { type ParticleSetManifest, readParticleManifest } from './particleSetManifest';

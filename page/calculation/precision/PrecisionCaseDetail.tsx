@@ -3,14 +3,14 @@ import type { ReactNode } from 'react';
 import type { Case, Model, NodeRef } from '../../../common/document/documentTypes';
 import type { PrecisionReport, SharpenedFigure } from '../../../common/document/resultTypes';
 import { dbnPrecisionLine } from '../../engine/routes/dbnRoutes';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { caseStopText, networkStopText, stopKindWords } from '../run/stopReasonTexts';
-import { FoldedPart } from '../widgets/FoldedPart';
 import { reachedPrecisionWords } from './offerTexts';
 import {
   achievedText,

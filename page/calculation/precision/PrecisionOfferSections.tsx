@@ -1,12 +1,12 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import type { PrecisionReport } from '../../../common/document/resultTypes';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
+import { TAKE_FOR_EVERY_CASE_TIP, TitleWithScope } from '../../kit/blocks/PrecisionBlocks';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { TAKE_FOR_EVERY_CASE_TIP, TitleWithScope } from '../../shell/display/PrecisionBlocks';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
-import { FoldedPart } from '../widgets/FoldedPart';
 import { exactRouteRows, type OfferRow, precisionBandRows, wholeModelOfferRow } from './offerRows';
 import {
   caseSummaryRow,

@@ -2,7 +2,7 @@ import type { Case, Model, Network, Node } from '../../../common/document/docume
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { NetworkDiagnostics, SummaryStatistics } from '../../../common/document/resultTypes';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
-import { tsvFromRows } from '../../shell/display/clipboardText';
+import { tsvFromRows } from '../../kit/text/clipboardText';
 import { listQuantile } from './precisionAnalysis';
 import { grouped } from './precisionWords';
 import { precisionStatusWords } from './runSummary';

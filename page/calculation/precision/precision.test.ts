@@ -5,10 +5,11 @@ import type {
   PrecisionReport,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
+import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { exactErrorText } from './figureErrorTexts';
 import { offerLineText, takenRoutesText, wholeModelOffer } from './offerTexts';
 import { particleDiagnosticsTsv } from './particleDiagnosticsTsv';
-import { climbText, precisionAnalysis, precisionStatusLine, wilsonUpperBound } from './precisionAnalysis';
+import { climbText, precisionAnalysis, precisionStatusLine } from './precisionAnalysis';
 import { mergedPrecisionReport, offerToRunRequest, runRequestForOffer } from './precisionOffers';
 import { nameList, preciseDuration } from './precisionWords';
 import { lastAccuracyRun, precisionStaleNote, precisionStatusWords, runSummaryLine } from './runSummary';

@@ -2,7 +2,8 @@ import type { Case, Model, Network, NodeRef } from '../../../common/document/doc
 import type { NetworkDiagnostics, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
-import { formatProbabilityPercent } from '../../inspector/charts/numberFormats';
+import { stateBoundOf, wilsonUpperBound } from '../../engine/figures/unreachedStates';
+import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
 import { grouped } from './precisionWords';
 
 /** Relative half-widths of 90 % intervals; wider figures fall in a fifth band. */
@@ -14,8 +15,6 @@ const NEAR_ZERO_MEAN = 0.05;
 const LOW_EVIDENCE_SHARE = 0.1;
 /** The standard deviation is so many times the mean. */
 const WIDE_SPREAD_RATIO = 3;
-/** The square of the two-sided 95 % normal quantile. */
-const WILSON_Z2 = 3.841458820694124;
 const MET_TOLERANCE = 1e-12;
 
 /** How a network's particle count was settled, by its `accuracy`. */
@@ -395,35 +394,6 @@ export function unreachedStateLine({ state, particles, bound }: UnreachedState):
 
 export const NO_ROUTE_BOUND_TEXT =
   'No exact route covers it: a larger maximum only tightens its bound (≤ 3/N).';
-
-/** The 95 % upper limit (Wilson) of a proportion seen in so many draws. */
-export function wilsonUpperBound(proportion: number, count: number): number {
-  if (!(count > 0)) return Number.NaN;
-  const p = Math.min(1, Math.max(0, proportion));
-  const spread = Math.sqrt((p * (1 - p)) / count + WILSON_Z2 / (4 * count * count));
-  const limit = p + WILSON_Z2 / (2 * count) + Math.sqrt(WILSON_Z2) * spread;
-  return Math.min(1, limit / (1 + WILSON_Z2 / count));
-}
-
-/** The largest probability that a state can have which no particle of the case reached. */
-export function unreachedStateBound(
-  model: Pick<Model, 'settings'>,
-  dataSet: Case | null | undefined,
-  networkId?: string,
-): number | undefined {
-  if (dataSet?.engine !== 'particle') return undefined;
-  const own = networkId === undefined ? undefined : dataSet.diagnostics?.[networkId]?.particles;
-  const bound = wilsonUpperBound(0, own ?? model.settings?.particle?.count ?? 1000);
-  return Number.isFinite(bound) ? bound : undefined;
-}
-
-export function stateBoundOf(
-  ss: SummaryStatistics | null | undefined,
-  fallback?: number,
-): number | undefined {
-  const bound = ss?.unresolvedState?.bound;
-  return isNumber(bound) && bound > 0 ? bound : fallback;
-}
 
 /** The bound that belongs to a row of the statistics. */
 export function statisticValueOf(

@@ -2,9 +2,9 @@ import type { Case, Model, Network, Node, SharpenRequest } from '../../../common
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { refineTargetOf } from '../../../common/document/particleSettings';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
 import { findObservationEntry } from '../../model/cases/observationIndex';
-import { stateBoundOf, unreachedStateBound } from './precisionAnalysis';
 
 /** What the dialog opens with. */
 export interface PrecisionPreset {

@@ -1,7 +1,7 @@
 import { CheckmarkCircleRegular, CircleRegular, ErrorCircleRegular } from '@fluentui/react-icons';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
 import type { CaseCalcStatus } from '../../model/cases/caseCalcStatus';
-import { MultilineText } from '../../shell/notices/MultilineText';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 
 interface CaseStatusBadgeProps {
   status: CaseCalcStatus;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { marginalBins } from '../../../common/results/marginalBins';
-import { engineDetailsText } from '../widgets/EngineDetailsValue';
+import { engineDetailsText } from '../../shell/workbench/EngineDetailsValue';
 import { arcInfluenceByLink, arcInfluenceText, countUnjoinedParents } from './arcInfluence';
 import { choiceModelSummary } from './choiceModelSummary';
 import { meanAndIntervalLines } from './resultLines';

@@ -1,6 +1,6 @@
 import { Button } from '@fluentui/react-components';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { roughDuration } from '../precision/precisionWords';
 import { useRunToPrecision } from './exactRouteOffers';
 

@@ -4,7 +4,6 @@ import type { ExactRouteOffer, ModelOfferTotal, RoutingNode } from '../../../com
 import { engineCaps } from '../../engine/routes/engineCaps';
 import { useModelStore } from '../../model/store/modelStore';
 import type { RunRequest } from '../../model/store/storeRecords';
-import { runToPrecisionOffer } from '../../shell/controls/calcButtonState';
 import {
   countOf,
   nameList,
@@ -12,6 +11,7 @@ import {
   roughDuration,
   twoDigitCount,
 } from '../precision/precisionWords';
+import { runToPrecisionOffer } from '../run/calcButtonState';
 import { useCalculate } from '../run/calculateCommand';
 import { isSampledEntry } from './computationKinds';
 import { offerCovers, offerParticles, offerPrice, purchasableOffers, takenAtMaximumOf } from './offerReading';

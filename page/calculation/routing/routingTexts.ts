@@ -6,7 +6,7 @@ import type {
   RoutingRecord,
   RoutingVerifier,
 } from '../../../common/document/resultTypes';
-import { counted } from '../../shell/display/displayNumbers';
+import { counted } from '../../kit/text/displayNumbers';
 import { kindTexts } from './computationKinds';
 import { speedText } from './exactRouteSpeeds';
 import {

@@ -4,14 +4,14 @@ import { memo, useMemo } from 'react';
 import type { NodeChartSettings } from '../../../common/document/documentTypes';
 import { focusRange } from '../../../common/results/binShapes';
 import { binsInRange, marginalBins } from '../../../common/results/marginalBins';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { MarginalChart } from '../../inspector/charts/MarginalChart';
-import type { MarginalChartProps } from '../../inspector/charts/marginalChartScales';
-import { chartLook } from '../../inspector/charts/nodeChartInput';
-import { StateProbabilityBars } from '../../inspector/charts/StateProbabilityBars';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import type { ValueBounds } from '../../rules/entries/valueBounds';
-import { useInk } from '../../shell/display/useInk';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import { MarginalChart } from '../../widgets/charts/MarginalChart';
+import type { MarginalChartProps } from '../../widgets/charts/marginalChartScales';
+import { chartLook } from '../../widgets/charts/nodeChartInput';
+import { StateProbabilityBars } from '../../widgets/charts/StateProbabilityBars';
+import { useInk } from '../../widgets/charts/useInk';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { type CanvasNodeCase, SOFT_OBSERVATION } from '../network/canvasProjection';
 
 type OverlaidCase = Pick<

@@ -1,11 +1,11 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Fragment, type ReactNode } from 'react';
 import { choiceModelSummary } from '../../calculation/results/choiceModelSummary';
+import type { InputNodeSource } from '../../inspector/table/inputNodeSource';
+import type { NodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
-import { ExpressionText } from '../../shell/text/ExpressionText';
-import type { InputNodeSource } from '../../tables/grid/inputNodeSource';
+import { ExpressionText } from '../../widgets/ExpressionText';
 import { asymmetricWords, type ForecastSource, probabilityOf } from './definitionWords';
-import type { NodeDefinitionSummary } from './nodeDefinition';
 
 const useStyles = makeStyles({
   strip: {

@@ -2,16 +2,16 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { GroupRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
 import type { NodeType } from '../../../common/document/documentTypes';
-import { RoleTag } from '../../calculation/widgets/RoleTag';
 import {
   ELICITATION_STATUS_LABELS,
   type ElicitationStatus,
 } from '../../elicitation/record/elicitationStatus';
+import { RoleTag } from '../../kit/blocks/RoleTag';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { nodeTypeInfo } from '../../model/document/nodeTypes';
 import type { CountRouting } from '../../model/networks/countRouting';
 import { useModelStore } from '../../model/store/modelStore';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { CanvasNodeData } from '../network/canvasProjection';
 
 const useStyles = makeStyles({

@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { ObservationEntry } from './ObservationEntry';
 
 const useStyles = makeStyles({

@@ -1,13 +1,13 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { truncateText } from '../../analyses/blocks/chartText';
 import { choiceModelSummary } from '../../calculation/results/choiceModelSummary';
+import { type InputNodeSource, sourceDefinitionLines } from '../../inspector/table/inputNodeSource';
+import type { NodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
+import { truncateText } from '../../kit/charts/chartText';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
-import { ExpressionText } from '../../shell/text/ExpressionText';
-import { type InputNodeSource, sourceDefinitionLines } from '../../tables/grid/inputNodeSource';
+import { ExpressionText } from '../../widgets/ExpressionText';
 import { asymmetricWords, counted, probabilityOf } from './definitionWords';
-import type { NodeDefinitionSummary } from './nodeDefinition';
 
 const useStyles = makeStyles({
   box: { fontVariantNumeric: 'tabular-nums', fontSize: '12px', lineHeight: '17px' },

@@ -1,10 +1,10 @@
 import { makeStyles } from '@fluentui/react-components';
 import { NoteAddRegular, NoteEditRegular } from '@fluentui/react-icons';
 import type { MouseEvent } from 'react';
+import { NODE_SECTIONS } from '../../inspector/nodeSections';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import type { FloatingSectionKind } from '../../model/store/storeModelHelpers';
-import { IconButton } from '../../shell/display/IconButton';
-import { NODE_SECTIONS } from '../../shell/display/nodeSections';
 import { HoverBar } from '../controls/HoverBar';
 import type { CanvasNodeData } from '../network/canvasProjection';
 import { selectOnly, useFlowStore } from '../network/flowElements';

@@ -7,11 +7,11 @@ import { DoSwitch, InterventionBadge } from '../../inspector/observations/DoCont
 import { NumericObservationField } from '../../inspector/observations/NumericObservationField';
 import { ObservationPopover } from '../../inspector/observations/ObservationPopover';
 import { isSoftObservation } from '../../inspector/observations/rangeLikelihood';
+import { IconButton } from '../../kit/controls/IconButton';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { IconButton } from '../../shell/display/IconButton';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
 
 const useStyles = makeStyles({
   line: {

@@ -1,7 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
-import { useInk } from '../../shell/display/useInk';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { useInk } from '../../widgets/charts/useInk';
 import type { CanvasNodeCase, CanvasNodeData } from '../network/canvasProjection';
 
 const useStyles = makeStyles({

@@ -11,12 +11,12 @@ import {
   useRef,
   useState,
 } from 'react';
-import { MarkdownToolbar } from '../../library/text/MarkdownToolbar';
-import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../library/text/markdownEditing';
-import { pictureDropHandlers } from '../../library/text/pictureDrop';
+import { IconButton } from '../../kit/controls/IconButton';
+import { MarkdownView } from '../../kit/text/MarkdownView';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { MarkdownView } from '../../shell/text/MarkdownView';
+import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
+import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';
+import { pictureDropHandlers } from '../../widgets/notes/pictureDrop';
 import type { NoteData } from '../network/useCanvasProjection';
 import { normaliseNoteMarkdown, splitNoteTitle } from './noteMarkdown';
 

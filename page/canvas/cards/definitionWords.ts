@@ -1,4 +1,4 @@
-import type { NodeDefinitionSummary } from './nodeDefinition';
+import type { NodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
 
 /** "1 rule", "3 rules". */
 export function counted(count: number, noun: string): string {

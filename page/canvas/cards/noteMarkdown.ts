@@ -1,4 +1,4 @@
-import { isAllCaps } from '../../shell/text/markdownBlocks';
+import { isAllCaps } from '../../kit/text/markdownBlocks';
 
 const BULLET_LINE = /^\s*[•·▪◦‣●]\s+/;
 const NUMBERED_REFERENCE_LINE = /^\s*\[(\d+)\]\s+/;

@@ -1,8 +1,8 @@
 import { MenuDivider } from '@fluentui/react-components';
 import { AlignLeftRegular } from '@fluentui/react-icons';
 import { Fragment } from 'react';
+import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import { ARRANGE_OPERATIONS, type ArrangeOperation, arrangeMinimum } from '../layout/arrange';
-import { CanvasMenu, ChoiceItem } from './CanvasMenu';
 
 interface ArrangeMenuProps {
   /** How many boxes are selected. */

@@ -1,6 +1,6 @@
+import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import { useModelStore } from '../../model/store/modelStore';
-import { EDGE_STYLES, edgeStyleIcon } from '../../shell/requests/edgeStyles';
-import { CanvasMenu, ChoiceItem } from './CanvasMenu';
+import { EDGE_STYLES, edgeStyleIcon } from './edgeStyles';
 
 /** How links are drawn, on the canvas and on the model map alike. */
 export function EdgeStyleMenu() {

@@ -1,7 +1,7 @@
 import { MenuDivider } from '@fluentui/react-components';
 import { OrganizationHorizontalRegular, OrganizationRegular } from '@fluentui/react-icons';
+import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import type { Direction } from '../../model/store/storeRecords';
-import { CanvasMenu, ChoiceItem } from './CanvasMenu';
 
 export const LAYOUT_DIRECTIONS: { dir: Direction; label: string }[] = [
   { dir: 'LR', label: 'Left → right' },

@@ -1,7 +1,7 @@
 import { ZoomFitRegular, ZoomInRegular, ZoomOutRegular } from '@fluentui/react-icons';
 import { type FitViewOptions, useReactFlow } from '@xyflow/react';
 import type { ReactElement } from 'react';
-import { IconButton } from '../../shell/display/IconButton';
+import { IconButton } from '../../kit/controls/IconButton';
 
 interface CanvasControlButtonProps {
   tip: string;

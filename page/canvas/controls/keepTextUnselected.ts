@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react';
-import { isEditableTarget } from '../../shell/display/editableTarget';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 
 /** Drawing a box around cards would select all text up to there, and Ctrl+C would copy that. */
 export function keepTextUnselected(event: MouseEvent) {

@@ -1,6 +1,6 @@
 import { type EdgeProps, useInternalNode } from '@xyflow/react';
 import { memo } from 'react';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import type { ConfounderEdgeData } from '../network/canvasEdges';
 import { floatingEdgeEnds } from './edgeGeometry';
 

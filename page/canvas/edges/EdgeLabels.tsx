@@ -2,11 +2,11 @@ import { Input, makeStyles, mergeClasses, shorthands } from '@fluentui/react-com
 import { CutRegular, DataHistogramRegular, DeleteRegular, EditRegular } from '@fluentui/react-icons';
 import { EdgeLabelRenderer } from '@xyflow/react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { IconButton } from '../../kit/controls/IconButton';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { lagSetWords } from '../../model/dynamic/lagRules';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import type { EdgeRoute } from './canvasEdgeRoute';
 import { lagTerms } from './edgeStroke';

@@ -1,7 +1,7 @@
 import { type EdgeProps, useInternalNode } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useIsFar } from '../network/drawingDetail';

@@ -1,11 +1,11 @@
-import { svgToPngBlob } from '../../analyses/blocks/chartSvg';
 import {
   backgroundBehind,
   downloadBlob,
   downloadSvgText,
   type PictureFormat,
-} from '../../shell/charts/chartExport';
-import { escapeXml } from '../../shell/charts/svgText';
+} from '../../kit/charts/chartExport';
+import { svgToPngBlob } from '../../kit/charts/chartSvg';
+import { escapeXml } from '../../kit/charts/svgText';
 import { cardToSvg, type PicturedNode } from './cardToSvg';
 
 interface PictureOptions {

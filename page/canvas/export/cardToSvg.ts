@@ -1,6 +1,6 @@
 import type { Position } from '../../../common/document/documentTypes';
-import { escapeXml, isTransparentColour, resolveCssVariables } from '../../shell/charts/svgText';
-import { fitTextWithEllipsis } from '../../shell/charts/textMeasure';
+import { escapeXml, isTransparentColour, resolveCssVariables } from '../../kit/charts/svgText';
+import { fitTextWithEllipsis } from '../../kit/charts/textMeasure';
 import { fontOf, rounded, svgText, textLineRects, textNodesToSvg } from './textToSvg';
 
 /** A node or card of a canvas; one without a size yet has none in the picture's bounds. */

@@ -1,5 +1,5 @@
-import { escapeXml } from '../../shell/charts/svgText';
-import { fitTextWithEllipsis, textWidth } from '../../shell/charts/textMeasure';
+import { escapeXml } from '../../kit/charts/svgText';
+import { fitTextWithEllipsis, textWidth } from '../../kit/charts/textMeasure';
 
 /** A line of text as it stands on the screen, in the window's coordinates. */
 export interface TextLine {

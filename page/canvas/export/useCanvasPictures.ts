@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
+import type { PictureFormat } from '../../kit/charts/chartExport';
 import { useModelStore } from '../../model/store/modelStore';
-import type { PictureFormat } from '../../shell/charts/chartExport';
 import { type FlowStore, flowNodes, useFlowStore } from '../network/flowElements';
 import { exportCanvasPicture, selectionToSvg } from './canvasToSvg';
 import { copyPictureToClipboard, copyPngToClipboard } from './pictureClipboard';

@@ -7,10 +7,10 @@ import {
   particleOnlyReason,
   TPX_COMBINED_BADGE,
 } from '../../../common/document/engineChoice';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
 
 const useStyles = makeStyles({
   chip: {

@@ -9,10 +9,10 @@ import {
 } from '@fluentui/react-icons';
 import type { MouseEvent, ReactElement } from 'react';
 import { networkCardRow } from '../../inspector/network/NetworkInspector';
+import { IconButton } from '../../kit/controls/IconButton';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { IconButton } from '../../shell/display/IconButton';
 import { HoverBar } from '../controls/HoverBar';
 import { groupIdOf } from './groupCollapse';
 

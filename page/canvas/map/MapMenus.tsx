@@ -29,7 +29,9 @@ import {
   type TargetRequest,
 } from '../../calculation/architecture/calculationTargets';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
-import { readClipboardPicture } from '../../library/text/modelPictures';
+import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
+import { SubMenu } from '../../kit/controls/SubMenu';
+import { counted } from '../../kit/text/displayNumbers';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
@@ -37,9 +39,7 @@ import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { NetworkRelation } from '../../model/views/highlights';
-import { counted } from '../../shell/display/displayNumbers';
-import { ContextMenuFrame } from '../controls/ContextMenuFrame';
-import { SubMenu } from '../controls/SubMenu';
+import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { selectOnly } from '../network/flowElements';
 import { groupRef } from './groupCollapse';
 import {

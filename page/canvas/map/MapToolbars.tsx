@@ -13,11 +13,11 @@ import {
   SquareMultipleRegular,
 } from '@fluentui/react-icons';
 import { useNodesStore, useReactFlow } from '@xyflow/react';
+import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
+import { IconButton } from '../../kit/controls/IconButton';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
-import { CanvasMenu, ChoiceItem } from '../controls/CanvasMenu';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
 import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
 import { LayoutMenu } from '../controls/LayoutMenu';

@@ -6,7 +6,7 @@ import type { NetworkLink, Viewport } from '../../../common/document/documentTyp
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { StickyNote } from '../cards/StickyNote';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';

@@ -3,7 +3,7 @@ import { type CSSProperties, type MouseEvent, memo, useContext, useState } from 
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import type { Side } from '../edges/edgeGeometry';
 import { groupIdOf, isAggregatePortId } from './groupCollapse';
 import { GroupHoverBar, NetworkHoverBar } from './MapHoverBars';

@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { memo, useId, useMemo } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { organicCurve, type Point, roundedPolylinePath, type Side } from '../edges/edgeGeometry';
 import { THUMBNAIL_SCALE } from './mapCardSizes';
 import { CARD_HEADER_HEIGHT } from './mapPorts';

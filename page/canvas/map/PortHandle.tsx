@@ -1,7 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Handle, Position } from '@xyflow/react';
 import type { CSSProperties, MouseEvent } from 'react';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import type { Point, Side } from '../edges/edgeGeometry';
 import { CARD_HEADER_HEIGHT, type Port, type PortPlacement, type PortRole, portPoint } from './mapPorts';
 import { portAbbreviation, portTitle } from './portNames';

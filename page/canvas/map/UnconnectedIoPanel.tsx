@@ -1,12 +1,12 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { DismissRegular, PlugDisconnectedRegular } from '@fluentui/react-icons';
 import { Panel } from '@xyflow/react';
-import { RoleTag } from '../../calculation/widgets/RoleTag';
+import { RoleTag } from '../../kit/blocks/RoleTag';
+import { IconButton } from '../../kit/controls/IconButton';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import type { UnlinkedNode } from '../../model/links/networkLinkRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 
 const useStyles = makeStyles({
   panel: {

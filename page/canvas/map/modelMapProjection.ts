@@ -1,7 +1,7 @@
 import type { EdgeMarker } from '@xyflow/react';
 import type { Model, Network, Position } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { paletteColor } from '../../kit/charts/seriesPalette';
 import { layeredBoxPositions } from '../../model/layout/layeredPositions';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { calcOrderNumbers } from '../../rules/networks/networkCalcOrder';

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { isEditableTarget } from '../../shell/display/editableTarget';
-import { isWorkCovered } from '../../shell/surface/useCommandKeys';
+import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { isGroupRef } from './groupCollapse';
 import {
   copyNetworks,

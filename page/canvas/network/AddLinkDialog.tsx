@@ -13,11 +13,11 @@ import {
 import { DismissRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
-import { NodeStackLabel } from '../../calculation/widgets/NodeStackLabel';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { NodeStackLabel } from '../../kit/blocks/NodeStackLabel';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
 
 const useStyles = makeStyles({
   pickers: { display: 'grid', gridTemplateColumns: '1fr 1fr', gap: '10px' },

@@ -1,9 +1,9 @@
 import { CursorRegular, FlowRegular } from '@fluentui/react-icons';
 import type { DragEvent } from 'react';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
-import { AddNodeIcon, AddSimulationNodeIcon } from '../../shell/display/CommandIcons';
-import { IconButton } from '../../shell/display/IconButton';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
+import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';
 import { addNodeAt, type DraggedNode, NODE_DRAG_TYPE } from './useConnectTool';
 import { useEditGates } from './useEditGates';
 

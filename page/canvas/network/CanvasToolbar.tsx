@@ -10,11 +10,11 @@ import {
   SaveRegular,
 } from '@fluentui/react-icons';
 import { useNodesStore, useReactFlow } from '@xyflow/react';
+import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
+import { IconButton } from '../../kit/controls/IconButton';
 import { revealWorkingNodes } from '../../learning/compare/revealAndConvert';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
-import { CanvasMenu, ChoiceItem } from '../controls/CanvasMenu';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
 import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
 import { LayoutMenu } from '../controls/LayoutMenu';

@@ -3,9 +3,9 @@ import { CutRegular, DiamondRegular, OptionsRegular } from '@fluentui/react-icon
 import type { Case, Network, Node } from '../../../common/document/documentTypes';
 import { interventionOn } from '../../inspector/observations/commitObservation';
 import { interventionText } from '../../inspector/observations/DoControls';
+import { SubMenu } from '../../kit/controls/SubMenu';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { SubMenu } from '../controls/SubMenu';
 import { askInterventionValue } from './causalActions';
 
 interface CaseMenuProps {

@@ -15,15 +15,15 @@ import { BranchRegular, CutRegular, DismissRegular, EraserRegular } from '@fluen
 import type { ReactElement } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Intervention, Network, Node } from '../../../common/document/documentTypes';
-import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
 import { interventionText } from '../../inspector/observations/DoControls';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import {
   askInterventionValue,
   clearInterventions,

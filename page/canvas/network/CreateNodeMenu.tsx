@@ -1,7 +1,7 @@
 import { MenuItem } from '@fluentui/react-components';
+import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { useModelStore } from '../../model/store/modelStore';
-import { AddNodeIcon, AddSimulationNodeIcon } from '../../shell/display/CommandIcons';
-import { ContextMenuFrame } from '../controls/ContextMenuFrame';
+import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';
 import { addNodeAt, type CreateNodeRequest, type DraggedNode } from './useConnectTool';
 
 interface CreateNodeMenuProps {

@@ -1,8 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
+import { NothingYet } from '../../kit/blocks/NothingYet';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { AddNodeIcon } from '../../shell/display/CommandIcons';
-import { NothingYet } from '../../shell/display/NothingYet';
+import { AddNodeIcon } from '../controls/CommandIcons';
 import { addNodeAt } from './useConnectTool';
 import { useEditGates } from './useEditGates';
 

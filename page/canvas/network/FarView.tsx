@@ -1,8 +1,8 @@
 import { useNodesStore, useViewportStore, ViewportPortal } from '@xyflow/react';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
+import { isHexColor, tintColor } from '../../kit/charts/displayColours';
 import { useModelStore } from '../../model/store/modelStore';
-import { isHexColor, tintColor } from '../../shell/display/displayColours';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { routeCanvasEdge } from '../edges/canvasEdgeRoute';
 import { edgeStrokeStyle } from '../edges/edgeStroke';
 import type { CanvasEdge } from './canvasEdges';

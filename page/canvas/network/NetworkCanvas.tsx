@@ -13,12 +13,12 @@ import {
 } from '@xyflow/react';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Viewport } from '../../../common/document/documentTypes';
-import { NodeNameWithId, nameWithId } from '../../calculation/widgets/NodeNameWithId';
 import { DynamicNetworkPanel } from '../../dynamic/panel/DynamicNetworkPanel';
+import { BRAND_BLUE } from '../../kit/charts/displayColours';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { BRAND_BLUE } from '../../shell/display/displayColours';
-import { useInk } from '../../shell/display/useInk';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
+import { useInk } from '../../widgets/charts/useInk';
+import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';

@@ -2,7 +2,7 @@ import '@xyflow/react/dist/base.css';
 import { makeStyles } from '@fluentui/react-components';
 import { Background, ConnectionMode, ReactFlow, ReactFlowProvider } from '@xyflow/react';
 import { useModelStore } from '../../model/store/modelStore';
-import { NetworkContextProvider } from '../../shell/context/NetworkContext';
+import { NetworkContextProvider } from '../../widgets/NetworkContext';
 import { CanvasPanel } from '../controls/CanvasPanel';
 import { ZoomButtons } from '../controls/ZoomButtons';
 import { DetailContext, useDrawingDetail } from './drawingDetail';

@@ -1,10 +1,10 @@
 import { MenuItem, makeStyles } from '@fluentui/react-components';
 import { ClipboardPasteRegular, ColorRegular, CopyRegular, PaintBrushRegular } from '@fluentui/react-icons';
 import type { Network } from '../../../common/document/documentTypes';
-import { ColorPicker } from '../../inspector/frame/ColorPicker';
 import { coloringGroup } from '../../inspector/node/NodeDetailsCard';
+import { ColorPicker } from '../../kit/controls/ColorPicker';
+import { SubMenu } from '../../kit/controls/SubMenu';
 import { useModelStore } from '../../model/store/modelStore';
-import { SubMenu } from '../controls/SubMenu';
 
 const useStyles = makeStyles({ picker: { width: '216px', padding: '6px 6px 8px' } });
 

@@ -21,14 +21,14 @@ import {
 import type { Network, Node, Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
+import { SubMenu } from '../../kit/controls/SubMenu';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import type { NodeRelation } from '../../model/views/highlights';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { type CardView, cardView } from '../cards/nodeCardStyle';
-import { ContextMenuFrame } from '../controls/ContextMenuFrame';
-import { SubMenu } from '../controls/SubMenu';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { InterventionMenu, ObserveMenu } from './CaseFindingMenus';
 import { hasCommonCause } from './causalActions';

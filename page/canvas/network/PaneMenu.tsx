@@ -9,10 +9,10 @@ import {
 } from '@fluentui/react-icons';
 import type { Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
-import { readClipboardPicture } from '../../library/text/modelPictures';
+import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { useModelStore } from '../../model/store/modelStore';
-import { AddNodeIcon, AddSimulationNodeIcon } from '../../shell/display/CommandIcons';
-import { ContextMenuFrame } from '../controls/ContextMenuFrame';
+import { readClipboardPicture } from '../../widgets/notes/modelPictures';
+import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';
 import { flowNodes, selectOnly, useFlowStore } from './flowElements';
 import { addNodeAt } from './useConnectTool';
 import { useEditGates } from './useEditGates';

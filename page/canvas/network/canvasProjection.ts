@@ -24,6 +24,8 @@ import { pointResultValues } from '../../../common/results/marginalBins';
 import { displayCurve } from '../../../common/results/resultCurves';
 import { observationEntryText } from '../../../common/results/resultTexts';
 import { type ElicitationStatus, elicitationStatus } from '../../elicitation/record/elicitationStatus';
+import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
+import { textWidth } from '../../kit/charts/textMeasure';
 import { type FigureExactness, figureExactness } from '../../model/cases/figureExactness';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { layeredNodePositions } from '../../model/layout/layeredPositions';
@@ -37,9 +39,7 @@ import {
   type ValueBounds,
 } from '../../rules/entries/valueBounds';
 import type { ProblemFix } from '../../rules/problems/problemTypes';
-import { textWidth } from '../../shell/charts/textMeasure';
 import { type ForecastSource, forecastDefinition } from '../cards/definitionWords';
-import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../cards/nodeDefinition';
 import { bridgeHiddenNodes, type CanvasEdge, interventionValues, networkEdges } from './canvasEdges';
 import { keptPerObject, keptWhile } from './keptValues';
 

@@ -1,5 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { paletteColor } from '../../kit/charts/seriesPalette';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import type { ShownCase } from './canvasProjection';
 

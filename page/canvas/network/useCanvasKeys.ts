@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { readStoredNetworkClipboard } from '../../model/storage/keyValueStore';
 import { useModelStore } from '../../model/store/modelStore';
-import { isEditableTarget } from '../../shell/display/editableTarget';
-import { isWorkCovered } from '../../shell/surface/useCommandKeys';
+import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { type FlowStore, flowNodes, selectedIds, useFlowStore } from './flowElements';
 import { editGates } from './useEditGates';

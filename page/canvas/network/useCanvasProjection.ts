@@ -14,7 +14,7 @@ import {
 } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
 import type { ModelProblem } from '../../rules/problems/problemTypes';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import type { CanvasEdge } from './canvasEdges';
 import {
   type CanvasLookups,

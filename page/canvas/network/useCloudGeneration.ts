@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { newUuid } from '../../../common/document/ids';
-import { calculateForAnalysis } from '../../analyses/particles/calculateForAnalysis';
+import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
 import { cancelCalculation } from '../../engine/client/calculatePerCase';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import { isSmallModel } from '../../engine/planning/workEstimate';

@@ -1,8 +1,8 @@
 import { type FinalConnectionState, useReactFlow } from '@xyflow/react';
 import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
+import { typeNodeName } from '../../inspector/node/nodeNaming';
 import { useModelStore } from '../../model/store/modelStore';
-import { typeNodeName } from '../../shell/requests/nodeNaming';
 import { editGates } from './useEditGates';
 
 /** What the add buttons drag. */

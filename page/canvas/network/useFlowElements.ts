@@ -1,7 +1,7 @@
 import { useEdgesStore, useShallow } from '@xyflow/react';
 import { useEffect, useMemo, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
-import { useIsOtherNetworkContext } from '../../shell/context/NetworkContext';
+import { useIsOtherNetworkContext } from '../../widgets/NetworkContext';
 import { decorateEdges, type EdgeInfluence } from './canvasDecoration';
 import type { CanvasEdge } from './canvasEdges';
 import { type FlowNode, flowNodes, followProjection, useFlowStore } from './flowElements';

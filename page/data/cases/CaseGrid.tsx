@@ -1,11 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { usageModeOf } from '../../model/store/storeModelHelpers';
-import { isEditableTarget } from '../../shell/display/editableTarget';
-import { isWorkCovered } from '../../shell/surface/useCommandKeys';
+import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { CaseGridTable } from './CaseGridTable';
 import { CaseGridToolbar } from './CaseGridToolbar';
 import { clearCells, copySelection, type GridContent, pasteCells, type Said } from './caseGridActions';

@@ -2,7 +2,7 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: the grid has the focus
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { KeyboardEvent, ReactNode } from 'react';
-import type { GridWindow } from './gridWindow';
+import type { GridWindow } from '../../kit/blocks/gridWindow';
 
 const HAIRLINE = '1px solid var(--colorNeutralStroke3)';
 const STRONG_LINE = '1px solid var(--colorNeutralStroke1)';

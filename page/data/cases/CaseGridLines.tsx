@@ -1,12 +1,12 @@
 import { makeStyles } from '@fluentui/react-components';
 import { NoteRegular } from '@fluentui/react-icons';
 import type { DataTable, Network } from '../../../common/document/documentTypes';
-import { networkColor } from '../../analyses/pickers/NetworkPicker';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { IconButton } from '../../kit/controls/IconButton';
+import { counted } from '../../kit/text/displayNumbers';
 import { isPlaceholderName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
-import { counted } from '../../shell/display/displayNumbers';
-import { IconButton } from '../../shell/display/IconButton';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { networkColor } from '../../widgets/pickers/NetworkPicker';
 import { openDataTable } from '../tables/openDataTable';
 import { useGridStyles } from './CaseGridFrame';
 import { useHeaderStyles } from './CaseGridHeaders';

@@ -1,15 +1,15 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useMemo } from 'react';
-import { networkColor } from '../../analyses/pickers/NetworkPicker';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { useGridWindow } from '../../kit/blocks/gridWindow';
 import { useModelStore } from '../../model/store/modelStore';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { networkColor } from '../../widgets/pickers/NetworkPicker';
 import { GridFrame, useGridStyles } from './CaseGridFrame';
 import { ColumnHeader, RowHeader } from './CaseGridHeaders';
 import { AcrossLine, DataSetLine } from './CaseGridLines';
 import { type GridLine, lineKey, type PlacedRow } from './caseGridRows';
 import { caseWidth, HEAD_HEIGHT, lineHeight, nodeWidth, ROW_HEIGHT, rowHeight } from './caseGridSizes';
 import { constructTable } from './constructTable';
-import { useGridWindow } from './gridWindow';
 import { type CaseGridTableProps, useCaseCells } from './useCaseCells';
 import { useNameWidth } from './useNameWidth';
 

@@ -21,18 +21,18 @@ import {
   TableSwitchRegular,
 } from '@fluentui/react-icons';
 import type { ReactElement, ReactNode } from 'react';
-import { NetworkPicker } from '../../analyses/pickers/NetworkPicker';
 import {
   useExportParticlesDialog,
   useParticleSetsDialog,
   useSaveParticleSetDialog,
 } from '../../calculation/particleSets/particleDialogStores';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { counted } from '../../kit/text/displayNumbers';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { counted } from '../../shell/display/displayNumbers';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import {
   clearCells,
   copyCases,

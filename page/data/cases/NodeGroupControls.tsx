@@ -18,7 +18,10 @@ import {
 } from '@fluentui/react-icons';
 import { useRef, useState } from 'react';
 import type { Network, NodeGroup } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { colorKey, tintColor } from '../../kit/charts/displayColours';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import {
   GROUP_PALETTE,
   nodeGroupColor,
@@ -26,11 +29,8 @@ import {
   nodeGroupsOfNetwork,
 } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
-import { colorKey, tintColor } from '../../shell/display/displayColours';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
-import { useInk } from '../../shell/display/useInk';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { useInk } from '../../widgets/charts/useInk';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 
 const useStyles = makeStyles({
   header: {

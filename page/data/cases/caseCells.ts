@@ -6,8 +6,8 @@ import type {
   ObservationEntry,
 } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
-import { isRangeText } from '../../calculation/widgets/rangeText';
 import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLikelihood';
+import { isRangeText } from '../../kit/text/rangeText';
 import { findFindingEntry } from '../../model/cases/observationIndex';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { caseById } from '../../model/store/storeModelHelpers';

@@ -1,10 +1,10 @@
 import type { Network } from '../../../common/document/documentTypes';
+import { copyToClipboard } from '../../kit/text/clipboardText';
+import { counted } from '../../kit/text/displayNumbers';
 import { pickTextFile } from '../../model/files/pickTextFile';
 import { saveTextFile } from '../../model/files/saveFiles';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { useModelStore } from '../../model/store/modelStore';
-import { copyToClipboard } from '../../shell/display/clipboardText';
-import { counted } from '../../shell/display/displayNumbers';
 import type { CaseImportSummary } from './caseCells';
 import { cellTarget, networkRows, type PlacedRow } from './caseGridRows';
 import { type CaseSelection, spanEnds, spanItems } from './caseGridSelection';

@@ -6,10 +6,10 @@ import type {
   Node,
   NodeGroup,
 } from '../../../common/document/documentTypes';
+import { chartFontFamily, textWidth } from '../../kit/charts/textMeasure';
 import { nodeGroupSections, nodeGroupsOfNetwork, variableKey } from '../../model/networks/groups';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
-import { chartFontFamily, textWidth } from '../../shell/charts/textMeasure';
 import type { CaseCellTarget } from './caseCells';
 import { constructTable } from './constructTable';
 

@@ -1,5 +1,5 @@
+import { textWidthAt } from '../../kit/charts/textMeasure';
 import { findObservationEntry } from '../../model/cases/observationIndex';
-import { textWidthAt } from '../../shell/charts/textMeasure';
 import { CASE_CELL_CHART_WIDTH, resultHeight } from './CaseGridCells';
 import type { GridLine, PlacedRow, ShownCase } from './caseGridRows';
 

@@ -2,10 +2,10 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: the grid has the focus
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type CSSProperties, type KeyboardEvent, type MouseEvent, useCallback, useRef } from 'react';
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { tintColor } from '../../kit/charts/displayColours';
+import { paletteColor } from '../../kit/charts/seriesPalette';
 import { useModelStore } from '../../model/store/modelStore';
-import { tintColor } from '../../shell/display/displayColours';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { CaseCellContent, useCaseCellFacts } from './CaseCellContent';
 import { editCell } from './CaseEntryCell';
 import { CaseHeader } from './CaseGridHeaders';

@@ -1,9 +1,9 @@
 import type { ReactElement, ReactNode } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
-import { truncateText } from '../../analyses/blocks/chartText';
-import { counted, formatParameterNumber as figure } from '../../shell/display/displayNumbers';
+import { GridHoverLayer, PointHoverLayer } from '../../kit/charts/ChartHoverLayers';
+import { truncateText } from '../../kit/charts/chartText';
+import { counted, formatParameterNumber as figure } from '../../kit/text/displayNumbers';
 import { boxSummaries } from './boxSummaries';
-import { GridHoverLayer, PointHoverLayer } from './ChartHoverLayers';
 import {
   type BoxSummary,
   columnTexts,

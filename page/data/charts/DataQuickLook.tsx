@@ -1,10 +1,10 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { type ReactElement, useMemo, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
-import { ChartImageMenu } from '../../analyses/blocks/ChartImageMenu';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { type ColumnSummary, summariseColumnCached } from '../../model/dataTables/columnSummaries';
-import { TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import {
   columnKind,
   columnNumbers,

@@ -1,9 +1,9 @@
+import { counted } from '../../kit/text/displayNumbers';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { readAppSettings } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { counted } from '../../shell/display/displayNumbers';
 import { LARGE_DATA_VALUES } from '../tables/dataTableDraft';
 import { type NamedTable, pickDataFileTables } from './readDataFiles';
 

@@ -1,10 +1,10 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { LinkRegular } from '@fluentui/react-icons';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { Banner } from '../../kit/blocks/Banner';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import type { DataLinkState } from '../../model/store/storeRecords';
-import { Banner } from '../../shell/notices/Banner';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { fileBaseName } from './dataLinks';
 import { embedLinkedTable, reloadLinkedTable, relocateLinkedFile } from './linkedTables';
 

@@ -7,7 +7,7 @@ import {
   type RebuiltReaders,
   rebuildFailureText,
   rebuildTableReaders,
-} from '../../learning/constructs/rebuildFromTables';
+} from '../../engine/constructs/rebuildFromTables';
 import { constructsReadingTable } from '../../model/dataTables/constructTables';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { deriveConstructSpecs } from '../../model/document/constructSpecs';

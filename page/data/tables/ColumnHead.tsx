@@ -9,12 +9,12 @@ import {
 } from '@fluentui/react-components';
 import { ArrowDownRegular, ArrowUpRegular } from '@fluentui/react-icons';
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
+import { counted, formatParameterNumber } from '../../kit/text/displayNumbers';
 import type { ColumnSummary } from '../../model/dataTables/columnSummaries';
 import { columnLevels, DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
-import { counted, formatParameterNumber } from '../../shell/display/displayNumbers';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip, DelayedTooltip } from '../../shell/notices/Tooltips';
 
 const useStyles = makeStyles({
   picker: { display: 'flex', flexDirection: 'column', minWidth: 0 },

@@ -1,8 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { Banner } from '../../kit/blocks/Banner';
 import { useModelStore } from '../../model/store/modelStore';
-import { Banner } from '../../shell/notices/Banner';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';

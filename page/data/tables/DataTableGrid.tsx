@@ -9,9 +9,9 @@ import {
   useRef,
   useState,
 } from 'react';
+import { useGridWindow } from '../../kit/blocks/gridWindow';
+import { IconButton } from '../../kit/controls/IconButton';
 import { cellTypeProblem, DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
-import { IconButton } from '../../shell/display/IconButton';
-import { useGridWindow } from '../cases/gridWindow';
 import { ColumnSummarySpark, ColumnTypePicker } from './ColumnHead';
 import {
   withCell,

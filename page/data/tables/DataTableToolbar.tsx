@@ -7,12 +7,12 @@ import {
   CopyRegular,
 } from '@fluentui/react-icons';
 import type { ReactElement } from 'react';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { copyToClipboard } from '../../kit/text/clipboardText';
+import { counted } from '../../kit/text/displayNumbers';
 import { chooseFile } from '../../model/files/browserFiles';
 import { saveTextFile } from '../../model/files/saveFiles';
-import { copyToClipboard } from '../../shell/display/clipboardText';
-import { counted } from '../../shell/display/displayNumbers';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { csvFileName, tableAsCsv, tableAsTsv } from '../files/writeDataFiles';
 import { withNewColumn, withNewRow } from './dataTableDraft';
 import type { TableDraft } from './useTableDraft';

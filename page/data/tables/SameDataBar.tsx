@@ -1,9 +1,9 @@
 import { Button } from '@fluentui/react-components';
 import type { DataTable } from '../../../common/document/documentTypes';
-import { mergeDuplicateTables, tablesWithSameData } from '../../learning/constructs/sharedDataTables';
+import { mergeDuplicateTables, tablesWithSameData } from '../../engine/constructs/sharedDataTables';
+import { Banner } from '../../kit/blocks/Banner';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { Banner } from '../../shell/notices/Banner';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 
 interface SameDataBarProps {
   table: DataTable;

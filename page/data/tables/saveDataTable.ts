@@ -1,5 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
-import { saveDataTableAndRebuild } from '../../learning/constructs/rebuildFromTables';
+import { saveDataTableAndRebuild } from '../../engine/constructs/rebuildFromTables';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 
 /** Stores an edited table and builds the analyses that read it again; answers what to say of it. */

@@ -1,11 +1,11 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { TimeTableDialog } from '../../dynamic/timeTable/TimeTableDialog';
 import { timeTableOf } from '../../model/document/timeTable';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { CaseGrid } from '../cases/CaseGrid';
+import { TimeTableDialog } from '../timeTable/TimeTableDialog';
 
 /** So many analyses are named; the others are counted. */
 const NAMED = 3;

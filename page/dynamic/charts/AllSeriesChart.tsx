@@ -1,8 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
-import { fourSignificant } from '../../analyses/blocks/figureFormats';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
-import { SeriesSwatch, useSeriesColor } from '../blocks/SeriesMarks';
-import { isStepLikeSeries, meanAndSd, rangeOf } from '../blocks/seriesCharts';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { fourSignificant } from '../../widgets/charts/figureFormats';
+import { SeriesSwatch, useSeriesColor } from './SeriesMarks';
 import { ForecastArea, Line, SeriesPlot, ValueAxis } from './SeriesPlot';
 import {
   bandArea,
@@ -20,6 +19,7 @@ import {
   type ValueScale,
   valueScale,
 } from './seriesChartFrame';
+import { isStepLikeSeries, meanAndSd, rangeOf } from './seriesCharts';
 
 export interface ChartSeries {
   name: string;

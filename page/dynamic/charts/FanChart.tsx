@@ -1,8 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
-import { fourSignificant } from '../../analyses/blocks/figureFormats';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
-import { useInk } from '../../shell/display/useInk';
-import { FAN_COLORS, type MarkedStretch, placeMarkerLabels } from '../blocks/seriesCharts';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { fourSignificant } from '../../widgets/charts/figureFormats';
+import { useInk } from '../../widgets/charts/useInk';
 import { ForecastArea, SeriesPlot, ValueAxis } from './SeriesPlot';
 import {
   bandArea,
@@ -17,6 +16,7 @@ import {
   stepScale,
   valueScale,
 } from './seriesChartFrame';
+import { FAN_COLORS, type MarkedStretch, placeMarkerLabels } from './seriesCharts';
 
 const TOP = 14;
 const BOTTOM = 180;

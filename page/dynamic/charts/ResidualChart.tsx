@@ -1,7 +1,6 @@
-import { fourSignificant } from '../../analyses/blocks/figureFormats';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
-import { useInk } from '../../shell/display/useInk';
-import { FAN_COLORS, FLAG_COLOR } from '../blocks/seriesCharts';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { fourSignificant } from '../../widgets/charts/figureFormats';
+import { useInk } from '../../widgets/charts/useInk';
 import { Line, SeriesPlot, ValueAxis } from './SeriesPlot';
 import {
   labelOfStep,
@@ -12,6 +11,7 @@ import {
   stepScale,
   valueScale,
 } from './seriesChartFrame';
+import { FAN_COLORS, FLAG_COLOR } from './seriesCharts';
 
 const TOP = 12;
 const BOTTOM = 134;

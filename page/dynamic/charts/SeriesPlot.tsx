@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { type PointerEvent, type ReactNode, useState } from 'react';
-import { fourSignificant } from '../../analyses/blocks/figureFormats';
+import { fourSignificant } from '../../widgets/charts/figureFormats';
 import { CHART_WIDTH, PLOT_LEFT, PLOT_RIGHT, type StepScale, type ValueScale } from './seriesChartFrame';
 
 const useStyles = makeStyles({

@@ -1,6 +1,6 @@
-import { niceTicks } from '../../calculation/widgets/axisTicks';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
-import { rangeOf } from '../blocks/seriesCharts';
+import { niceTicks } from '../../kit/charts/axisTicks';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { rangeOf } from './seriesCharts';
 
 type Maybe = number | null | undefined;
 

@@ -2,7 +2,7 @@ import { Button, makeStyles, ProgressBar } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import { activeDbnRun, cancelDynamicNetwork, progressIdsOf } from '../../engine/dynamicRun/activeDynamicRun';
 import { type DbnProgress, dbnProgress } from '../../engine/routes/dbnRoutes';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 const ASK_EVERY_MS = 500;
 

@@ -10,12 +10,12 @@ import {
 } from '@fluentui/react-components';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { dbnResultCsv } from '../../model/dynamic/dbnResultCsv';
 import { saveTextFile } from '../../model/files/saveFiles';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { DynamicNetworkResults } from '../results/DynamicNetworkResults';
 
 const useStyles = makeStyles({

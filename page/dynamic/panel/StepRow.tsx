@@ -3,12 +3,12 @@ import { ChevronLeftRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { IconButton } from '../../kit/controls/IconButton';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { dataStepCount, dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { OverTimeDialog } from './OverTimeDialog';
 
 const useStyles = makeStyles({

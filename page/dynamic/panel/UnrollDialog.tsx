@@ -13,10 +13,10 @@ import {
   RadioGroup,
 } from '@fluentui/react-components';
 import { useState } from 'react';
+import { Banner } from '../../kit/blocks/Banner';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
 import type { WriteOutOptions } from '../../model/dynamic/writeOutNetworks';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { Banner } from '../../shell/notices/Banner';
 
 const useStyles = makeStyles({ surface: { maxWidth: '480px' } });
 

@@ -1,6 +1,7 @@
 import type { Node, Observation, ParentLink } from '../../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { unrollDbn } from '../../engine/routes/dbnRoutes';
+import { counted } from '../../kit/text/displayNumbers';
 import { jsonKey } from '../../model/dynamic/stepKeys';
 import { tooBigToUnroll, type WriteOutOptions, writeOutNetworks } from '../../model/dynamic/writeOutNetworks';
 import { stepCount } from '../../model/dynamic/writtenOutResult';
@@ -9,7 +10,6 @@ import { notify } from '../../model/notices/notifications';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { counted } from '../../shell/display/displayNumbers';
 
 interface WrittenOut {
   subgraph: { nodes: Node[]; links: ParentLink[] };

@@ -1,19 +1,19 @@
 import { mergeClasses } from '@fluentui/react-components';
 import type { Network } from '../../../common/document/documentTypes';
 import type { DbnParameter, DbnResult } from '../../../common/document/resultTypes';
-import { CopyTsvButton } from '../../calculation/widgets/CopyTsvButton';
 import {
   figureDisplayedError,
   formatProbabilityAsPercent,
   withErrorSuffix,
 } from '../../engine/figures/figureTexts';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
+import { tsvCell } from '../../kit/text/clipboardText';
+import { isFiniteNumber, numberOrBlank } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { expressionNumberFormat } from '../../rules/expressions/numberDisplay';
-import { tsvCell } from '../../shell/display/clipboardText';
-import { isFiniteNumber, numberOrBlank } from '../../shell/display/displayNumbers';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { MutedText } from '../../shell/text/MutedText';
-import { expressionFigureText } from '../blocks/seriesCharts';
+import { expressionFigureText } from '../charts/seriesCharts';
 
 const COLUMNS: [title: string, read: (parameter: DbnParameter) => number | undefined][] = [
   ['Mean', ({ mean }) => mean],

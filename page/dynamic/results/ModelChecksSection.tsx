@@ -1,13 +1,13 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
-import { ChartImageMenu } from '../../analyses/blocks/ChartImageMenu';
 import { numberFormatter } from '../../engine/figures/figureTexts';
-import { counted, isFiniteNumber } from '../../shell/display/displayNumbers';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
-import { RESIDUAL_BOUND } from '../blocks/seriesCharts';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { counted, isFiniteNumber } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
 import { ResidualChart } from '../charts/ResidualChart';
+import { RESIDUAL_BOUND } from '../charts/seriesCharts';
 import { collectResidualChecks, type NisCheck, type ResidualCheck } from './residualChecks';
 
 const useStyles = makeStyles({

@@ -1,11 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
-import { ChartImageMenu } from '../../analyses/blocks/ChartImageMenu';
 import { stepMeanIntervals } from '../../calculation/dynamicReport/stepPrecision';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
 import { AllSeriesChart } from '../charts/AllSeriesChart';
 import { FanChart } from '../charts/FanChart';
 import { type FanBand, isFullBand } from '../charts/seriesChartFrame';

@@ -1,14 +1,14 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
-import { ChartImageMenu } from '../../analyses/blocks/ChartImageMenu';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
-import { SERIES_COLORS, seriesScalesDiffer } from '../blocks/seriesCharts';
 import { AllSeriesChart, type ChartSeries, findFlatSeries } from '../charts/AllSeriesChart';
 import { isFullBand } from '../charts/seriesChartFrame';
+import { SERIES_COLORS, seriesScalesDiffer } from '../charts/seriesCharts';
 import { VariableChoice } from './VariableChoice';
 import { bandsOf, flatBands, type OverTime, type OverTimeVariable } from './variablesOverTime';
 

@@ -1,7 +1,7 @@
 import type { Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
-import { RESIDUAL_BOUND } from '../blocks/seriesCharts';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { RESIDUAL_BOUND } from '../charts/seriesCharts';
 
 type Figures = (number | null | undefined)[];
 

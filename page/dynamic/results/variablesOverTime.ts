@@ -1,11 +1,11 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
+import { collectFutureInputs } from '../../data/timeTable/forecastSteps';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { dataStepCount, dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
-import { isFiniteNumber } from '../../shell/display/displayNumbers';
 import type { FanBand } from '../charts/seriesChartFrame';
-import { collectFutureInputs } from '../timeTable/forecastSteps';
 
 /** A node that changes over time, with its answer or with the values that it was set to. */
 export interface OverTimeVariable {

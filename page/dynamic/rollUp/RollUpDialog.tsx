@@ -17,15 +17,15 @@ import { InfoRegular, WarningRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import { rollUpDbn } from '../../engine/routes/dbnRoutes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { counted } from '../../kit/text/displayNumbers';
 import { type RemovedReferences, referenceRemovalMessages } from '../../model/links/removedReferences';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { withoutDerivedCases } from '../../model/networks/ownedNetworks';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { counted } from '../../shell/display/displayNumbers';
-import { fadeMotion } from '../../shell/display/fadeMotion';
 import {
   type FoldedRun,
   foldedNetworksText,

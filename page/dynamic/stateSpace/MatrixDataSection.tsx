@@ -1,6 +1,6 @@
 import { Dropdown, Field, Input, makeStyles, Option, Radio, RadioGroup } from '@fluentui/react-components';
 import type { DataTable } from '../../../common/document/documentTypes';
-import { NoteText, TitledSection } from '../../analyses/blocks/AnalysisText';
+import { NoteText, TitledSection } from './AnalysisText';
 
 /** Where the values of the measured series come from, as it is being typed. */
 export interface MatrixData {

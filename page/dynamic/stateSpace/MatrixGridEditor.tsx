@@ -1,7 +1,7 @@
 import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { cellFormulaError } from '../../../common/learning/cellFormula';
 import { symmetricCell } from '../../../common/learning/matricesText';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 const useStyles = makeStyles({
   scroller: { maxWidth: '100%', overflowX: 'auto', paddingBottom: '4px' },

@@ -2,7 +2,7 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTypes';
 import { type StateSpaceModel, stateSpaceMatricesText } from '../../../common/learning/matricesText';
 import { seededRandom } from '../../../common/learning/seededRandom';
-import { MOST_FORECAST_STEPS } from '../blocks/forecastTable';
+import { MOST_FORECAST_STEPS } from '../../data/timeTable/forecastTable';
 import { choleskyFactor } from './stateSpaceChecks';
 import { matrixReader, modelParameters } from './stateSpaceModel';
 

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { addsTo100, countText, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { binaryProbabilities, trueProbabilityOf } from '../record/yesNoAnswers';
 import { parseOutOf100, parsePlainNumber, parseYesNoCell, yesNoCellText } from './answerCellTexts';

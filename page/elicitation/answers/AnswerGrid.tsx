@@ -4,11 +4,11 @@ import { Fragment, type MouseEvent, type ReactNode, useMemo } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { IconButton } from '../../kit/controls/IconButton';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { IconButton } from '../../shell/display/IconButton';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
 import {
   type AnswerVerdict,
   answerVerdicts,

@@ -1,9 +1,9 @@
 import { Menu, MenuItem, MenuList, MenuPopover, MenuTrigger, makeStyles } from '@fluentui/react-components';
 import { ArrowDownloadRegular, ClipboardPasteRegular, CopyRegular } from '@fluentui/react-icons';
 import { useCallback, useEffect, useState } from 'react';
-import { exportChartText, type PictureFormat } from '../../shell/charts/chartExport';
-import { copyToClipboard } from '../../shell/display/clipboardText';
-import { IconButton } from '../../shell/display/IconButton';
+import { exportChartText, type PictureFormat } from '../../kit/charts/chartExport';
+import { IconButton } from '../../kit/controls/IconButton';
+import { copyToClipboard } from '../../kit/text/clipboardText';
 import { answerFileBase, answerPictureSvg } from './answerPicture';
 import { type AnswerCaption, answerTsv, type StateCounts } from './pastedAnswer';
 

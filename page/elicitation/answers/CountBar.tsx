@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { KeyboardEvent, PointerEvent } from 'react';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { ANSWER_COLOUR, BASELINE_COLOUR, LAVENDER_MARK } from '../charts/answerColours';
 import { clamp } from '../charts/chartAxes';
 

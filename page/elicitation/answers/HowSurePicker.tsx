@@ -1,6 +1,6 @@
 import { Dropdown, Option } from '@fluentui/react-components';
 import type { ElicitationAnswer } from '../../../common/document/tableTypes';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 type Confidence = NonNullable<ElicitationAnswer['confidence']>;
 

@@ -1,6 +1,6 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { type ClipboardEvent, Fragment, useState } from 'react';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { addsTo100, countText, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { AnswerToolbar, useAnswerStatus } from './AnswerToolbar';
 import { parseOutOf100 } from './answerCellTexts';

@@ -1,8 +1,8 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
+import { MutedText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { MutedText } from '../../shell/text/MutedText';
 import { answerSummary, factorValueWords, formatThreeSignificant } from '../record/answerTexts';
 import { partReferenceConfig } from '../record/elicitationParts';
 import { factorNode } from '../record/questionCases';

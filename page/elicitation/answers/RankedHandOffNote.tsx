@@ -1,9 +1,9 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { MutedText } from '../../kit/text/MutedText';
 import { isRankedLogit, toRankedLogit } from '../../model/elicitation/elicitationRecord';
 import { elicitationKind } from '../../model/elicitation/elicitationTypes';
-import { MutedText } from '../../shell/text/MutedText';
 import type { AnswersFit } from '../fit/elicitationClient';
 
 const useStyles = makeStyles({

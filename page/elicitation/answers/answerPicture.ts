@@ -1,4 +1,4 @@
-import { escapeXml } from '../../shell/charts/svgText';
+import { escapeXml } from '../../kit/charts/svgText';
 import { ANSWER_COLOUR } from '../charts/answerColours';
 import { clamp } from '../charts/chartAxes';
 import { type AnswerCaption, exactCount, type StateCounts } from './pastedAnswer';

@@ -1,4 +1,4 @@
-import { tsvFromRows } from '../../shell/display/clipboardText';
+import { tsvFromRows } from '../../kit/text/clipboardText';
 import { sumOf } from '../record/outOf100';
 import { parseOutOf100 } from './answerCellTexts';
 

@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { formatThreeSignificant, frequencyWords } from '../record/answerTexts';
 import { ANSWER_COLOUR, FITTED_BAND, FITTED_COLOUR, OUT_OF_LINE_COLOUR } from './answerColours';
 import { type ChartPoint, type FittedPoint, type PointPatch, roundToThree } from './answersAcrossFactor';

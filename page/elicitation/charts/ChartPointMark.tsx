@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { KeyboardEvent, PointerEvent } from 'react';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { ANSWER_COLOUR, OUT_OF_LINE_COLOUR } from './answerColours';
 import type { ChartPoint, PointPatch } from './answersAcrossFactor';
 

@@ -2,9 +2,9 @@ import { Button, Dropdown, makeStyles, Option } from '@fluentui/react-components
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationFactor, ElicitationRecord, FactorValue } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
+import { MutedText } from '../../kit/text/MutedText';
 import { continuousFactorRange } from '../../model/elicitation/elicitationRecord';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { MutedText } from '../../shell/text/MutedText';
 import { isNumericKind } from '../fit/answerVerdicts';
 import type { AnswersFit } from '../fit/elicitationClient';
 import { factorValueWords } from '../record/answerTexts';

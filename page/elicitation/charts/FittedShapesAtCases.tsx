@@ -1,8 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Network } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { LawShapePreview } from '../../tables/laws/LawShapePreview';
 import { predictionsByKey } from '../fit/answerVerdicts';
 import type { AnswersFit, PredictedCase } from '../fit/elicitationClient';

@@ -1,9 +1,9 @@
 import { makeStyles } from '@fluentui/react-components';
 import { type MouseEvent, type SVGAttributes, useRef, useState } from 'react';
-import { useLawCurve } from '../../learning/results/engineEvaluation';
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
+import { useLawCurve } from '../../tables/laws/engineEvaluation';
 import type { DrawnLaw } from '../../tables/laws/LawShapePreview';
+import { useInk } from '../../widgets/charts/useInk';
 import { formatThreeSignificant } from '../record/answerTexts';
 import { ANSWER_COLOUR, BASELINE_COLOUR, FITTED_BAND, FITTED_COLOUR } from './answerColours';
 import { clamp } from './chartAxes';

@@ -1,4 +1,4 @@
-import { tintColor } from '../../shell/display/displayColours';
+import { tintColor } from '../../kit/charts/displayColours';
 
 // Data colours of the elicitation pages; the dark theme draws them as their lighter partners.
 

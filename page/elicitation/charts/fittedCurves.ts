@@ -1,6 +1,6 @@
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { FittedFigures } from '../../../common/routes/elicitationRouteTypes';
-import { parseLawCall, plainLawExpression } from '../../shell/charts/lawText';
+import { parseLawCall, plainLawExpression } from '../../kit/text/lawText';
 import type { DrawnLaw } from '../../tables/laws/LawShapePreview';
 import { predictionsByKey } from '../fit/answerVerdicts';
 import type { AnswersFit } from '../fit/elicitationClient';

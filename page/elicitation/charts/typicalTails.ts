@@ -1,4 +1,4 @@
-import type { LawCurveSeries } from '../../learning/results/engineEvaluation';
+import type { LawCurveSeries } from '../../tables/laws/engineEvaluation';
 import { type ChartAxis, linearAxis, logAxis } from './chartAxes';
 
 /** The typical value and those that 1 case in 10 lies below and above. */

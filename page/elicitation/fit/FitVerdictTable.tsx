@@ -2,9 +2,9 @@ import { Link, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Fragment } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { MutedText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { MutedText } from '../../shell/text/MutedText';
 import { partHeadings } from '../answers/partHeadings';
 import type { ElicitationQuestion } from '../record/questionCases';
 import {

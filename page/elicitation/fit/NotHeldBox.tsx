@@ -1,9 +1,9 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
 import type { FittedFigures } from '../../../common/routes/elicitationRouteTypes';
+import { MutedText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { useInk } from '../../shell/display/useInk';
-import { MutedText } from '../../shell/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
 import { LAVENDER_GROUND, LAVENDER_MARK } from '../charts/answerColours';
 import { formatThreeSignificant, frequencyWords } from '../record/answerTexts';
 import { outOf100Text } from '../record/outOf100';

@@ -1,5 +1,5 @@
 import { Link } from '@fluentui/react-components';
-import { useTableStyles } from '../../shell/display/useTableStyles';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { FittedCurvesChart } from '../charts/FittedCurvesChart';
 import { answerValueText, answerVerdicts, predictionsByKey, questionLabel } from '../fit/answerVerdicts';
 import type { ReviewProps } from './questionPageProps';

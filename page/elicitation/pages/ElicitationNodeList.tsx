@@ -3,13 +3,13 @@ import { AddRegular, ChevronDownRegular, ChevronRightRegular, SubtractRegular } 
 import { type ReactNode, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { ElicitationArchiveEntry } from '../../../common/document/tableTypes';
+import { IconButton } from '../../kit/controls/IconButton';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { restorableArchiveEntries } from '../../model/elicitation/elicitationArchive';
 import { withNodeListed } from '../../model/elicitation/elicitationPlan';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import {
   type ElicitationList,
   type ElicitationListRow,

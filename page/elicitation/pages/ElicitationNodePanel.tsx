@@ -2,14 +2,14 @@ import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import {
   alignElicitationParents,
   factorsNoAnswerMentions,
   fillFactorInAnswers,
 } from '../../model/elicitation/elicitationRecord';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
 import { acceptElicitation, canAccept } from '../record/acceptElicitation';
 import { factorValueWords } from '../record/answerTexts';
 import type { ElicitationListRow } from '../record/elicitationList';

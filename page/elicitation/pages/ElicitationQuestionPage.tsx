@@ -1,7 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
-import { Banner } from '../../shell/notices/Banner';
-import { MutedText } from '../../shell/text/MutedText';
+import { Banner } from '../../kit/blocks/Banner';
+import { MutedText } from '../../kit/text/MutedText';
 import { CaseFactorsCard } from '../answers/CaseFactorsCard';
 import type { StateCounts } from '../answers/pastedAnswer';
 import { QuestionCountLine, QuestionNavigator } from '../answers/QuestionNavigator';

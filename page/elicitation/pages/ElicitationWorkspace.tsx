@@ -1,11 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useEffect, useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { MutedText } from '../../kit/text/MutedText';
 import { networkKindNote } from '../../model/elicitation/elicitationRecord';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { NetworkContextProvider } from '../../shell/context/NetworkContext';
-import { MutedText } from '../../shell/text/MutedText';
+import { NetworkContextProvider } from '../../widgets/NetworkContext';
 import { acceptElicitation } from '../record/acceptElicitation';
 import { elicitationList, nextNodeToElicit } from '../record/elicitationList';
 import { ElicitationNodeList, type ExcludedNetwork, ExcludedNetworks } from './ElicitationNodeList';

@@ -1,7 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import type { FitSuggestion } from '../../../common/routes/elicitationRouteTypes';
-import { ExpressionText } from '../../shell/text/ExpressionText';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { ExpressionText } from '../../widgets/ExpressionText';
 import { RankedHandOffNote } from '../answers/RankedHandOffNote';
 import { FittedCurvesChart } from '../charts/FittedCurvesChart';
 import { FittedShapesAtCases } from '../charts/FittedShapesAtCases';

@@ -1,8 +1,8 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
-import { IconButton } from '../../shell/display/IconButton';
-import { MutedText } from '../../shell/text/MutedText';
+import { IconButton } from '../../kit/controls/IconButton';
+import { MutedText } from '../../kit/text/MutedText';
 
 const useStyles = makeStyles({
   section: {

@@ -1,6 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { ArrowLeftRegular } from '@fluentui/react-icons';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { RankedHandOffNote } from '../answers/RankedHandOffNote';
 import { type AnsweredGrid, answersByColumn, configOfColumn } from '../record/answeredColumns';
 import { caseDescription } from '../record/answerTexts';

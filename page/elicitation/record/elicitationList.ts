@@ -1,5 +1,4 @@
 import type { Model, Network, Node, ParentLink } from '../../../common/document/documentTypes';
-import type { SensitivityData } from '../../analyses/sensitivity/sensitivityTypes';
 import {
   alignElicitationParents,
   defaultElicitation,
@@ -81,13 +80,21 @@ function listRow(model: Model, network: Network, node: Node, impact: number | un
   };
 }
 
+/** What is read of a sensitivity analysis's result. */
+interface SensitivityBars {
+  tornadoGraphs?: {
+    graphBars?: { sensitivityNode?: string; sensitivityNetwork?: string; diff?: number }[];
+  }[];
+  byCase?: Record<string, Pick<SensitivityBars, 'tornadoGraphs'>>;
+}
+
 /** By node: the widest bar that the network's sensitivity analyses show. */
 export function sensitivityImpact(model: Model, networkId: string): Map<string, number> {
   const impacts = new Map<string, number>();
   for (const { kind, scope, data } of model.analyses ?? []) {
     const isOfNetwork = scope.networkId === networkId || scope.scopeNetworkIds?.includes(networkId);
     if (kind !== 'sensitivity' || !isOfNetwork || !data) continue;
-    const { byCase = {}, ...last } = data as SensitivityData;
+    const { byCase = {}, ...last } = data as SensitivityBars;
     const graphs = [last, ...Object.values(byCase)].flatMap((report) => report.tornadoGraphs ?? []);
     for (const bar of graphs.flatMap(({ graphBars }) => graphBars ?? [])) {
       const { sensitivityNode: node, sensitivityNetwork = networkId, diff } = bar;

@@ -1,9 +1,9 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { nodeParents } from '../../../common/document/parentCombinations';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { partitionFactors, withPartitionBy } from '../../model/elicitation/partitionFactors';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { moveInOrder, partitionByAfterReorder } from './columnOrder';
 import type { SetupProps } from './setupProps';
 

@@ -1,8 +1,8 @@
 import { Select } from '@fluentui/react-components';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationFamily, FamilyQuestion } from '../../../common/routes/elicitationRouteTypes';
+import { MutedText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { MutedText } from '../../shell/text/MutedText';
 import { Chooser } from '../../tables/forms/Chooser';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { useFamiliesOf, withFamily } from '../fit/distributionFamilies';

@@ -1,7 +1,7 @@
 import { Checkbox, makeStyles } from '@fluentui/react-components';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { isDiscreteFactor } from '../../model/elicitation/partitionFactors';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
 import { Chooser } from '../../tables/forms/Chooser';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { useElicitationFamilies } from '../fit/distributionFamilies';

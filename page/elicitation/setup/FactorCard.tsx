@@ -1,9 +1,9 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { nodeStateValues } from '../../../common/document/nodeTypeClasses';
 import type { ElicitationFactor, ElicitationRecord } from '../../../common/document/tableTypes';
+import { MutedText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
 import { isDiscreteFactor } from '../../model/elicitation/partitionFactors';
-import { MutedText } from '../../shell/text/MutedText';
 import { Chooser } from '../../tables/forms/Chooser';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { factorValueWords } from '../record/answerTexts';

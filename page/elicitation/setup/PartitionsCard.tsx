@@ -2,6 +2,8 @@ import { Checkbox, makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
 import { isCategoricalType } from '../../../common/document/nodeTypeClasses';
 import type { ElicitationPartSettings, ElicitationRecord } from '../../../common/document/tableTypes';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
 import {
   asksEveryCase,
@@ -13,10 +15,8 @@ import {
   withPartitionBy,
 } from '../../model/elicitation/partitionFactors';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { Chooser } from '../../tables/forms/Chooser';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { useElicitationFamilies } from '../fit/distributionFamilies';
 import {

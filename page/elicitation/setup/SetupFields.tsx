@@ -1,6 +1,6 @@
 import { Dropdown, Input, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
 import { type ReactNode, useEffect, useState } from 'react';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 
 export const useSetupStyles = makeStyles({
   step: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },

@@ -4,11 +4,11 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type CSSProperties, memo, type ReactNode, useEffect, useMemo } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
-import { useGridWindow } from '../../data/cases/gridWindow';
+import { useGridWindow } from '../../kit/blocks/gridWindow';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import type { TableHeaderCell } from '../../model/tables/tableShapes';
-import { useInk } from '../../shell/display/useInk';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import { columnSums, sumsToOne } from '../../tables/grid/ProbabilityGrid';
+import { useInk } from '../../widgets/charts/useInk';
 import { outOf100Text } from '../record/outOf100';
 import {
   type ColumnProvenance,

@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import type { ColumnProvenance } from './elicitedColumns';
 import { PROVENANCE_STYLES } from './provenanceStyles';
 

@@ -9,9 +9,9 @@ import {
 } from '@fluentui/react-components';
 import { AddRegular } from '@fluentui/react-icons';
 import type { NetworkGroup } from '../../../common/document/documentTypes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { TruncationTooltip } from '../../shell/notices/Tooltips';
 
 const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', gap: '6px' },

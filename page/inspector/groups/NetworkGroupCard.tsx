@@ -21,19 +21,19 @@ import {
 } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { tintColor } from '../../kit/charts/displayColours';
+import { IconButton } from '../../kit/controls/IconButton';
+import { InlineNameField } from '../../kit/controls/InlineNameField';
+import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { GROUP_PALETTE, networkGroupColor } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { tintColor } from '../../shell/display/displayColours';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
-import { useInk } from '../../shell/display/useInk';
-import { DelayedTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
-import { focusGroup } from '../../shell/panels/goToNetworks';
-import { InlineNameField } from '../../shell/panels/InlineNameField';
-import { MutedText } from '../../shell/text/MutedText';
-import { SearchPicker } from '../frame/SearchPicker';
+import { focusGroup } from '../../model/views/goToNetworks';
+import { useInk } from '../../widgets/charts/useInk';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { SearchPicker } from '../SearchPicker';
 
 const useStyles = makeStyles({
   card: {

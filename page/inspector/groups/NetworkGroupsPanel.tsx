@@ -9,12 +9,12 @@ import {
 } from '@fluentui/react-components';
 import { AddRegular, DeleteRegular, MoreHorizontalRegular } from '@fluentui/react-icons';
 import type { NetworkGroup } from '../../../common/document/documentTypes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { IconButton } from '../../kit/controls/IconButton';
+import { MutedText } from '../../kit/text/MutedText';
 import { ungroupedNetworks } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
-import { TitledBlock } from '../../shell/display/PrecisionBlocks';
-import { MutedText } from '../../shell/text/MutedText';
 import { AddToGroupMenu } from './AddToGroupMenu';
 import { NetworkGroupCard } from './NetworkGroupCard';
 

@@ -4,13 +4,13 @@ import { type ReactNode, useState } from 'react';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { DbnLinkStepPicker } from '../../calculation/dynamicReport/DbnLinkStepPicker';
-import { RoleTag } from '../../calculation/widgets/RoleTag';
+import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { RoleTag } from '../../kit/blocks/RoleTag';
+import { MutedText } from '../../kit/text/MutedText';
 import { validateNetworkLink } from '../../model/links/networkLinkRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { TitledBlock } from '../../shell/display/PrecisionBlocks';
-import { MutedText } from '../../shell/text/MutedText';
-import { SearchPicker } from '../frame/SearchPicker';
+import { SearchPicker } from '../SearchPicker';
 
 const useStyles = makeStyles({
   box: { display: 'flex', flexDirection: 'column', gap: '8px' },

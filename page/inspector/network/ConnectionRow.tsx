@@ -3,7 +3,9 @@ import { DeleteRegular, EyeOffRegular, EyeRegular } from '@fluentui/react-icons'
 import type { NetworkLink } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
 import { DbnLinkStepPicker } from '../../calculation/dynamicReport/DbnLinkStepPicker';
-import { RoleTag } from '../../calculation/widgets/RoleTag';
+import { RoleTag } from '../../kit/blocks/RoleTag';
+import { IconButton } from '../../kit/controls/IconButton';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import {
   type StepLinkBundle,
   stepLinkBundleKind,
@@ -12,8 +14,6 @@ import {
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { linkRoutingNote, linkStepText } from '../../rules/links/linkWords';
-import { IconButton } from '../../shell/display/IconButton';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
 import { LinkPassTypePicker } from './LinkPassTypePicker';
 
 const useStyles = makeStyles({

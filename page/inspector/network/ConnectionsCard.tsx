@@ -1,13 +1,13 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { groupStepLinks, isStepLinkBundle } from '../../model/links/stepLinkBundles';
 import { matchStepLinksByName } from '../../model/links/stepLinkMatching';
 import { stepUnitWord } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { ConnectionPicker } from './ConnectionPicker';
 import { ConnectionRow } from './ConnectionRow';
 

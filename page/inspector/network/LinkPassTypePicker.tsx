@@ -6,7 +6,7 @@ import {
   ONE_WAY_EXAMPLES,
   ONE_WAY_LABEL,
 } from '../../calculation/architecture/linkKindTexts';
-import { LinkPercentileField, linkEditorKind } from '../../canvas/map/links/LinkKindChooser';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import {
   linkSourceInfo,
   SUMMARY_STATISTIC_LABELS,
@@ -16,7 +16,7 @@ import {
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { mayPassForwardOnly } from '../../rules/links/linkMechanism';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { LinkPercentileField, linkEditorKind } from './LinkKindChooser';
 
 const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', gap: '8px' },

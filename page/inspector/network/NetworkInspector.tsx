@@ -1,12 +1,12 @@
 import { FlowchartRegular, PlugConnectedRegular, PulseRegular } from '@fluentui/react-icons';
 import type { ComponentType, ReactElement } from 'react';
 import { NetworkCalcCardSwitch } from '../../calculation/cards/NetworkCalculationCard';
+import { DerivedNote } from '../../kit/blocks/PropertyRow';
 import { generatedEditNotice, isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { InspectorSection } from '../frame/InspectorSection';
-import { DerivedNote } from '../frame/PropertyRow';
+import { InspectorSection } from '../InspectorSection';
 import { ConnectionsCard } from './ConnectionsCard';
 import { NetworkPropertiesCard } from './NetworkPropertiesCard';
 

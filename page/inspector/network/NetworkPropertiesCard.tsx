@@ -7,14 +7,14 @@ import {
   networkIdentifierProblem,
 } from '../../../common/document/identifiers';
 import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
+import { PropertyRow } from '../../kit/blocks/PropertyRow';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { networkCalcOrder } from '../../rules/networks/networkCalcOrder';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
-import { PropertyRow } from '../frame/PropertyRow';
 import { useIdentifierInput } from '../node/NodeIdentityFields';
 
 /** By the network's kind; older files have some that nothing makes any more. */

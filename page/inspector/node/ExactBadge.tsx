@@ -1,5 +1,5 @@
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { exactTooltip, type FigureExactness, isExactState } from '../../model/cases/figureExactness';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 
 /** Marks figures that were computed, not sampled. */
 export function ExactBadge({ ex, extra = '' }: { ex: FigureExactness; extra?: string }) {

@@ -1,14 +1,14 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
+import { tintColor } from '../../kit/charts/displayColours';
+import { paletteColor } from '../../kit/charts/seriesPalette';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { tintColor } from '../../shell/display/displayColours';
-import { useInk } from '../../shell/display/useInk';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { ObservationCell } from '../observations/ObservationCell';
 
 const useStyles = makeStyles({

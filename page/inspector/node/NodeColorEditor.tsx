@@ -1,9 +1,9 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
+import { ColorPicker } from '../../kit/controls/ColorPicker';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { MutedText } from '../../shell/text/MutedText';
-import { ColorPicker } from '../frame/ColorPicker';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { coloringGroup } from './NodeDetailsCard';
 
 const useStyles = makeStyles({ card: { display: 'flex', flexDirection: 'column', gap: '8px' } });

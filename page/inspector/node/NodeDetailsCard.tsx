@@ -3,19 +3,19 @@ import { ChevronDownRegular, ChevronRightRegular, DeleteRegular, TagRegular } fr
 import { useState } from 'react';
 import type { Model, Network, Node, NodeType } from '../../../common/document/documentTypes';
 import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { NodeNameWithId, nameWithId } from '../../calculation/widgets/NodeNameWithId';
-import { RoleTag } from '../../calculation/widgets/RoleTag';
+import { RoleTag } from '../../kit/blocks/RoleTag';
+import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { NODE_TYPE_ORDER, nodeTypeInfo } from '../../model/document/nodeTypes';
 import { nodeGroupColor, nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { useCurrentNetworkId, useIsOtherNetworkContext } from '../../shell/context/NetworkContext';
-import { IconButton } from '../../shell/display/IconButton';
-import { useInk } from '../../shell/display/useInk';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { ConvergenceInput } from '../../shell/settings/ConvergenceInput';
-import { MutedText } from '../../shell/text/MutedText';
+import { useInk } from '../../widgets/charts/useInk';
+import { useCurrentNetworkId, useIsOtherNetworkContext } from '../../widgets/NetworkContext';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { LabelledRow, NodeIdField, NodeNameField } from './NodeIdentityFields';
 
 const useStyles = makeStyles({

@@ -10,8 +10,8 @@ import {
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { nodeNameField } from '../../shell/requests/nodeNaming';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
+import { nodeNameField } from './nodeNaming';
 
 const useStyles = makeStyles({
   row: { display: 'flex', alignItems: 'center', gap: '6px' },

@@ -1,13 +1,13 @@
 import { Button, makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
 import { ArrowLeftRegular, ArrowRightRegular, LinkRegular } from '@fluentui/react-icons';
 import type { Node } from '../../../common/document/documentTypes';
+import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { crossLinksOfNode, linkTypeLabel, type NodeLinkItem } from '../../rules/links/linkWords';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { TitledBlock } from '../../shell/display/PrecisionBlocks';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 
 type Role = 'none' | 'input' | 'output';
 

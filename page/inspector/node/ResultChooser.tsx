@@ -1,4 +1,4 @@
-import { CaseSelector } from '../frame/CaseSelector';
+import { CaseSelector } from '../../widgets/pickers/CaseSelector';
 import type { ShownResult } from './useShownResult';
 
 /** Says which result a card shows: the step of a dynamic network, else a case that can be changed here. */

@@ -3,7 +3,6 @@ import { CopyRegular } from '@fluentui/react-icons';
 import type { Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { FEW_PARTICLES_SUPPORT } from '../../calculation/precision/figureErrorTexts';
-import { wilsonUpperBound } from '../../calculation/precision/precisionAnalysis';
 import { SharpenButton } from '../../calculation/precision/SharpenButton';
 import {
   type AccuracyDisplay,
@@ -11,13 +10,14 @@ import {
   ownErrorForDisplay,
 } from '../../engine/figures/figureAccuracy';
 import { formatProbability } from '../../engine/figures/figureTexts';
+import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
+import { copyToClipboard, tsvCell } from '../../kit/text/clipboardText';
+import { MutedText } from '../../kit/text/MutedText';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
-import { copyToClipboard, tsvCell } from '../../shell/display/clipboardText';
-import { IconButton } from '../../shell/display/IconButton';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { AppTooltip, TruncationTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { ExactBadge } from './ExactBadge';
 import { ResultChooser } from './ResultChooser';
 import { useFigureStyles } from './useFigureStyles';

@@ -15,12 +15,12 @@ import {
   formatProbabilityAsPercent,
   samplingContextOf,
 } from '../../engine/figures/figureTexts';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
+import { copyToClipboard } from '../../kit/text/clipboardText';
+import { MutedText } from '../../kit/text/MutedText';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
-import { copyToClipboard } from '../../shell/display/clipboardText';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip, DelayedTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
 import { undefinedShareNote } from '../observations/undefinedShare';
 import { ExactBadge } from './ExactBadge';
 import { noMarginalsText, ResultChooser } from './ResultChooser';

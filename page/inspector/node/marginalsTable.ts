@@ -1,6 +1,6 @@
 import type { ResultValue } from '../../../common/document/resultTypes';
 import { formatIntervalState, parseBound } from '../../../common/document/stateIntervals';
-import { tsvCell } from '../../shell/display/clipboardText';
+import { tsvCell } from '../../kit/text/clipboardText';
 
 /** How many rows a card draws at first, and how many more each time. */
 export const MARGINAL_PAGE_SIZES = { first: 200, more: 1000 } as const;

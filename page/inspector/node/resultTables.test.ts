@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { marginalBins } from '../../../common/results/marginalBins';
-import { wilsonUpperBound } from '../../calculation/precision/precisionAnalysis';
 import { formatProbability } from '../../engine/figures/figureTexts';
+import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { marginalsTsv } from './marginalsTable';
 import { statePrecision, stateProbabilitiesTsv } from './StateProbabilitiesCard';
 import { parsePercentileList, type StatisticsSource, statisticsOf, statisticsTsv } from './statisticsRows';

@@ -16,7 +16,7 @@ import {
   statisticDisplayedError,
   statisticSamplingError,
 } from '../../engine/figures/figureTexts';
-import { tsvFromRows } from '../../shell/display/clipboardText';
+import { tsvFromRows } from '../../kit/text/clipboardText';
 
 export const DEFAULT_PERCENTILES = [5, 25, 50, 75, 95];
 

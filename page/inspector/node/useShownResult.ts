@@ -5,7 +5,7 @@ import { type DbnStepShown, useDbnStepLabel } from '../../calculation/dynamicRep
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 
 export interface ShownResult {
   networkId: string;

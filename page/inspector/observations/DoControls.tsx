@@ -1,7 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CutRegular } from '@fluentui/react-icons';
 import type { Intervention, Node } from '../../../common/document/documentTypes';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 const useStyles = makeStyles({
   badge: {

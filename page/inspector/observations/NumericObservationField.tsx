@@ -4,11 +4,11 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { ObservationEntry } from '../../../common/document/documentTypes';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { observationEntryText } from '../../../common/results/resultTexts';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { entryHintText } from '../../rules/entries/entryText';
 import { referenceCaseMarginal } from '../../rules/entries/valueBounds';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { commitNumericObservation, type EntryPlace, entryProblem } from './commitObservation';
 
 const useStyles = makeStyles({

@@ -4,11 +4,11 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
 import { uniformBounds } from '../../../common/document/stateIntervals';
 import { expressionNodeReferences } from '../../../common/expressions/nodeReferences';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { constructOfNode } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { incomingLinkText } from '../../rules/links/linkWords';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { type EntryPlace, interventionOn } from './commitObservation';
 import { DoSwitch, InterventionBadge, interventionText } from './DoControls';
 import { NumericObservationField } from './NumericObservationField';

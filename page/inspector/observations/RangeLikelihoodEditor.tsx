@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import type { EntryPlace } from './commitObservation';
 import { rangeLikelihoodRows, setEntryWeight } from './rangeLikelihood';
 import { WeightRows, weightIn } from './WeightRows';

@@ -1,6 +1,6 @@
 import { Input, makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { TruncationTooltip } from '../../shell/notices/Tooltips';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
 
 const useStyles = makeStyles({
   rows: { display: 'flex', flexDirection: 'column', gap: '4px' },

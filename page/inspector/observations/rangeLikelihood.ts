@@ -1,7 +1,7 @@
 import type { Node, ObservationEntry } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
 import { formatIntervalState } from '../../../common/document/stateIntervals';
-import { parseRangeText, sameRange } from '../../calculation/widgets/rangeText';
+import { parseRangeText, sameRange } from '../../kit/text/rangeText';
 
 type Entries = readonly ObservationEntry[] | null | undefined;
 

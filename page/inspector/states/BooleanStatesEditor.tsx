@@ -4,7 +4,7 @@ import { BOOLEAN_STATE_NAMES, reservedBooleanStatesProblem } from '../../../comm
 import type { Node } from '../../../common/document/documentTypes';
 import { STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { StatesBlock, stateNamesProblem, useStateStyles } from './StatesBlock';
 
 export const CUSTOM_LABELS_OPTION = 'Custom…';

@@ -3,11 +3,11 @@ import { AddRegular, DismissRegular, SplitVerticalRegular } from '@fluentui/reac
 import { useRef, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { boundariesProblem, boundaryLabels, formatStateLabel } from '../../../common/document/stateIntervals';
+import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { IconButton } from '../../kit/controls/IconButton';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { IconButton } from '../../shell/display/IconButton';
-import { TitledBlock } from '../../shell/display/PrecisionBlocks';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import {
   binCount,
   boundariesText,

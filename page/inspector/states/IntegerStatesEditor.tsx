@@ -2,10 +2,10 @@ import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useRef, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
+import { IconButton } from '../../kit/controls/IconButton';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { IconButton } from '../../shell/display/IconButton';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { confirmStateRemoval } from './confirmStateRemoval';
 import { AddPoint, GenerateIntervals, ListActions } from './IntervalEditorParts';
 import {

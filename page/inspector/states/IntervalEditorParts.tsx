@@ -1,8 +1,8 @@
 import { Button, Input } from '@fluentui/react-components';
 import { ArrowResetRegular, ClipboardPasteRegular, CopyRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
-import { IconButton } from '../../shell/display/IconButton';
-import { TitledBlock } from '../../shell/display/PrecisionBlocks';
+import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useStateStyles } from './StatesBlock';
 
 interface ListActionsProps {

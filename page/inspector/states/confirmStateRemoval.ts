@@ -2,7 +2,7 @@ import type { Node } from '../../../common/document/documentTypes';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { handEditedTablesAffected } from '../../shell/display/handEditedTables';
+import { handEditedTablesAffected } from './handEditedTables';
 
 /** What removes states, with the button that goes on. */
 const REMOVALS = {

@@ -1,7 +1,7 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
-import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
+import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 
 const useStyles = makeStyles({
   dropdown: { minWidth: '160px' },

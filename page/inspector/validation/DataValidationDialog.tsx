@@ -1,8 +1,8 @@
 import { ShieldCheckmarkRegular } from '@fluentui/react-icons';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { MutedText } from '../../shell/text/MutedText';
-import { FloatingWindow } from '../frame/FloatingWindow';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { ModelValidationView } from './ModelValidationView';
 import { NetworkValidationView } from './NetworkValidationView';
 

@@ -4,6 +4,8 @@ import { useState } from 'react';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -16,8 +18,6 @@ import {
   resultValueRange,
   type ValueBounds,
 } from '../../rules/entries/valueBounds';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { CaseChoice } from './CaseChoice';
 import { areBoundsStale, formatBoundRange } from './calibrateEntryBounds';
 import { calibrationTime } from './ModelValidationView';

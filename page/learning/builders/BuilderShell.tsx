@@ -1,7 +1,7 @@
 import { Button, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { DialogFooterSlot } from '../../inspector/frame/FloatingWindow';
-import { WarningText } from '../../shell/text/MutedText';
+import { WarningText } from '../../kit/text/MutedText';
+import { DialogFooterSlot } from '../../widgets/FloatingWindow';
 
 export const BUILDER_STEPS = [
   ['data', 'Data'],

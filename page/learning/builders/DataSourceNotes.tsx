@@ -1,14 +1,14 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { DismissRegular, DocumentTableRegular } from '@fluentui/react-icons';
 import type { DataSourceInfo } from '../../../common/document/learningTypes';
+import { networkNameOf } from '../../engine/constructs/rebuildFromTables';
+import { copyConstructDataTable } from '../../engine/constructs/sharedDataTables';
+import { Banner } from '../../kit/blocks/Banner';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../../shell/display/IconButton';
-import { Banner } from '../../shell/notices/Banner';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
-import { networkNameOf } from '../constructs/rebuildFromTables';
-import { copyConstructDataTable } from '../constructs/sharedDataTables';
 
 const SHARED_READERS_SHOWN = 3;
 

@@ -2,9 +2,9 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { describeConstruct } from '../../engine/routes/constructRoutes';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { LawEditor } from '../../tables/laws/LawEditor';
 
 /** So long must the settings rest before the engine is asked, in milliseconds. */

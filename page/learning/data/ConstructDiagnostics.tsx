@@ -4,7 +4,7 @@ import { useEffect, useState } from 'react';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
 import { describeConstruct } from '../../engine/routes/constructRoutes';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 
 export interface Finding {
   level: string;

@@ -9,9 +9,9 @@ import {
   Switch,
 } from '@fluentui/react-components';
 import { type ReactNode, useMemo, useState } from 'react';
-import { useTableStyles } from '../../shell/display/useTableStyles';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { WarningText } from '../../shell/text/MutedText';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { WarningText } from '../../kit/text/MutedText';
 import { missingShareText } from './columnProfile';
 import {
   DEFAULT_ROLE_WORDS,

@@ -1,5 +1,5 @@
 import { makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 
 /** Above so many rows the summary is the better form. */
 const MANY_ROWS = 50;

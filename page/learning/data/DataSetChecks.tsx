@@ -2,6 +2,8 @@ import { Button } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { Banner } from '../../kit/blocks/Banner';
+import { counted } from '../../kit/text/displayNumbers';
 import { deriveGroupSummaries } from '../../model/dataTables/constructTables';
 import {
   checkNormalDataShape,
@@ -9,8 +11,6 @@ import {
   listMissingRoleColumns,
   listRowValueErrors,
 } from '../../model/dataTables/dataChecks';
-import { counted } from '../../shell/display/displayNumbers';
-import { Banner } from '../../shell/notices/Banner';
 import type { DataSetChoice } from './ColumnRolesTable';
 
 const ERRORS_SHOWN = 6;

@@ -1,9 +1,9 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { columnFacts } from '../../model/dataTables/columnTypes';
 import { filterRows } from '../../model/dataTables/dataTables';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px', fontSize: '12px' },

@@ -1,8 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 
 const useStyles = makeStyles({
   row: { display: 'flex', alignItems: 'baseline', fontSize: '12px', lineHeight: '16px' },

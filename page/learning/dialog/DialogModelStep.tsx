@@ -2,17 +2,17 @@ import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { useId } from 'react';
 import { fitFamilyEntry, SUPPORT_PHRASES, valuesFitSupport } from '../../../common/learning/fitFamilies';
 import { lifetimeLawEntry } from '../../../common/learning/lifetimeLaws';
-import { plainLawExpression } from '../../shell/charts/lawText';
-import { useFunctionsMeta } from '../../shell/context/useFunctionsMeta';
-import { DecimalField } from '../../shell/display/DecimalField';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { plainLawExpression } from '../../kit/text/lawText';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { useEngineEvaluate } from '../../tables/laws/engineEvaluation';
 import { LawEditor } from '../../tables/laws/LawEditor';
+import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { PriorDefaultsPanel } from '../builders/PriorDefaultsPanel';
 import { DataLayoutChoice } from '../data/DataLayoutChoice';
-import { useEngineEvaluate } from '../results/engineEvaluation';
 import { ChoiceRow, FormRowOf } from './ChoiceRow';
 import { learningChoiceNote, poolingAssumption } from './choiceNotes';
+import { DecimalField } from './DecimalField';
 import { fixedMeanProblem } from './dialogChecks';
 import {
   allValues,

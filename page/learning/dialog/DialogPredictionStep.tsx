@@ -1,5 +1,5 @@
 import { Button, Checkbox, Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { predictionSizeProblem } from './dialogChecks';
 import { type DialogForm, groupNames, type PredictionForm } from './dialogForm';
 import { canChooseGroup, caseSizeOf } from './dialogSpec';

@@ -5,10 +5,10 @@ import {
   learningKindInfo,
   learningKindLabel,
 } from '../../../common/learning/learningKinds';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
+import { MutedText } from '../../kit/text/MutedText';
 import { networkNameProblem } from '../../model/document/modelTemplate';
 import { useModelStore } from '../../model/store/modelStore';
-import { MutedText } from '../../shell/text/MutedText';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { BuilderShell } from '../builders/BuilderShell';
 import { ConstructChecks } from '../data/ConstructDiagnostics';
 import { analyseFromDialog } from './analyseFromDialog';

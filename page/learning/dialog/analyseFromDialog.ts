@@ -1,8 +1,8 @@
+import { saveDataTableExcept } from '../../engine/constructs/rebuildFromTables';
+import { writeConstructDataBack } from '../../engine/constructs/sharedDataTables';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { analyseNetwork } from '../builders/analyseFlow';
-import { saveDataTableExcept } from '../constructs/rebuildFromTables';
-import { writeConstructDataBack } from '../constructs/sharedDataTables';
 import { dialogProblem } from './dialogChecks';
 import { type DialogState, dialogNetworkName, specWithTable, typedNetworkName } from './dialogData';
 import { dialogSpec } from './dialogSpec';

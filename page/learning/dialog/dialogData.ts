@@ -1,12 +1,12 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
 import { learningKindInfo } from '../../../common/learning/learningKinds';
+import { sameDataTable } from '../../engine/constructs/sharedDataTables';
 import { dataTableOfConstruct, injectDataTable } from '../../model/dataTables/constructTables';
 import { columnTypesFromRoles, constructDataWithMap, dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { uniqueNetworkName } from '../../model/document/modelTemplate';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { sameDataTable } from '../constructs/sharedDataTables';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 import { mapColumnsToRoles } from '../data/mapColumnsToRoles';
 import { type DialogForm, type DialogKind, formPreset } from './dialogForm';

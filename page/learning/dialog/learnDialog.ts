@@ -1,10 +1,10 @@
 import { create } from 'zustand';
 import type { BetaBinomialSpec } from '../../../common/document/learningTypes';
+import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import { readConstruct } from '../../engine/routes/constructRoutes';
 import { memberNodeId } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
-import { specWithPredictionInputs } from '../constructs/predictionInputs';
 import { type DialogState, editedNetwork, followed, openedData } from './dialogData';
 import { type DialogForm, FIRST_FORM, formForKind, isDialogKind } from './dialogForm';
 import { dataOfSpec, formOfConstruct } from './storedForm';

@@ -12,11 +12,11 @@ import {
 } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import { usageModeOf } from '../../model/store/storeModelHelpers';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
 import { GalleryEntryDetails } from './GalleryEntryDetails';
 import { NETWORK_KIND_FAMILIES } from './networkKindFamilies';
 import { networkKindsOfFamily, searchNetworkKinds } from './networkKindSearch';

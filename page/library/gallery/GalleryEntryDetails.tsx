@@ -1,7 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { Fragment } from 'react';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { GalleryPreview } from '../previews/GalleryPreview';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { GalleryPreview } from './GalleryPreview';
 import { galleryNote } from './galleryNotes';
 import { type KindFollowUps, kindFollowUps } from './networkKindSearch';
 import type { NetworkKindEntry } from './networkKinds';

@@ -1,5 +1,5 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { niceTicks } from '../../calculation/widgets/axisTicks';
+import { niceTicks } from '../../kit/charts/axisTicks';
 import type { ValueHistogram } from './libraryItem';
 
 const PLOT = { left: 40, width: 588, top: 10, bottom: 166 };

@@ -1,9 +1,9 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { StarFilled, StarRegular } from '@fluentui/react-icons';
 import type { KeyboardEvent, MouseEvent } from 'react';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { ModelDiagramView } from '../text/ModelDiagramView';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { ModelDiagramView } from '../../widgets/notes/ModelDiagramView';
 import { LibraryPicture } from './LibraryPicture';
 import { itemFacts, SHELF_LABELS } from './libraryIndex';
 import type { DataPreview, LibraryIndexEntry } from './libraryItem';

@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { AllSeriesChart } from '../../dynamic/charts/AllSeriesChart';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { ColumnHistogram } from './ColumnHistogram';
 import { groupedNumber } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';

@@ -1,7 +1,7 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CheckmarkRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
-import { type BrowserShelf, useLibraryBrowser } from './libraryBrowserStore';
+import { type BrowserShelf, useLibraryBrowser } from '../../model/views/libraryBrowserStore';
 import { facetCounts } from './libraryIndex';
 import type { LibraryFacet, LibraryIndex, LibraryIndexEntry } from './libraryItem';
 

@@ -1,6 +1,6 @@
 import { Button, type ButtonProps, makeStyles } from '@fluentui/react-components';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import type { LibraryIndexEntry } from './libraryItem';
 import {
   addLibraryDataSet,

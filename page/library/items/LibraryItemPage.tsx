@@ -1,11 +1,11 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { ArrowLeftRegular } from '@fluentui/react-icons';
 import { useCallback } from 'react';
-import { counted } from '../../shell/display/displayNumbers';
-import { MarkdownView } from '../../shell/text/MarkdownView';
-import { MutedText } from '../../shell/text/MutedText';
-import { ModelDiagramView } from '../text/ModelDiagramView';
-import { type ModelDiagram, structureDiagram } from '../text/structurePictures';
+import { counted } from '../../kit/text/displayNumbers';
+import { MarkdownView } from '../../kit/text/MarkdownView';
+import { MutedText } from '../../kit/text/MutedText';
+import { ModelDiagramView } from '../../widgets/notes/ModelDiagramView';
+import { type ModelDiagram, structureDiagram } from '../../widgets/notes/structurePictures';
 import { FavouriteButton, libraryItemBadges } from './LibraryCard';
 import { LibraryDataPreview } from './LibraryDataPreview';
 import { LibraryItemActions } from './LibraryItemActions';

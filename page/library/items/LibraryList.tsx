@@ -1,10 +1,10 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
+import { type BrowserShelf, useLibraryBrowser } from '../../model/views/libraryBrowserStore';
 import { LibraryCard } from './LibraryCard';
 import { shownFacets } from './LibraryFilters';
-import { type BrowserShelf, useLibraryBrowser } from './libraryBrowserStore';
 import type { LibraryFacet, LibraryIndexEntry } from './libraryItem';
 import { filterLibraryItems } from './librarySearch';
 import { chooseMyLibraryFolder, hasMyLibrary, NEEDS_DESKTOP } from './myLibraryItems';

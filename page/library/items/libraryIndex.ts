@@ -1,4 +1,5 @@
-import type { LibraryIndex, LibraryIndexEntry, ShelfId } from './libraryItem';
+import type { ShelfId } from '../../model/views/libraryBrowserStore';
+import type { LibraryIndex, LibraryIndexEntry } from './libraryItem';
 import { readMyLibraryFile } from './myLibraryItems';
 
 export const SHELF_LABELS: Record<ShelfId, string> = {

@@ -1,4 +1,5 @@
-import type { ModelDiagram } from '../text/structurePictures';
+import type { ShelfId } from '../../model/views/libraryBrowserStore';
+import type { ModelDiagram } from '../../widgets/notes/structurePictures';
 
 /** An item of the library as its `item.json` holds it. */
 export interface LibraryItem {
@@ -46,8 +47,6 @@ export interface LibraryItem {
   modified?: string;
   created?: string;
 }
-
-export type ShelfId = 'dataSet' | 'caseStudy' | 'example' | 'tutorial' | 'user';
 
 export interface LibraryColumn {
   name: string;

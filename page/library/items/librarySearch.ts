@@ -1,4 +1,4 @@
-import type { BrowserShelf } from './libraryBrowserStore';
+import type { BrowserShelf } from '../../model/views/libraryBrowserStore';
 import { itemFacetValues } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';
 

@@ -1,14 +1,14 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import { openDataTable } from '../../data/tables/openDataTable';
+import { confirmDiscardChanges } from '../../files/discardChanges';
+import { writeEnded } from '../../files/fileActions';
 import { uniqueTableName } from '../../model/dataTables/dataTables';
 import { parseModelText } from '../../model/document/readModelText';
 import { repairModelAfterOpen } from '../../model/files/openRepairs';
 import { saveTextFile } from '../../model/files/saveFiles';
 import { readyToReplaceModel, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { writeEnded } from '../../shell/commands/actions/fileActions';
-import { confirmDiscardChanges } from '../../shell/requests/discardChanges';
-import { closeLibrary } from './libraryBrowserStore';
+import { closeLibrary } from '../../model/views/libraryBrowserStore';
 import { libraryDataTable } from './libraryDataTable';
 import { readLibraryFile } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';

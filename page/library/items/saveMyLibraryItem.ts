@@ -1,6 +1,6 @@
 import type { UserLibraryFiles, UserLibrarySaved } from '../../../common/bridge/bridgeTypes';
 import { safeFolderName } from '../../../common/files/folderNames';
-import type { ModelDiagram } from '../text/structurePictures';
+import type { ModelDiagram } from '../../widgets/notes/structurePictures';
 import type { LibraryIndexEntry, LibraryItem } from './libraryItem';
 import { listMyLibraryItems, myLibraryBridge } from './myLibraryItems';
 

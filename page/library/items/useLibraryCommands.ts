@@ -1,7 +1,7 @@
 import { LibraryRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
-import { type Command, section } from '../../shell/commands/command';
-import { useLibraryBrowser } from './libraryBrowserStore';
+import { useLibraryBrowser } from '../../model/views/libraryBrowserStore';
+import { type Command, section } from '../../widgets/commands/command';
 import { itemFacetValues, loadLibraryIndex, SHELF_LABELS } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';
 import { listMyLibraryItems } from './myLibraryItems';

@@ -1,10 +1,10 @@
 import { makeStyles, mergeClasses, ToggleButton } from '@fluentui/react-components';
 import { FlashAutoRegular } from '@fluentui/react-icons';
+import { useCalcButtonState } from '../../calculation/run/calcButtonState';
 import { AUTO_CALC_LIMIT_MS } from '../../engine/planning/workEstimate';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { AppTooltip } from '../notices/Tooltips';
 import { CaseStatusDot } from './CaseStatusDot';
-import { useCalcButtonState } from './calcButtonState';
 
 /** Stronger than the tint of other switches that are on: every change sets the engine to work. */
 const ON = {

@@ -12,21 +12,21 @@ import {
   calculationTargetNetworks,
   networkScopeLabel,
 } from '../../calculation/architecture/calculationTargets';
-import { useCalculate } from '../../calculation/run/calculateCommand';
-import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
-import { precisionRequestWords } from '../../engine/figures/precisionLadder';
-import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../display/fadeMotion';
-import { AppTooltip } from '../notices/Tooltips';
-import { AutoCalcToggle } from './AutoCalcToggle';
-import { CalculateTip } from './CalculateTip';
-import { CaseStatusDot } from './CaseStatusDot';
 import {
   calcWithAncestorsApplies,
   caseAllExact,
   runToPrecisionOffer,
   useCalcButtonState,
-} from './calcButtonState';
+} from '../../calculation/run/calcButtonState';
+import { useCalculate } from '../../calculation/run/calculateCommand';
+import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
+import { precisionRequestWords } from '../../engine/figures/precisionLadder';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { useModelStore } from '../../model/store/modelStore';
+import { AutoCalcToggle } from './AutoCalcToggle';
+import { CalculateTip } from './CalculateTip';
+import { CaseStatusDot } from './CaseStatusDot';
 import { EngineSelector } from './EngineSelector';
 
 const useStyles = makeStyles({

@@ -1,5 +1,5 @@
-import { MultilineText } from '../notices/MultilineText';
-import { useCalcButtonState } from './calcButtonState';
+import { useCalcButtonState } from '../../calculation/run/calcButtonState';
+import { MultilineText } from '../../kit/text/MultilineText';
 
 /** Why one would calculate now, or cannot. */
 export function CalculateTip() {

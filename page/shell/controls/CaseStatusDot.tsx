@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useCalcButtonState } from './calcButtonState';
+import { useCalcButtonState } from '../../calculation/run/calcButtonState';
 
 const useStyles = makeStyles({
   dot: {

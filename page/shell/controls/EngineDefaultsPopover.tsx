@@ -8,11 +8,11 @@ import {
 } from '@fluentui/react-components';
 import { SettingsRegular } from '@fluentui/react-icons';
 import type { ParticleSettings } from '../../../common/document/documentTypes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { NumberSettingField } from '../../kit/controls/NumberSettingField';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import type { EngineMode } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../display/fadeMotion';
-import { NumberSettingField } from '../display/NumberSettingField';
-import { AppTooltip } from '../notices/Tooltips';
 
 const useStyles = makeStyles({
   surface: { display: 'flex', flexDirection: 'column', gap: '10px', width: '264px', padding: '12px' },

@@ -2,11 +2,11 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useShallow } from 'zustand/react/shallow';
 import type { Model } from '../../../common/document/documentTypes';
 import { type EngineMix, engineMix, TPX_COMBINED_BADGE } from '../../../common/document/engineChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
 import { type EngineMode, engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
-import { MultilineText } from '../notices/MultilineText';
-import { AppTooltip } from '../notices/Tooltips';
 import { EngineDefaultsPopover } from './EngineDefaultsPopover';
 
 export const ENGINE_MODE_LABELS: Record<EngineMode, string> = {

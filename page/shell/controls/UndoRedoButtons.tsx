@@ -1,6 +1,6 @@
 import { ArrowRedoRegular, ArrowUndoRegular } from '@fluentui/react-icons';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../display/IconButton';
 
 export function UndoRedoButtons() {
   const canUndo = useModelStore((state) => state.past.length > 0);

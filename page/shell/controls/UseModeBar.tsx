@@ -1,13 +1,13 @@
 import { Button, Divider, makeStyles, ToggleButton } from '@fluentui/react-components';
 import { CardUiRegular, DataBarVerticalRegular, PlayFilled, TableRegular } from '@fluentui/react-icons';
+import { useCalcButtonState } from '../../calculation/run/calcButtonState';
 import { useCalculate } from '../../calculation/run/calculateCommand';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { AppTooltip } from '../notices/Tooltips';
 import { AutoCalcToggle } from './AutoCalcToggle';
 import { CalculateTip } from './CalculateTip';
 import { CaseStatusDot } from './CaseStatusDot';
-import { useCalcButtonState } from './calcButtonState';
 
 const useStyles = makeStyles({
   bar: {

@@ -10,10 +10,10 @@ import {
 } from '@fluentui/react-components';
 import { PersonRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { accountInitials, onAccountChanged } from '../../model/storage/account';
 import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../display/fadeMotion';
-import { AppTooltip } from '../notices/Tooltips';
 import { SignInDialog } from './SignInDialog';
 
 const useStyles = makeStyles({

@@ -11,12 +11,12 @@ import {
   makeStyles,
 } from '@fluentui/react-components';
 import { type KeyboardEvent, useState } from 'react';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { MultilineText } from '../../kit/text/MultilineText';
 import { useModelStore } from '../../model/store/modelStore';
 import type { AppDialogRequest } from '../../model/views/appDialogs';
-import { fadeMotion } from '../display/fadeMotion';
-import { useInk } from '../display/useInk';
-import { MultilineText } from '../notices/MultilineText';
-import { useDialogStyles } from './useDialogStyles';
+import { useInk } from '../../widgets/charts/useInk';
 
 const useStyles = makeStyles({
   danger: {

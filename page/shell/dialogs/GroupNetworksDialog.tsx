@@ -2,15 +2,15 @@ import { Button, Checkbox, Dropdown, Input, makeStyles, Option } from '@fluentui
 import { GroupRegular, SearchRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
+import { NothingYet } from '../../kit/blocks/NothingYet';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { commonNamePrefix, filterNetworksByPattern } from '../../model/networks/groupSuggestions';
 import { groupOfNetwork, networkGroupColor } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
-import { NothingYet } from '../display/NothingYet';
-import { AppTooltip } from '../notices/Tooltips';
-import { MutedText } from '../text/MutedText';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 
 const NEW_GROUP = '';
 

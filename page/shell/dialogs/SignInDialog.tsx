@@ -8,11 +8,11 @@ import {
   Spinner,
 } from '@fluentui/react-components';
 import { useState } from 'react';
+import { Banner } from '../../kit/blocks/Banner';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
 import { hasDesktopAccount } from '../../model/storage/account';
 import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../display/fadeMotion';
-import { Banner } from '../notices/Banner';
-import { useDialogStyles } from './useDialogStyles';
 
 /** Signs the user in through the system's browser. */
 export function SignInDialog({ onClose }: { onClose(): void }) {

@@ -1,8 +1,10 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChatMultipleRegular, CopyRegular, DeleteRegular } from '@fluentui/react-icons';
 import { memo, useState, useSyncExternalStore } from 'react';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { IconButton } from '../../kit/controls/IconButton';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
+import { copyToClipboard } from '../../kit/text/clipboardText';
 import {
   clearMessageLog,
   type MessageLogEntry,
@@ -10,10 +12,8 @@ import {
   messageLogTsv,
   subscribeMessageLog,
 } from '../../model/notices/messageLog';
-import { copyToClipboard } from '../display/clipboardText';
-import { IconButton } from '../display/IconButton';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { MESSAGE_FILTERS, MESSAGE_INTENTS, type MessageFilter, messageFilterMatches } from './messageMarks';
-import { TruncationTooltip } from './Tooltips';
 
 const useStyles = makeStyles({
   page: { fontSize: '12px', lineHeight: '16px', whiteSpace: 'normal' },

@@ -8,6 +8,7 @@ import {
   WarningRegular,
 } from '@fluentui/react-icons';
 import { type ReactNode, useSyncExternalStore } from 'react';
+import { IconButton } from '../../kit/controls/IconButton';
 import { openMessages } from '../../model/notices/messageLog';
 import {
   dismissNote,
@@ -16,7 +17,6 @@ import {
   shownNotes,
   subscribeNotes,
 } from '../../model/notices/notifications';
-import { IconButton } from '../display/IconButton';
 
 const useStyles = makeStyles({
   stack: {

@@ -1,10 +1,10 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { memo } from 'react';
 import type { Case, Network } from '../../../common/document/documentTypes';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { counted } from '../../kit/text/displayNumbers';
+import { MultilineText } from '../../kit/text/MultilineText';
 import { type NetworkCaseStatus, networkCaseStatus } from '../../rules/networks/networkStatus';
-import { counted } from '../display/displayNumbers';
-import { MultilineText } from '../notices/MultilineText';
-import { DelayedTooltip } from '../notices/Tooltips';
 
 const useStyles = makeStyles({
   cell: {

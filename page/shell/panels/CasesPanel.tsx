@@ -22,19 +22,19 @@ import { useState } from 'react';
 import type { Case } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
-import { CaseSwatch } from '../../calculation/widgets/ColorSwatch';
-import { paletteColor } from '../../calculation/widgets/seriesPalette';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { paletteColor } from '../../kit/charts/seriesPalette';
+import { IconButton } from '../../kit/controls/IconButton';
+import { InlineNameField } from '../../kit/controls/InlineNameField';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
-import { fadeMotion } from '../display/fadeMotion';
-import { IconButton } from '../display/IconButton';
-import { useInk } from '../display/useInk';
-import { AppTooltip } from '../notices/Tooltips';
-import { InlineNameField } from './InlineNameField';
+import { useInk } from '../../widgets/charts/useInk';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
+import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 
 const DANGER = { color: 'var(--colorStatusDangerForeground1)' };
 

@@ -20,12 +20,12 @@ import {
   useRef,
   useState,
 } from 'react';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../display/IconButton';
-import { showWorkspace } from '../requests/workspaceViews';
+import { focusGroup, openNetwork } from '../../model/views/goToNetworks';
+import { showWorkspace } from '../../model/views/workspaceViews';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { FIND_KINDS, type FindKind, type FindResult, type FindSnippet, findInModel } from './findInModel';
-import { focusGroup, openNetwork } from './goToNetworks';
 
 const ICONS: Record<FindKind, FluentIcon> = {
   node: CircleRegular,

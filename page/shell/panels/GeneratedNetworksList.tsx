@@ -3,6 +3,7 @@ import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type ComponentType, type SVGProps, useEffect, useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { ANALYSIS_KIND_ICONS } from '../../analyses/catalogue/analysisKinds';
+import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import {
   distinctNetworkLabels,
@@ -11,9 +12,8 @@ import {
 } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
-import { AppTooltip, TruncationTooltip } from '../notices/Tooltips';
-import { hasView } from '../requests/workspaceViews';
-import { showGeneratedNetwork } from './goToNetworks';
+import { showGeneratedNetwork } from '../../model/views/goToNetworks';
+import { hasView } from '../../model/views/workspaceViews';
 import { useTreeStyles } from './useTreeStyles';
 
 const PLAIN_BUTTON = {

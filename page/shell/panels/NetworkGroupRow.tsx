@@ -2,21 +2,21 @@ import { mergeClasses } from '@fluentui/react-components';
 import { ArrowMaximizeRegular, ArrowMinimizeRegular } from '@fluentui/react-icons';
 import type { MouseEvent } from 'react';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
+import { IconButton } from '../../kit/controls/IconButton';
+import { InlineNameField } from '../../kit/controls/InlineNameField';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { networkGroupColor } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
-import { IconButton } from '../display/IconButton';
+import { showGroup } from '../../model/views/goToNetworks';
+import { useInk } from '../../widgets/charts/useInk';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import {
   CalcFailedBadge,
   DataDot,
   dataBadgeText,
   NeedsRecalcDot,
   ProblemCountBadge,
-} from '../display/NetworkBadges';
-import { useInk } from '../display/useInk';
-import { TruncationTooltip } from '../notices/Tooltips';
-import { showGroup } from './goToNetworks';
-import { InlineNameField } from './InlineNameField';
+} from '../../widgets/pickers/NetworkBadges';
 import { MoreButton, onRowKeys, TreeChevron } from './NetworkTreeRows';
 import { groupMarks, type NetworkMarks } from './networksTreeData';
 import { useTreeStyles } from './useTreeStyles';

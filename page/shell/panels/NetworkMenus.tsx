@@ -1,12 +1,12 @@
 import { MenuDivider, MenuItem } from '@fluentui/react-components';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
-import { SubMenu } from '../../canvas/controls/SubMenu';
+import { SubMenu } from '../../kit/controls/SubMenu';
 import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { groupOfNetwork } from '../../model/networks/groups';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { openNetwork, showGroup } from './goToNetworks';
+import { openNetwork, showGroup } from '../../model/views/goToNetworks';
 
 /** What can be done with a network. */
 export function NetworkMenuItems({ network }: { network: Network }) {

@@ -2,22 +2,22 @@ import { mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular, MoreHorizontalRegular } from '@fluentui/react-icons';
 import { type KeyboardEvent, type MouseEvent, memo } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { NodeNameWithId, nameWithId } from '../../calculation/widgets/NodeNameWithId';
-import { RoleTag } from '../../calculation/widgets/RoleTag';
+import { RoleTag } from '../../kit/blocks/RoleTag';
+import { GrowingList } from '../../kit/controls/GrowingList';
+import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
-import { GrowingList } from '../../tables/forms/GrowingList';
+import { openNetwork, selectNetwork } from '../../model/views/goToNetworks';
+import { useInk } from '../../widgets/charts/useInk';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import {
   CalcFailedBadge,
   DataDot,
   dataBadgeText,
   NeedsRecalcDot,
   ProblemCountBadge,
-} from '../display/NetworkBadges';
-import { useInk } from '../display/useInk';
-import { TruncationTooltip } from '../notices/Tooltips';
-import { openNetwork, selectNetwork } from './goToNetworks';
+} from '../../widgets/pickers/NetworkBadges';
+import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { type NetworkMarks, type NodeSection, nodeSections } from './networksTreeData';
 import { useTreeStyles } from './useTreeStyles';
 

@@ -2,7 +2,7 @@ import { useArrowNavigationGroup } from '@fluentui/react-components';
 import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
-import { ContextMenuFrame } from '../../canvas/controls/ContextMenuFrame';
+import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';

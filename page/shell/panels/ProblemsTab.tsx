@@ -2,9 +2,9 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningRegular } from '@fluentui/react-icons';
 import { useApplyFix, useApplyProblemFixes } from '../../calculation/problems/problemFixes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import type { ModelProblem } from '../../rules/problems/modelProblems';
-import { AppTooltip } from '../notices/Tooltips';
 
 const useStyles = makeStyles({
   tab: { padding: '8px 6px' },

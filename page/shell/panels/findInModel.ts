@@ -1,8 +1,8 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { counted } from '../../kit/text/displayNumbers';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { memberNodeId } from '../../model/networks/constructLookups';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { counted } from '../display/displayNumbers';
 
 /** A place in a text, with a little of what stands around it. */
 export interface FindSnippet {

@@ -1,11 +1,11 @@
 import { FluentProvider } from '@fluentui/react-components';
 import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
+import { installModelFileDrop } from '../../files/modelFileDrop';
 import { useModelStore } from '../../model/store/modelStore';
-import { SectionErrorBoundary } from '../display/SectionErrorBoundary';
 import { appThemes } from './appThemes';
 import { GlobalStyles } from './GlobalStyles';
 import { installGlobalGuards } from './globalGuards';
-import { installModelFileDrop } from './modelFileDrop';
+import { SectionErrorBoundary } from './SectionErrorBoundary';
 import { StartScreen } from './StartScreen';
 import { applyUiScale } from './uiScale';
 

@@ -1,6 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import { DataTrendingRegular, DocumentRegular, StarFilled, StarRegular } from '@fluentui/react-icons';
 import { type KeyboardEvent, type MouseEvent, useReducer } from 'react';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import {
   addFavorite,
   isFavorite,
@@ -10,8 +12,6 @@ import {
   recentKey,
   removeFavorite,
 } from '../../model/storage/recentModels';
-import { IconButton } from '../display/IconButton';
-import { AppTooltip, TruncationTooltip } from '../notices/Tooltips';
 
 const useStyles = makeStyles({
   caption: {

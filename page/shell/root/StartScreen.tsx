@@ -12,11 +12,11 @@ import {
 } from '@fluentui/react-icons';
 import { Fragment, useEffect, useRef } from 'react';
 import { openDataFile } from '../../data/files/openDataFile';
-import { openLibrary, useLibraryBrowser } from '../../library/items/libraryBrowserStore';
+import { openAndAdoptAnalysis, openAndAdoptModel, openRecent } from '../../files/fileActions';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { openAndAdoptAnalysis, openAndAdoptModel, openRecent } from '../commands/actions/fileActions';
-import { IconButton } from '../display/IconButton';
-import { AppTooltip } from '../notices/Tooltips';
+import { openLibrary, useLibraryBrowser } from '../../model/views/libraryBrowserStore';
 import { appLogo } from './appLogo';
 import { RecentModelsList } from './RecentModelsList';
 

@@ -1,5 +1,5 @@
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { useModelStore } from '../../model/store/modelStore';
-import { isEditableTarget } from '../display/editableTarget';
 
 const ZOOM_KEYS: Record<string, 'in' | 'out' | 'reset'> = { '+': 'in', '=': 'in', '-': 'out', '0': 'reset' };
 

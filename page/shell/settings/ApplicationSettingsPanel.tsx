@@ -8,7 +8,7 @@ import {
 } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { usageModeOf } from '../../model/store/storeModelHelpers';
-import { hasView } from '../requests/workspaceViews';
+import { hasView } from '../../model/views/workspaceViews';
 import { EngineBuildInfo } from './EngineBuildInfo';
 import { EngineSettingsSection } from './EngineSettingsSection';
 import {

@@ -2,8 +2,8 @@ import { makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
 import { getEngineVersion } from '../../engine/routes/engineVersion';
-import { NO_FIGURE } from '../display/displayNumbers';
-import { MutedText } from '../text/MutedText';
+import { NO_FIGURE } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
 
 const useStyles = makeStyles({
   rows: {

@@ -1,11 +1,11 @@
 import { Field, makeStyles, Switch, Textarea } from '@fluentui/react-components';
 import type { DdSettings, ModelSettings } from '../../../common/document/documentTypes';
 import { CALCULATION_GLOSSARY } from '../../calculation/precision/calculationGlossary';
+import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
+import { NumberSettingField } from '../../kit/controls/NumberSettingField';
+import { counted } from '../../kit/text/displayNumbers';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { counted } from '../display/displayNumbers';
-import { NumberSettingField } from '../display/NumberSettingField';
-import { ConvergenceInput } from './ConvergenceInput';
 import { ParticleSettingsSection } from './ParticleSettingsSection';
 import { Disclosure, SettingsChoice, SettingsColumns, SettingsNote, SettingsSection } from './SettingsParts';
 import { EngineSettingsNote } from './settingsTexts';

@@ -4,11 +4,11 @@ import type { DdSettings, Network } from '../../../common/document/documentTypes
 import { effectiveEngine } from '../../../common/document/engineChoice';
 import { NETWORK_DD_SETTING_KEYS } from '../../../common/document/nodePredicates';
 import { particleRunMode, particleSettingsDescription } from '../../engine/figures/precisionLadder';
+import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
+import { NumberSettingField } from '../../kit/controls/NumberSettingField';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { NumberSettingField } from '../display/NumberSettingField';
-import { MutedText } from '../text/MutedText';
-import { ConvergenceInput } from './ConvergenceInput';
 import { SPLIT_METRICS } from './ModelSettingsPanel';
 import { SettingsChoice, SettingsNote, SettingsSection } from './SettingsParts';
 import { EngineSettingsNote } from './settingsTexts';

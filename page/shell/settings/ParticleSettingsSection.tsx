@@ -6,9 +6,9 @@ import {
 } from '../../calculation/cards/CalculationModeChoice';
 import { particleSettingsDescription } from '../../engine/figures/precisionLadder';
 import { CALCULATION_MODES, modelCalculationMode } from '../../engine/routes/calculationModes';
+import { NumberSettingField } from '../../kit/controls/NumberSettingField';
 import { withMembers } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { NumberSettingField } from '../display/NumberSettingField';
 import { Disclosure, SettingsChoice, SettingsNote, SettingsSection } from './SettingsParts';
 import { PrecisionExplainer } from './settingsTexts';
 

@@ -1,9 +1,9 @@
 import { Button } from '@fluentui/react-components';
 import { OptionsRegular, SettingsRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
-import { FloatingWindow } from '../../inspector/frame/FloatingWindow';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { ApplicationSettingsPanel } from './ApplicationSettingsPanel';
 import { ModelSettingsPanel } from './ModelSettingsPanel';
 import { NetworkSettingsPanel } from './NetworkSettingsPanel';

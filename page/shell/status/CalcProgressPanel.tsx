@@ -7,11 +7,11 @@ import {
   sequenceFraction,
 } from '../../calculation/run/calculationStages';
 import { workEntries, workPosition } from '../../engine/planning/workEstimate';
+import { Banner } from '../../kit/blocks/Banner';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import type { CalcProgress } from '../../model/store/storeRecords';
-import { IconButton } from '../display/IconButton';
-import { Banner } from '../notices/Banner';
-import { AppTooltip } from '../notices/Tooltips';
 
 /** Shorter calculations show no panel. */
 export const PROGRESS_PANEL_DELAY_MS = 1500;

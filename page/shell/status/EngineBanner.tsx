@@ -1,5 +1,5 @@
+import { Banner } from '../../kit/blocks/Banner';
 import { useModelStore } from '../../model/store/modelStore';
-import { Banner } from '../notices/Banner';
 
 /** Says that nothing can be calculated, as long as the engine is down. */
 export function EngineBanner() {

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
 import { getEngineVersion } from '../../engine/routes/engineVersion';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
 import { useModelStore } from '../../model/store/modelStore';
-import { MultilineText } from '../notices/MultilineText';
-import { AppTooltip } from '../notices/Tooltips';
 
 const ASK_EVERY_MS = 3000;
 const MIB = 2 ** 20;

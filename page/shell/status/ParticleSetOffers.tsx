@@ -9,9 +9,9 @@ import {
   matchingParticleSets,
 } from '../../calculation/particleSets/savedParticleSets';
 import { hasWarmModel } from '../../engine/client/modelToken';
+import { counted } from '../../kit/text/displayNumbers';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { counted } from '../display/displayNumbers';
 
 const useStyles = makeStyles({
   actions: { display: 'flex', flexWrap: 'wrap', gap: '8px', marginTop: '8px' },

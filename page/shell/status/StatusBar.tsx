@@ -9,8 +9,11 @@ import {
 } from '@fluentui/react-components';
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { RunHistoryDialog } from '../../calculation/history/RunHistoryDialog';
+import { learningNetworks } from '../../engine/constructs/learningNetworks';
 import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
-import { learningNetworks } from '../../learning/constructs/learningNetworks';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { AppTooltip, TipOnDemand } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
 import { countedNetworks } from '../../model/networks/ownedNetworks';
 import {
   markMessagesSeen,
@@ -23,10 +26,7 @@ import { engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById, usageModeOf } from '../../model/store/storeModelHelpers';
 import { ENGINE_MODE_LABELS } from '../controls/EngineSelector';
-import { fadeMotion } from '../display/fadeMotion';
 import { MessagesWindow } from '../notices/MessagesWindow';
-import { MultilineText } from '../notices/MultilineText';
-import { AppTooltip, TipOnDemand } from '../notices/Tooltips';
 import { EngineResourcesStatus, EngineVersionStatus } from './EngineStatusParts';
 
 const useStyles = makeStyles({

@@ -9,12 +9,12 @@ import {
 } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
-import { EngineDetailsValue } from '../../calculation/widgets/EngineDetailsValue';
 import { getEngineVersion } from '../../engine/routes/engineVersion';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
 import { useModelStore } from '../../model/store/modelStore';
-import { useDialogStyles } from '../dialogs/useDialogStyles';
-import { fadeMotion } from '../display/fadeMotion';
 import { appLogo } from '../root/appLogo';
+import { EngineDetailsValue } from './EngineDetailsValue';
 
 const useStyles = makeStyles({
   surface: { maxWidth: '440px' },

@@ -8,9 +8,9 @@ import {
   MenuTrigger,
 } from '@fluentui/react-components';
 import { SettingsRegular } from '@fluentui/react-icons';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
-import { fadeMotion } from '../display/fadeMotion';
-import { IconButton } from '../display/IconButton';
 import { DIALOGS, FRAME } from './workbenchPanes';
 
 /** The command surface, the theme, and the way to the settings. */

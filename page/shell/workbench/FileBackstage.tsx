@@ -1,12 +1,12 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ArrowLeftRegular } from '@fluentui/react-icons';
 import { useEffect, useRef } from 'react';
+import { useCommands } from '../../commands/useCommands';
+import { mayReplaceModel, openRecent } from '../../files/fileActions';
+import { useTitlebarInsets } from '../../kit/blocks/titlebarInsets';
+import { useFocusInside } from '../../kit/blocks/useFocusInside';
 import { useModelStore } from '../../model/store/modelStore';
-import { mayReplaceModel, openRecent } from '../commands/actions/fileActions';
-import type { Command } from '../commands/command';
-import { useCommands } from '../commands/useCommands';
-import { useTitlebarInsets } from '../display/titlebarInsets';
-import { useFocusInside } from '../display/useFocusInside';
+import type { Command } from '../../widgets/commands/command';
 import { appLogo } from '../root/appLogo';
 import { RecentModelsList } from '../root/RecentModelsList';
 

@@ -1,9 +1,9 @@
-import { NodeNameWithId } from '../../calculation/widgets/NodeNameWithId';
-import { FloatingWindow, type WindowPlace } from '../../inspector/frame/FloatingWindow';
 import { networkCardRow } from '../../inspector/network/NetworkInspector';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { FloatingWindow, type WindowPlace } from '../../widgets/FloatingWindow';
+import { NodeNameWithId } from '../../widgets/pickers/NodeNameWithId';
 
 /** Windows that nobody has moved yet lie like steps, and start again after so many. */
 const STEPS = 6;

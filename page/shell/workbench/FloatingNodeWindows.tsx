@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
-import { NodeNameWithId } from '../../calculation/widgets/NodeNameWithId';
-import { FloatingWindow, type WindowPlace } from '../../inspector/frame/FloatingWindow';
 import { toggleFloating } from '../../inspector/nodeCards';
+import { NODE_SECTION_ICONS, NODE_SECTION_LABELS } from '../../inspector/nodeSections';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -12,8 +11,9 @@ import {
   networkById,
 } from '../../model/store/storeModelHelpers';
 import type { PinnedCard } from '../../model/store/storeRecords';
-import { NetworkContextProvider } from '../context/NetworkContext';
-import { NODE_SECTION_ICONS, NODE_SECTION_LABELS } from '../display/nodeSections';
+import { FloatingWindow, type WindowPlace } from '../../widgets/FloatingWindow';
+import { NetworkContextProvider } from '../../widgets/NetworkContext';
+import { NodeNameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { FLOATING_SECTIONS, floatingSectionEditor } from './floatingSections';
 
 /** Cards that the user took out of the inspector. They follow the selection, or stay with the node they are pinned to. */

@@ -1,6 +1,6 @@
 import { Button, type ButtonProps, makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { ReactElement, ReactNode } from 'react';
-import { AppTooltip } from '../notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 /** The navigation row measures itself by this name. */
 export const NAVIGATION_ROW = 'navigation-row';

@@ -10,13 +10,13 @@ import {
   WeatherSunnyRegular,
 } from '@fluentui/react-icons';
 import { useRef } from 'react';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
-import { openLibrary } from '../../library/items/libraryBrowserStore';
+import { IconButton } from '../../kit/controls/IconButton';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
+import { openLibrary } from '../../model/views/libraryBrowserStore';
 import { UndoRedoButtons } from '../controls/UndoRedoButtons';
 import { AccountMenu } from '../dialogs/AccountMenu';
-import { IconButton } from '../display/IconButton';
-import { AppTooltip } from '../notices/Tooltips';
 import { DisplaySettingsMenu } from './DisplaySettingsMenu';
 import { NAVIGATION_ROW, NavigationButton } from './NavigationButton';
 import { usePaneLayout } from './paneLayout';

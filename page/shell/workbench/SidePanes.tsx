@@ -8,10 +8,10 @@ import {
 } from '@fluentui/react-icons';
 import { type ComponentType, type ReactNode, useRef } from 'react';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
-import { IconButton } from '../display/IconButton';
-import { SectionErrorBoundary } from '../display/SectionErrorBoundary';
+import { SectionErrorBoundary } from '../root/SectionErrorBoundary';
 import { LAYOUT_KEYS, turnedWidths, usePaneLayout, widthsOf } from './paneLayout';
 import { useShownMode, useShownWorkspace } from './shownPlaces';
 import { useKeptScroll } from './useKeptScroll';

@@ -1,11 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
 import { HistoryRegular } from '@fluentui/react-icons';
 import type { CSSProperties } from 'react';
+import { useTitlebarInsets } from '../../kit/blocks/titlebarInsets';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { IconButton } from '../display/IconButton';
-import { useTitlebarInsets } from '../display/titlebarInsets';
-import { AppTooltip } from '../notices/Tooltips';
 import { useShownWorkspace } from './shownPlaces';
 import { DIALOGS } from './workbenchPanes';
 

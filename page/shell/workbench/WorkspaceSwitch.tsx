@@ -18,15 +18,15 @@ import {
   TableRegular,
 } from '@fluentui/react-icons';
 import type { ReactElement } from 'react';
-import { ColorSwatch } from '../../calculation/widgets/ColorSwatch';
-import { nameWithId } from '../../calculation/widgets/NodeNameWithId';
 import { elicitationProgress } from '../../elicitation/record/elicitationList';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Workspace } from '../../model/store/storeRecords';
-import { fadeMotion } from '../display/fadeMotion';
-import { AppTooltip } from '../notices/Tooltips';
+import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { NavigationButton } from './NavigationButton';
 import { useShownMode, useShownWorkspace } from './shownPlaces';
 import { CENTRE, FRAME } from './workbenchPanes';

@@ -1,7 +1,7 @@
 import type { Node } from '../../../common/document/documentTypes';
-import type { WindowPlace } from '../../inspector/frame/FloatingWindow';
 import { NODE_CARDS } from '../../inspector/nodeCards';
 import type { FloatingSectionKind } from '../../model/store/storeModelHelpers';
+import type { WindowPlace } from '../../widgets/FloatingWindow';
 
 interface FloatingSection {
   title: string;

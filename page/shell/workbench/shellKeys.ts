@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
+import { isTextTarget } from '../../kit/blocks/editableTarget';
 import { useModelStore } from '../../model/store/modelStore';
-import { isTextTarget } from '../display/editableTarget';
-import { isWorkCovered } from '../surface/useCommandKeys';
+import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { DIALOGS } from './workbenchPanes';
 
 /** Find, undo and redo, wherever the focus is in the workbench. */

@@ -1,8 +1,8 @@
 import { MenuItem } from '@fluentui/react-components';
 import { ClipboardPasteRegular, CopyRegular, CutRegular, SelectAllOnRegular } from '@fluentui/react-icons';
 import { type MouseEvent, type ReactNode, useState } from 'react';
-import { ContextMenuFrame } from '../../canvas/controls/ContextMenuFrame';
-import { copyToClipboard } from '../../shell/display/clipboardText';
+import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
+import { copyToClipboard } from '../../kit/text/clipboardText';
 
 /** A text field as the menu works on it. */
 export interface EditedText {

@@ -2,8 +2,8 @@ import { Input, MenuDivider, makeStyles, mergeClasses } from '@fluentui/react-co
 import { AddRegular, ErrorCircleRegular } from '@fluentui/react-icons';
 import { useId } from 'react';
 import type { MathFunction } from '../../../common/functions/mathFunctions';
-import { MathText } from '../../analyses/blocks/MathText';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MathText } from '../../kit/text/MathText';
 import type { ExpressionParent } from '../functions/parentInsertion';
 import type { ReadLags } from '../functions/timeFunctions';
 import { InsertFunctionMenu } from '../picker/InsertFunctionMenu';

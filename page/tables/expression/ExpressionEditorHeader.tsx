@@ -3,10 +3,10 @@ import { ClipboardPasteRegular, CopyRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { unwrapArithmetic, wrapInToken } from '../../../common/expressions/expressionCall';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
-import { copyToClipboard } from '../../shell/display/clipboardText';
-import { IconButton } from '../../shell/display/IconButton';
-import { MutedText } from '../../shell/text/MutedText';
+import { IconButton } from '../../kit/controls/IconButton';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { copyToClipboard } from '../../kit/text/clipboardText';
+import { MutedText } from '../../kit/text/MutedText';
 import { onOneLine } from './expressionEditor';
 import type { ExpressionMode, ExpressionPlace } from './expressionEditorRules';
 

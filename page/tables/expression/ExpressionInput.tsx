@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import { effectiveEngine } from '../../../common/document/engineChoice';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { EditMenu } from './EditMenu';
 import { ExpressionToolbar } from './ExpressionToolbar';
 import {

@@ -1,8 +1,8 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CheckmarkRegular, CopyRegular } from '@fluentui/react-icons';
 import { type ReactNode, useEffect, useState } from 'react';
-import { copyToClipboard } from '../../shell/display/clipboardText';
-import { IconButton } from '../../shell/display/IconButton';
+import { IconButton } from '../../kit/controls/IconButton';
+import { copyToClipboard } from '../../kit/text/clipboardText';
 
 const COPIED_MS = 1200;
 

@@ -4,10 +4,10 @@ import { isOneArgument, joinCall } from '../../../common/expressions/expressionC
 import { MATH_FUNCTIONS } from '../../../common/functions/mathFunctions';
 import { lawMassBetween } from '../../../common/laws/lawBins';
 import { distributionSupport } from '../../../common/laws/lawCdf';
-import { MathText } from '../../analyses/blocks/MathText';
+import { MathText } from '../../kit/text/MathText';
+import { MutedText } from '../../kit/text/MutedText';
 import { checkExpression } from '../../rules/expressions/expressionChecks';
-import { ExpressionText } from '../../shell/text/ExpressionText';
-import { MutedText } from '../../shell/text/MutedText';
+import { ExpressionText } from '../../widgets/ExpressionText';
 import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
 import { RankedWeightsForm } from '../expressionForms/RankedWeightsForm';
 import { FUNCTION_DESCRIPTIONS } from '../functions/functionDescriptions';

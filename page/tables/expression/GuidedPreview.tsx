@@ -1,7 +1,7 @@
 import type { Node } from '../../../common/document/documentTypes';
 import { DISTRIBUTIONS } from '../../../common/laws/distributions';
 import { lawBinMasses, truncateBinMasses } from '../../../common/laws/lawBins';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { NODE_PICKER_POSITIONS } from '../functions/parameterHelp';
 import { LawShapePreview } from '../laws/LawShapePreview';
 import { fixedStateEdges } from './expressionEditorRules';

@@ -7,8 +7,8 @@ import {
   type PositioningShorthand,
 } from '@fluentui/react-components';
 import type { ReactElement, ReactNode } from 'react';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { IconButton } from '../../kit/controls/IconButton';
 
 interface InsertMenuProps {
   icon: ReactElement;

@@ -1,5 +1,5 @@
 import { Menu, MenuDivider, MenuItem, MenuList, MenuPopover, MenuTrigger } from '@fluentui/react-components';
-import { fadeMotion } from '../../shell/display/fadeMotion';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import {
   type ExpressionParent,
   indicatorExpression,

@@ -1,5 +1,5 @@
 import type { Network } from '../../../common/document/documentTypes';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { type ExpressionPlace, unusedParents } from './expressionEditorRules';
 import { LagFixPanel } from './LagFixPanel';
 import { UnusedParentsNotice } from './UnusedParentsNotice';

@@ -1,5 +1,5 @@
 import { unwrapArithmetic, wrapInToken } from '../../../common/expressions/expressionCall';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { ExpressionInput } from './ExpressionInput';
 import { type ExpressionViewProps, ParentNotices } from './ParentNotices';
 

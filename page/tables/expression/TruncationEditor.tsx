@@ -9,10 +9,10 @@ import {
   mergeClasses,
 } from '@fluentui/react-components';
 import { useState } from 'react';
-import { useDialogStyles } from '../../shell/dialogs/useDialogStyles';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText } from '../../shell/text/MutedText';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
 import type { ExpressionParent } from '../functions/parentInsertion';
 import { ExpressionBox } from './ExpressionBox';

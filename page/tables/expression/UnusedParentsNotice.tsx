@@ -1,4 +1,4 @@
-import { WarningText } from '../../shell/text/MutedText';
+import { WarningText } from '../../kit/text/MutedText';
 import type { ExpressionParent } from '../functions/parentInsertion';
 
 interface UnusedParentsNoticeProps {

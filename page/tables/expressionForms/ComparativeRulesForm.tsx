@@ -2,6 +2,8 @@ import { Button } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { INTERVAL_TYPES } from '../../../common/document/nodeTypeClasses';
+import { IconButton } from '../../kit/controls/IconButton';
+import { MutedText } from '../../kit/text/MutedText';
 import {
   type Clause,
   type ClauseRule,
@@ -11,8 +13,6 @@ import {
 } from '../../model/tables/clauseRules';
 import { discreteParentInfo } from '../../model/tables/conditionTreeEdits';
 import { quoteState, unquoteState } from '../../model/tables/stateLabelRewriters';
-import { IconButton } from '../../shell/display/IconButton';
-import { MutedText } from '../../shell/text/MutedText';
 import { GeneratedExpression } from '../expression/GeneratedExpression';
 import { InsertParentButtons } from '../expression/InsertParentButtons';
 import { Chooser } from '../forms/Chooser';

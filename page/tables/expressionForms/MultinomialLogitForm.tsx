@@ -1,5 +1,5 @@
-import { useFunctionsMeta } from '../../shell/context/useFunctionsMeta';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
+import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { unusedParents } from '../expression/expressionEditorRules';
 import { UnusedParentsNotice } from '../expression/UnusedParentsNotice';
 import { useOwnExpression } from '../expression/useStartingExpression';

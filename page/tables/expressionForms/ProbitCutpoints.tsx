@@ -1,7 +1,7 @@
 import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type ReactNode, useState } from 'react';
 import { isOneArgument } from '../../../common/expressions/expressionCall';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { useFormStyles } from '../forms/useFormStyles';
 import {
   cutpointsFromSplit,

@@ -1,10 +1,10 @@
 import { Button, Checkbox } from '@fluentui/react-components';
 import { useState } from 'react';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { scanExpressionNames } from '../../rules/expressions/expressionScan';
-import { useFunctionsMeta } from '../../shell/context/useFunctionsMeta';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { MutedText, WarningText } from '../../shell/text/MutedText';
+import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { unusedParents } from '../expression/expressionEditorRules';
 import { UnusedParentsNotice } from '../expression/UnusedParentsNotice';
 import { useOwnExpression } from '../expression/useStartingExpression';

@@ -1,7 +1,7 @@
 import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { RANKED_AGGREGATIONS } from '../../../common/functions/rankedMeans';
-import { MutedText } from '../../shell/text/MutedText';
+import { MutedText } from '../../kit/text/MutedText';
 import { Chooser } from '../forms/Chooser';
 import { useFormStyles } from '../forms/useFormStyles';
 import { numberIn } from './choiceModels';

@@ -4,10 +4,10 @@ import type { Node } from '../../../common/document/documentTypes';
 import { INTERVAL_TYPES } from '../../../common/document/nodeTypeClasses';
 import { nodeParents, type ParentEntry } from '../../../common/document/parentCombinations';
 import type { AsymmetricRule, AsymmetricSpec } from '../../../common/document/tableTypes';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { IconButton } from '../../shell/display/IconButton';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { sumsToOne } from '../grid/ProbabilityGrid';
 import {
   conditionOn,

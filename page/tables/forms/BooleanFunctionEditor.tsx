@@ -5,7 +5,7 @@ import type { BooleanFunctionSpec } from '../../../common/document/tableTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { booleanFunctionExpression, booleanParents } from '../../model/tables/booleanFunctions';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { GeneratedExpression } from '../expression/GeneratedExpression';
 import { BOOLEAN_FUNCTIONS } from '../tableVocabularies';
 import { booleanFunctionOf, isNoisy, withFunction, withLeastTrue, withParent } from './booleanFunctionEdits';

@@ -1,5 +1,5 @@
 import { Dropdown, Option } from '@fluentui/react-components';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 
 interface ChooserProps<Value extends string> {
   /** The control's name for a screen reader. */

@@ -9,6 +9,8 @@ import type {
   DiscreteTest,
   NumericComparison,
 } from '../../../common/document/tableTypes';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import {
   addConditionAt,
   conditionAt,
@@ -16,8 +18,6 @@ import {
   ungroupConditionAt,
   updateConditionAt,
 } from '../../model/tables/conditionTreeEdits';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip } from '../../shell/notices/Tooltips';
 import { InsertParentButtons } from '../expression/InsertParentButtons';
 import {
   CONDITION_MAX_DEPTH,

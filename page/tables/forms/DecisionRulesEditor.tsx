@@ -3,6 +3,8 @@ import { AddRegular } from '@fluentui/react-icons';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../common/document/tableSize';
 import type { DecisionRule, DecisionRulesSpec } from '../../../common/document/tableTypes';
+import { Banner } from '../../kit/blocks/Banner';
+import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
@@ -12,9 +14,7 @@ import {
 } from '../../model/tables/conditionTreeEdits';
 import { ruleConditionGroup } from '../../model/tables/conditionTrees';
 import { compileDecisionRules } from '../../model/tables/decisionRules';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { TitledBlock } from '../../shell/display/PrecisionBlocks';
-import { Banner } from '../../shell/notices/Banner';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { GeneratedExpression } from '../expression/GeneratedExpression';
 import { ConditionTreeEditor } from './ConditionTreeEditor';
 import { comparesNumbers, copyOfRule, decisionRulesOf, newRule } from './decisionRuleEdits';

@@ -2,12 +2,12 @@ import { Input, makeStyles, mergeClasses, Radio, RadioGroup } from '@fluentui/re
 import { useState } from 'react';
 import type { Network, Node, TimeRole } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { maxLagByParent } from '../../model/dynamic/lagRules';
 import { incomingStepLinkBundle, stepLinkBundleText } from '../../model/links/stepLinkBundles';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { ExpressionTableEditor } from '../expression/ExpressionTableEditor';
 import { NODE_TIME_ROLES } from '../tableVocabularies';
 import { FirstStepExpressionEditor, FirstStepHeading } from './FirstStepExpressionEditor';

@@ -5,9 +5,9 @@ import {
   parentCombinations,
   partitionableParents,
 } from '../../../common/document/parentCombinations';
+import { GrowingList } from '../../kit/controls/GrowingList';
 import { useModelStore } from '../../model/store/modelStore';
 import { ExpressionTableEditor } from '../expression/ExpressionTableEditor';
-import { GrowingList } from './GrowingList';
 import { PartitionBlock } from './PartitionBlock';
 import { useFormStyles } from './useFormStyles';
 

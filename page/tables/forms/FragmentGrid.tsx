@@ -4,9 +4,9 @@ import { Input, makeStyles, mergeClasses, ToggleButton } from '@fluentui/react-c
 import { DismissRegular } from '@fluentui/react-icons';
 import type { Node } from '../../../common/document/documentTypes';
 import type { AsymmetricFragment, AsymmetricSpec } from '../../../common/document/tableTypes';
+import { IconButton } from '../../kit/controls/IconButton';
+import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { stateLabels } from '../../model/tables/tableShapes';
-import { IconButton } from '../../shell/display/IconButton';
-import { AppTooltip, DelayedTooltip } from '../../shell/notices/Tooltips';
 import { sumsToOne } from '../grid/ProbabilityGrid';
 import { useGridSelection } from '../grid/useGridSelection';
 import { fragmentSum, withFragmentCells, withFragmentConstant, withoutFragment } from './asymmetricEdits';

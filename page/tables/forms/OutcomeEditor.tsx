@@ -1,7 +1,7 @@
 import { Button } from '@fluentui/react-components';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { RuleOutcome } from '../../../common/document/tableTypes';
-import { AppTooltip } from '../../shell/notices/Tooltips';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { Chooser } from './Chooser';
 import { filledShares, outcomeOfKind } from './decisionRuleEdits';
 import { InlineTextField } from './InlineTextField';

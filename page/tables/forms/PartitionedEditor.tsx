@@ -11,16 +11,16 @@ import {
   parentCombinations,
   partitionableParents,
 } from '../../../common/document/parentCombinations';
-import { SegmentedChoice } from '../../inspector/frame/SegmentedChoice';
+import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { GrowingList } from '../../kit/controls/GrowingList';
+import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { stateLiteralExpression, stateOfLiteralExpression } from '../../model/tables/clauseRules';
-import { useCurrentNetworkId } from '../../shell/context/NetworkContext';
-import { TitledBlock } from '../../shell/display/PrecisionBlocks';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { ExpressionTableEditor } from '../expression/ExpressionTableEditor';
 import { isMultinomialLogit } from '../expressionForms/choiceModels';
 import { Chooser } from './Chooser';
-import { GrowingList } from './GrowingList';
 import { CombinationChips, PartitionBlock } from './PartitionBlock';
 import { PartitionCell } from './PartitionCell';
 import { useFormStyles } from './useFormStyles';

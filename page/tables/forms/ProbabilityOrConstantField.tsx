@@ -10,8 +10,8 @@ import {
 import { AddRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { NodeConstant } from '../../../common/document/documentTypes';
+import { IconButton } from '../../kit/controls/IconButton';
 import { readConstantProbability } from '../../model/tables/booleanFunctions';
-import { IconButton } from '../../shell/display/IconButton';
 import { useFormStyles } from './useFormStyles';
 
 interface ProbabilityOrConstantFieldProps {

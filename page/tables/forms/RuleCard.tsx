@@ -1,6 +1,6 @@
 import { ArrowDownRegular, ArrowUpRegular, CopyAddRegular, DismissRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
-import { IconButton } from '../../shell/display/IconButton';
+import { IconButton } from '../../kit/controls/IconButton';
 import { useFormStyles } from './useFormStyles';
 
 interface RuleCardProps {

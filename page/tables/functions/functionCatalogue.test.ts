@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { MATH_FUNCTIONS } from '../../../common/functions/mathFunctions';
 import { DISTRIBUTIONS } from '../../../common/laws/distributions';
 import { LAWS } from '../../../common/laws/lawTable';
-import { splitMath } from '../../shell/charts/mathMarkup';
+import { splitMath } from '../../kit/text/mathMarkup';
 import { functionPickerSections } from '../picker/functionPickerSections';
 import { FUNCTION_DESCRIPTIONS, FUNCTION_FORMULAS } from './functionDescriptions';
 import { searchMathFunctions, sortByGroupOrder } from './functionSearch';

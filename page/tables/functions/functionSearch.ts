@@ -1,7 +1,7 @@
 import { MATH_FUNCTIONS, MATH_GROUP_ORDER, type MathFunction } from '../../../common/functions/mathFunctions';
 import { LEARNING_FUNCTIONS_WITH_REGRESSION } from '../../../common/learning/learningFunctionNames';
 import type { EngineFunctionInfo } from '../../../common/routes/functionTypes';
-import { mathToPlainText } from '../../shell/charts/mathMarkup';
+import { mathToPlainText } from '../../kit/text/mathMarkup';
 
 /** The catalogue's functions whose name, call, help or further names hold the typed text. */
 export function searchMathFunctions(query: string): readonly MathFunction[] {

@@ -1,5 +1,5 @@
-import { mathTextHtml, mathToPlainText } from '../../shell/charts/mathMarkup';
-import { loadMathTypesetter, mathTypesetter } from '../../shell/charts/mathTypesetter';
+import { mathTextHtml, mathToPlainText } from '../../kit/text/mathMarkup';
+import { loadMathTypesetter, mathTypesetter } from '../../kit/text/mathTypesetter';
 
 /** Help text for places that React does not draw. Its formulas are plain until the typesetter is loaded. */
 export function renderMathHelp(text: string): HTMLElement {

@@ -1,7 +1,7 @@
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { MATH_FUNCTIONS, type MathFunction } from '../../../common/functions/mathFunctions';
 import { type LawCurveSeries, lawCurve } from '../../../common/laws/lawCurve';
-import { mathToPlainText } from '../../shell/charts/mathMarkup';
+import { mathToPlainText } from '../../kit/text/mathMarkup';
 import { LAW_SHAPES, shapeLabel } from './lawHelpTables';
 
 /** What the function picker offers: an engine function, or a formula of the catalogue. */

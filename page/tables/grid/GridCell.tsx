@@ -3,7 +3,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type CSSProperties, type MouseEvent, memo, useRef, useState } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { HoverTooltip } from '../../inspector/frame/HoverTooltip';
+import { HoverTooltip } from '../../kit/controls/HoverTooltip';
 
 /** What cells tell their grid. The functions stay the same while the grid shows, so that cells are drawn anew only for a reason. */
 export interface GridCellHandlers {

@@ -10,8 +10,8 @@ import {
   useRef,
   useState,
 } from 'react';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import type { TableHeaderCell, TableHeaderLayout } from '../../model/tables/tableShapes';
-import { DelayedTooltip } from '../../shell/notices/Tooltips';
 import type { GridSelectionHandle } from './useGridSelection';
 
 const LABEL_WIDTH = 140;

@@ -1,7 +1,7 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { tsvFromRows } from '../../kit/text/clipboardText';
 import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
-import { tsvFromRows } from '../../shell/display/clipboardText';
 import { parsePastedNumbers, pastedLines } from './pastedNumbers';
 
 /** The node's whole table with its labels, for a spreadsheet. */

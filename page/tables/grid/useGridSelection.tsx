@@ -11,8 +11,8 @@ import {
   useState,
 } from 'react';
 import type { NodeConstant } from '../../../common/document/documentTypes';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { notify } from '../../model/notices/notifications';
-import { isEditableTarget } from '../../shell/display/editableTarget';
 import { GRID_TIP_DELAY_MS } from '../tableVocabularies';
 import { GridCell, type GridCellHandlers } from './GridCell';
 import { hasDecimalComma, leadingNumber, parsePastedNumbers } from './pastedNumbers';

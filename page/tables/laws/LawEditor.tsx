@@ -3,10 +3,10 @@ import { ChevronDownRegular, ChevronUpRegular } from '@fluentui/react-icons';
 import { useId, useMemo, useState } from 'react';
 import { isOneArgument } from '../../../common/expressions/expressionCall';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
-import { MathText } from '../../analyses/blocks/MathText';
-import { continuousLawTokens } from '../../shell/charts/lawText';
-import { AppTooltip } from '../../shell/notices/Tooltips';
-import { WarningText } from '../../shell/text/MutedText';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { continuousLawTokens } from '../../kit/text/lawText';
+import { MathText } from '../../kit/text/MathText';
+import { WarningText } from '../../kit/text/MutedText';
 import { PARAMETER_HELP } from '../functions/parameterHelp';
 import {
   drawnLawOf,

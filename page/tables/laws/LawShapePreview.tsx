@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { BinMass } from '../../../common/laws/lawBins';
 import type { EvaluationSubject } from '../../../common/routes/analysisRouteTypes';
-import { useLawCurve } from '../../learning/results/engineEvaluation';
+import { useLawCurve } from './engineEvaluation';
 import { SHAPE_HEIGHT, ShapePreviewCanvas } from './ShapePreviewCanvas';
 
 const useStyles = makeStyles({

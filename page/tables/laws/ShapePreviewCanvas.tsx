@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
 import type { BinMass } from '../../../common/laws/lawBins';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
-import { BRAND_BLUE } from '../../shell/display/displayColours';
-import { useInk } from '../../shell/display/useInk';
+import { BRAND_BLUE } from '../../kit/charts/displayColours';
+import { useInk } from '../../widgets/charts/useInk';
 import { drawLawShape } from './drawLawShape';
 
 export const SHAPE_HEIGHT = 150;

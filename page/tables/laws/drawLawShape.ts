@@ -1,7 +1,7 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { BinMass } from '../../../common/laws/lawBins';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
-import { hexToRgb } from '../../shell/display/displayColours';
+import { hexToRgb } from '../../kit/charts/displayColours';
 
 const SIDE = 6;
 const TOP = 8;

@@ -2,7 +2,7 @@ import { joinCall } from '../../../common/expressions/expressionCall';
 import { DISTRIBUTIONS } from '../../../common/laws/distributions';
 import { distributionSupport } from '../../../common/laws/lawCdf';
 import type { EngineFunctionInfo, FunctionsMeta } from '../../../common/routes/functionTypes';
-import { parseLawCall } from '../../shell/charts/lawText';
+import { parseLawCall } from '../../kit/text/lawText';
 import type { DrawnLaw } from './LawShapePreview';
 
 /** A law as its editor holds it. */

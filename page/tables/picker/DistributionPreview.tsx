@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useMemo } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { useInk } from '../../shell/display/useInk';
+import { useInk } from '../../widgets/charts/useInk';
 import { PREVIEW_COLOURS, type PreviewCurve, previewSeries } from '../functions/pickerEntries';
 import { previewRange, spikeCap } from './previewRange';
 

@@ -1,6 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { EngineFunctionInfo } from '../../../common/routes/functionTypes';
-import { MathText } from '../../analyses/blocks/MathText';
+import { MathText } from '../../kit/text/MathText';
 import type { FunctionPickerEntry } from '../functions/pickerEntries';
 import { DistributionPreview } from './DistributionPreview';
 

@@ -1,5 +1,5 @@
 import { mergeClasses } from '@fluentui/react-components';
-import { MathText } from '../../analyses/blocks/MathText';
+import { MathText } from '../../kit/text/MathText';
 import { useFunctionListStyles } from './useFunctionListStyles';
 
 interface FunctionListRowProps {

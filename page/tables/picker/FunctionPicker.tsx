@@ -10,7 +10,7 @@ import {
 import { ChevronDownRegular, SearchRegular } from '@fluentui/react-icons';
 import { useEffect, useMemo, useState } from 'react';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
-import { fadeMotion } from '../../shell/display/fadeMotion';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { ARGUMENT_TEMPLATES } from '../functions/functionHelp';
 import { engineCategoryLabel } from '../functions/functionSearch';
 import { LAW_SHAPES } from '../functions/lawHelpTables';

@@ -2,7 +2,7 @@ import { makeStyles, mergeClasses, useArrowNavigationGroup } from '@fluentui/rea
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { Fragment } from 'react';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
-import { MathText } from '../../analyses/blocks/MathText';
+import { MathText } from '../../kit/text/MathText';
 import type { FunctionPickerEntry, FunctionPickerSection } from '../functions/pickerEntries';
 import { FunctionListHeading } from './FunctionListRow';
 import { SmallCurve } from './SmallCurve';

@@ -8,8 +8,8 @@ import {
 import { MathFormulaRegular, SearchRegular } from '@fluentui/react-icons';
 import { Fragment, useState } from 'react';
 import { MATH_CATEGORY_ORDER, type MathFunction } from '../../../common/functions/mathFunctions';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { IconButton } from '../../kit/controls/IconButton';
 import { searchMathFunctions } from '../functions/functionSearch';
 import { FunctionListHeading, FunctionListRow } from './FunctionListRow';
 import { useFunctionListStyles } from './useFunctionListStyles';

@@ -1,6 +1,6 @@
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
-import { BRAND_BLUE } from '../../shell/display/displayColours';
-import { useInk } from '../../shell/display/useInk';
+import { BRAND_BLUE } from '../../kit/charts/displayColours';
+import { useInk } from '../../widgets/charts/useInk';
 import { visibleStretch } from './previewRange';
 
 const WIDTH = 36;

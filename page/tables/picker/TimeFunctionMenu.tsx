@@ -2,8 +2,8 @@ import { Popover, PopoverSurface, PopoverTrigger, useArrowNavigationGroup } from
 import { ClockRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { MathFunction } from '../../../common/functions/mathFunctions';
-import { fadeMotion } from '../../shell/display/fadeMotion';
-import { IconButton } from '../../shell/display/IconButton';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { IconButton } from '../../kit/controls/IconButton';
 import { laggedParentText, lagWords, type ReadLags, TIME_FUNCTIONS } from '../functions/timeFunctions';
 import { FunctionListHeading, FunctionListRow } from './FunctionListRow';
 import { useFunctionListStyles } from './useFunctionListStyles';

@@ -13,18 +13,18 @@ import {
 import { DismissRegular, LinkRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { DbnLinkStepPicker } from '../../../calculation/dynamicReport/DbnLinkStepPicker';
-import { NodeStackLabel } from '../../../calculation/widgets/NodeStackLabel';
+import { LinkKindChooser } from '../../../inspector/network/LinkKindChooser';
+import { fadeMotion } from '../../../kit/blocks/fadeMotion';
+import { NodeStackLabel } from '../../../kit/blocks/NodeStackLabel';
+import { useDialogStyles } from '../../../kit/blocks/useDialogStyles';
+import { IconButton } from '../../../kit/controls/IconButton';
+import { MutedText } from '../../../kit/text/MutedText';
 import {
   isGeneratedOrLearningNetwork,
   LEARNING_ONE_WAY_NOTE,
 } from '../../../model/document/ownedNetworkView';
 import { withoutDerivedCases, withoutGeneratedNetworks } from '../../../model/networks/ownedNetworks';
 import { useModelStore } from '../../../model/store/modelStore';
-import { useDialogStyles } from '../../../shell/dialogs/useDialogStyles';
-import { fadeMotion } from '../../../shell/display/fadeMotion';
-import { IconButton } from '../../../shell/display/IconButton';
-import { MutedText } from '../../../shell/text/MutedText';
-import { LinkKindChooser } from './LinkKindChooser';
 import {
   addDraftedLink,
   checkLinkDraft,

@@ -3,15 +3,15 @@ import { Panel } from '@xyflow/react';
 import type { NetworkLink } from '../../../../common/document/documentTypes';
 import { linkMechanismSentence } from '../../../calculation/architecture/linkKindTexts';
 import { DbnLinkStepPicker } from '../../../calculation/dynamicReport/DbnLinkStepPicker';
+import { LinkKindChooser } from '../../../inspector/network/LinkKindChooser';
+import { AppTooltip } from '../../../kit/controls/Tooltips';
 import { summaryOfLink } from '../../../model/links/linkStatistics';
 import { isBuildMode } from '../../../model/storage/appSettings';
 import { sameNetworkLink } from '../../../model/store/invalidation';
 import { useModelStore } from '../../../model/store/modelStore';
 import { caseById, networkById } from '../../../model/store/storeModelHelpers';
 import { linkRoutingNote } from '../../../rules/links/linkWords';
-import { AppTooltip } from '../../../shell/notices/Tooltips';
 import { mapModelOf } from '../mapModel';
-import { LinkKindChooser } from './LinkKindChooser';
 
 const useStyles = makeStyles({
   box: {

@@ -1,6 +1,7 @@
 import type { Model, Network, NetworkLinkType, Node } from '../../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../../common/document/engineChoice';
 import { timeRoleOf } from '../../../../common/document/nodePredicates';
+import { linkEditorKind } from '../../../inspector/network/LinkKindChooser';
 import { defaultLinkTypeFrom } from '../../../model/document/ownedNetworkView';
 import { lagOf } from '../../../model/dynamic/lagRules';
 import { linkTypeForSummary, type SummaryStatistic } from '../../../model/links/linkStatistics';
@@ -8,7 +9,6 @@ import { type LinkCheckResult, validateNetworkLink } from '../../../model/links/
 import { isLearningOwned } from '../../../model/networks/ownedNetworks';
 import { useModelStore } from '../../../model/store/modelStore';
 import { networkById } from '../../../model/store/storeModelHelpers';
-import { linkEditorKind } from './LinkKindChooser';
 
 /** What the dialog of a new link holds. An empty id stands for nothing chosen. */
 export interface LinkDraft {

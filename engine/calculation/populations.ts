@@ -1,0 +1,173 @@
+import type { Case, EngineName, NodeType } from '../../common/document/documentTypes';
+import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
+import { engineModelOf } from '../document/engineModel';
+import type { GroupAddress, GroupAnswer, GroupTask, JointDraws } from '../document/groupAnswer';
+import { groupTask } from '../document/groupTask';
+import { equalWeightIndex } from '../results/equalWeights';
+import { Refusal } from '../work/refusal';
+import type { HeldValues, TaskContext } from '../work/taskContext';
+import type { NetworkWidth } from './climb';
+import { solveGroup } from './solveGroup';
+
+/** What stays of a network in a case. */
+export interface HeldNetwork {
+  fingerprint: string;
+  engine: EngineName;
+  /** By node id. */
+  results: ReadonlyMap<string, NodeResult>;
+}
+
+/** The joint draws of a network in a case. All networks that were calculated as one share positions. */
+export interface HeldDraws {
+  count: number;
+  /** By node id. */
+  nodes: ReadonlyMap<string, DrawnNode>;
+  weights?: Float64Array;
+  replicates: number;
+  /** Positions of draws that weigh alike; absent when all do. */
+  index?: Int32Array;
+  /** The calculation that they come from, the same for all networks of a group. */
+  address?: GroupAddress;
+}
+
+export interface DrawnNode {
+  /** State positions for a node with states; NaN is no value. */
+  column: Float64Array;
+  type: NodeType;
+  states?: string[];
+}
+
+/** In place of draws that nobody has asked for yet: how to make them. */
+interface Unmade {
+  address: GroupAddress;
+}
+
+/** How long a case took, and how precise it came out. */
+export interface CaseRun {
+  ms: number;
+  widths: NetworkWidth[];
+  /** By network id. */
+  diagnostics?: Record<string, NetworkDiagnostics>;
+  /** What the case had set. */
+  data?: Pick<Case, 'observations' | 'interventions'>;
+}
+
+export function holdRun(held: HeldValues, modelId: string, caseId: string, run: CaseRun): Promise<void> {
+  return held.put(modelId, `run ${caseId}`, run);
+}
+
+export function heldRun(held: HeldValues, modelId: string, caseId: string): Promise<CaseRun | undefined> {
+  return held.get<CaseRun>(modelId, `run ${caseId}`);
+}
+
+const networkKey = (caseId: string, network: string) => `network ${JSON.stringify([caseId, network])}`;
+const drawsKey = (caseId: string, network: string) => `draws ${JSON.stringify([caseId, network])}`;
+
+export function holdNetwork(
+  held: HeldValues,
+  modelId: string,
+  caseId: string,
+  network: string,
+  value: HeldNetwork,
+) {
+  return held.put(modelId, networkKey(caseId, network), value);
+}
+
+export function heldNetwork(held: HeldValues, modelId: string, caseId: string, network: string) {
+  return held.get<HeldNetwork>(modelId, networkKey(caseId, network));
+}
+
+export async function dropNetwork(held: HeldValues, modelId: string, caseId: string, network: string) {
+  await held.remove(modelId, networkKey(caseId, network));
+  await held.remove(modelId, drawsKey(caseId, network));
+}
+
+/** The networks of which results are held in a case. */
+export async function heldNetworkIds(held: HeldValues, modelId: string, caseId: string): Promise<string[]> {
+  const keys = await held.keys(modelId);
+  return keys
+    .filter((key) => key.startsWith('network '))
+    .map((key) => JSON.parse(key.slice('network '.length)) as [string, string])
+    .filter(([id]) => id === caseId)
+    .map(([, network]) => network);
+}
+
+/**
+ * Keeps a group's draws, or how to make them when it was solved exactly; a group without any loses those of a run
+ * before.
+ */
+export function holdDraws(
+  held: HeldValues,
+  modelId: string,
+  caseId: string,
+  task: GroupTask,
+  { draws, drawJointly, mode }: Pick<GroupAnswer, 'draws' | 'drawJointly' | 'mode'>,
+): Promise<void>[] {
+  const { model, group } = task.group;
+  if (draws) {
+    return [...populationsOf(task, draws)].map(([network, population]) =>
+      held.put(modelId, drawsKey(caseId, network), population, { spare: true }),
+    );
+  }
+  const unmade: Unmade | undefined = drawJointly && mode !== 'dd' ? { address: task.address } : undefined;
+  return group.networks.map((network) => {
+    const key = drawsKey(caseId, model.networks[network].id);
+    return unmade ? held.put(modelId, key, unmade) : held.remove(modelId, key);
+  });
+}
+
+/** Keeps draws that no calculation here has made. */
+export function holdPopulation(
+  held: HeldValues,
+  modelId: string,
+  caseId: string,
+  network: string,
+  population: HeldDraws,
+): Promise<void> {
+  return held.put(modelId, drawsKey(caseId, network), population, { spare: true });
+}
+
+/** A group's draws by network id. */
+export function populationsOf({ group: { model, group, variables }, address }: GroupTask, draws: JointDraws) {
+  const index = equalWeightIndex(draws, model.settings.particle.seed, address.place);
+  const nodes = new Map(group.networks.map((network) => [network, new Map<string, DrawnNode>()]));
+  for (const { as, index: position } of variables) {
+    for (const { network, id, type, states } of as) {
+      nodes.get(network)!.set(id, { column: draws.columns[position], type, states: states?.labels });
+    }
+  }
+  const { count, weights, replicates } = draws;
+  return new Map(
+    [...nodes].map(([network, drawn]): [string, HeldDraws] => [
+      model.networks[network].id,
+      { count, nodes: drawn, weights, replicates, index, address },
+    ]),
+  );
+}
+
+/** The calculation that a network's results in a case come from; nothing where it left no draws nor a way to them. */
+export async function heldAddress(held: HeldValues, modelId: string, caseId: string, network: string) {
+  return (await held.get<HeldDraws | Unmade>(modelId, drawsKey(caseId, network)))?.address;
+}
+
+/** The draws of a network in a case, made now if it was solved exactly. Refuses in words when there are none. */
+export async function drawsOf(
+  context: TaskContext,
+  modelId: string,
+  caseId: string,
+  network: string,
+): Promise<HeldDraws> {
+  const { held, documents } = context;
+  const value = await held.get<HeldDraws | Unmade>(modelId, drawsKey(caseId, network));
+  if (!value)
+    throw new Refusal(
+      'The last calculation of this case did not include that network, or it was calculated without samples.',
+    );
+  if ('nodes' in value) return value;
+  const document = await documents.read(value.address.token);
+  const task = groupTask(engineModelOf(document.model, value.address.particle), value.address);
+  const answer = await solveGroup(task, context);
+  const draws = answer.draws ?? answer.drawJointly!(task.count);
+  await Promise.all(holdDraws(held, modelId, caseId, task, { draws, mode: answer.mode }));
+  return populationsOf(task, draws).get(network)!;
+}

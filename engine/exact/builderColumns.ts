@@ -1,0 +1,132 @@
+import { type Formula, FormulaError } from '../../common/expressions/formula';
+import type { Variable } from '../document/networkModel';
+import { lawNodesOf, type NodeExpression } from '../document/nodeExpression';
+import { binsOf, nearestBin } from '../expressions/binShares';
+import { columnRunner } from '../expressions/columns';
+import { formulaColumns } from '../expressions/compile';
+import { addCompoundSums } from '../expressions/compoundSums';
+import type { DrawnGroup, LawSource } from '../expressions/freshDraws';
+import { pointAvailabilities } from '../expressions/pointAvailability';
+import { programBuilder } from '../expressions/programBuilder';
+import { variableScope } from '../expressions/variableScope';
+import { inWords } from '../expressions/variableTable';
+import { addAggregate, addBinomials, stateOfUnit, unitShares, unitTable } from './counts';
+
+/** How units were counted, for the record of the run. */
+export interface CountRouting {
+  units: number;
+  unit: string;
+  state: string;
+  method: string;
+  private: string[];
+  shared: string[];
+  /** All units agree, because nothing is uncertain for each alone. */
+  decision?: string;
+}
+
+/**
+ * Draws a variable whose expression reads other nodes as whole laws: CompoundSum, CountTrue … All its `parents` must
+ * have been drawn. As for `VariableColumns`, a node with states gets their positions.
+ */
+export function drawBuilder(
+  out: Float64Array,
+  drawn: DrawnGroup,
+  variable: Variable,
+  expression: BuilderExpression,
+): CountRouting | undefined {
+  const routing = drawNumbers(out, drawn, variable, expression);
+  const { type, states } = variable.node;
+  const bins = states && binsOf({ ...variable.node, states });
+  for (let i = 0; i < drawn.count; i++) {
+    if (Number.isNaN(out[i])) continue;
+    if (bins) out[i] = nearestBin(bins, out[i]);
+    else if (type === 'IntegerInterval') out[i] = Math.round(out[i]);
+  }
+  return routing;
+}
+
+type BuilderExpression = Extract<NodeExpression, { kind: 'builder' }>;
+
+function drawNumbers(
+  out: Float64Array,
+  drawn: DrawnGroup,
+  variable: Variable,
+  expression: BuilderExpression,
+): CountRouting | undefined {
+  const { group, setting, outside, count } = drawn;
+  const { node, index } = variable;
+  return inWords(node, () => {
+    const { args } = expression.call;
+    const laws = lawNodesOf(expression).map((id) => {
+      const position = variable.names.get(id);
+      if (position === undefined) throw new FormulaError(`there is no node “${id}” in this network`, 0);
+      return group.variables[variable.parents[position]];
+    });
+    const scope = variableScope(group, variable, setting, outside);
+    const numbers = (formula: Formula) => {
+      const builder = programBuilder();
+      const program = builder.program([formulaColumns(builder, scope).number(formula)]);
+      const column = new Float64Array(count);
+      const inputs = variable.parents.map((parent) => drawn.drawn(parent).numbers);
+      columnRunner(program)(inputs, [column], count);
+      return column;
+    };
+    out.fill(0, 0, count);
+    switch (expression.name) {
+      case 'CompoundSum':
+      case 'nFold':
+        addCompoundSums(out, numbers(args[1]), drawn, laws[0], index);
+        return undefined;
+      case 'pointAvailability':
+        pointAvailabilities(out, numbers(args[2]), drawn, laws[0], laws[1], index);
+        return undefined;
+      case 'CountTrue': {
+        const [unit] = laws;
+        const state = textOf(args[2], 'CountTrue');
+        const units = numbers(args[0]);
+        const { source, shares, exact } = unitShares(drawn, unit, stateOfUnit(unit, state), index);
+        addBinomials(out, units, shares, drawn, index);
+        return countRouting(source, units[0], state, exact, shares);
+      }
+      case 'AggregateCount':
+      case 'AggregateLoss': {
+        const [name, column, , state] = args
+          .slice(0, 4)
+          .map((each, i) => (i === 2 ? '' : textOf(each, expression.name)));
+        const table = unitTable(drawn, group.model.dataTables.get(name), name, column, laws);
+        addAggregate(out, table, drawn, laws[0], stateOfUnit(laws[0], state), index, laws[1]);
+        return undefined;
+      }
+    }
+  });
+}
+
+function textOf(argument: Formula, name: string): string {
+  if (argument.kind === 'text') return argument.value;
+  throw new FormulaError(`${name} needs a text in quotes here`, argument.at);
+}
+
+function countRouting(
+  { variable, own, shared }: LawSource,
+  units: number,
+  state: string,
+  exact: boolean,
+  shares: Float64Array,
+): CountRouting {
+  const ids = (variables: Variable[]) => variables.map(({ node }) => node.id);
+  const { id, name } = variable.node;
+  const certain = shares.every((share) => share === 0 || share === 1);
+  return {
+    units,
+    unit: id,
+    state,
+    method: exact
+      ? 'a binomial number, its probability summed exactly'
+      : 'a binomial number, its probability sampled',
+    private: ids(own.filter((each) => each !== variable)),
+    shared: ids(shared),
+    decision: certain
+      ? `Counting: '${name}' has no private uncertainty, so all units are alike in each draw`
+      : undefined,
+  };
+}

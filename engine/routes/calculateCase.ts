@@ -1,0 +1,191 @@
+import type { Case, Model } from '../../common/document/documentTypes';
+import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
+import type { CaseAnswer } from '../../common/routes/calculationTypes';
+import { climbOf, type NetworkWidth, networkWidths } from '../calculation/climb';
+import { networkDiagnostics, precisionOf } from '../calculation/diagnostics';
+import { networkFingerprint } from '../calculation/fingerprints';
+import {
+  type CaseRun,
+  dropNetwork,
+  heldNetwork,
+  heldNetworkIds,
+  holdDraws,
+  holdNetwork,
+  holdRun,
+} from '../calculation/populations';
+import type { Solved } from '../calculation/solveInStages';
+import {
+  type CaseRequest,
+  type CaseState,
+  type Plan,
+  planOf,
+  type SolvedGroups,
+  solvePlaces,
+  wholeWorkOf,
+  workOf,
+} from '../calculation/solvePlaces';
+import { networkContrasts } from '../causal/networkContrasts';
+import { engineModelOf } from '../document/engineModel';
+import { readCase } from '../document/findings';
+import type { SolverContext } from '../document/groupAnswer';
+import type { EngineModel } from '../document/networkModel';
+import { spreadNodeResults } from '../results/nodeResult';
+import { Refusal } from '../work/refusal';
+import type { TaskContext } from '../work/taskContext';
+
+export interface CaseInput extends CaseRequest {
+  data: Case;
+}
+
+/** Calculates one case on any worker. */
+export async function calculateCase(input: CaseInput, context: TaskContext): Promise<CaseAnswer> {
+  const { model } = await context.documents.read(input.token);
+  return calculateOn(model, input, context);
+}
+
+/** The same for a document at hand. `workers` in the context: they may take pieces of it. */
+export async function calculateOn(
+  document: Model,
+  { data, ...request }: CaseInput,
+  context: TaskContext & Pick<SolverContext, 'workers'>,
+): Promise<CaseAnswer> {
+  const started = performance.now();
+  const model = engineModelOf(document, request.particle);
+  const setting = readCase(model, data);
+  const run: CaseState = { document, model, request, data, setting, solved: new Map() };
+  const plan = planOf(run);
+  const onParticles = new Set(
+    model.networks.filter(({ engine }) => engine === 'particle').map(({ id }) => id),
+  );
+  const climb = request.evidence ? undefined : climbOf(model, data.id);
+  let count: number | undefined = climb?.first ?? model.settings.particle.count;
+  let results: NodeResult[] = [];
+  let widths: NetworkWidth[] = [];
+  while (count !== undefined) {
+    try {
+      run.solved = await solvePlaces(run, plan.places, count, context);
+    } catch (error) {
+      const before =
+        climb?.attempts.length &&
+        error instanceof Refusal &&
+        error.message.includes('exceeds available heap');
+      if (!before) throw error;
+      // The attempt before is good, only not as precise as asked.
+      climb!.outOfMemory(error.message);
+      break;
+    }
+    results = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
+    const replicates = Math.max(
+      1,
+      ...[...run.solved.values()].map(({ answer }) => answer.draws?.replicates ?? 1),
+    );
+    const sampled = results.filter(({ network }) => onParticles.has(network!));
+    widths = networkWidths(model, setting, sampled, count, replicates);
+    count = climb?.next(widths, sampled, replicates);
+    if (count !== undefined) context.run.expect(wholeWorkOf(model, plan.places, request));
+  }
+
+  const solved = plan.places.map((place) => run.solved.get(place)!);
+  const diagnostics: Record<string, NetworkDiagnostics> = {};
+  const retained: NonNullable<CaseAnswer['retained']> = {};
+  for (const done of solved) {
+    const dd = done.answer.mode === 'dd';
+    for (const network of done.task.group.group.networks.map((index) => model.networks[index])) {
+      if (!plan.told.has(network.id)) continue;
+      if (!dd || request.evidence) {
+        const width = widths.find((each) => each.network === network.id);
+        const source = document.networks.find(({ id }) => id === network.id);
+        const contrasts = source?.derivedFrom && networkContrasts(source, network, done);
+        diagnostics[network.id] = {
+          ...networkDiagnostics(done, network, request.particlePrior),
+          ...precisionOf(model, network.id, width, climb),
+          ...(contrasts && { contrasts }),
+        };
+      }
+      if (!dd && done.answer.variables.length) retained[network.id] = { count: done.task.count };
+    }
+  }
+  if (!request.logPeOnly) {
+    const { observations, interventions } = data;
+    const set = { observations, interventions };
+    const ran = { ms: performance.now() - started, widths, diagnostics, data: set };
+    await keep(document, data, { solved, results, ran, partial: !!request.networkIds }, context);
+  }
+  return {
+    id: data.id,
+    results,
+    diagnostics,
+    ...(Object.keys(retained).length && { retained }),
+    ...(climb?.stop && { runStopReason: climb.stop }),
+    ...(climb?.sharpen && { sharpen: climb.sharpen }),
+  };
+}
+
+async function resultsOf(
+  model: EngineModel,
+  { places, told }: Plan,
+  solved: SolvedGroups,
+  context: TaskContext & SolverContext,
+): Promise<NodeResult[]> {
+  const results: NodeResult[] = [];
+  for (const place of places) {
+    const { task, answer } = solved.get(place)!;
+    const { networks } = task.group.model;
+    const asked = task.group.group.networks.some((network) => told.has(networks[network].id));
+    const work = workOf(model, [place]);
+    if (asked && answer.variables.length) {
+      const all = await spreadNodeResults(task, answer, context, work);
+      results.push(...all.filter(({ network }) => told.has(network!)));
+    } else context.run.done(work);
+  }
+  return results;
+}
+
+/**
+ * Holds results and draws for later requests. They are sent before this one's answer, so what is asked next finds them;
+ * only a partial run waits, as it must look at what is held already.
+ */
+async function keep(
+  document: Model,
+  data: Case,
+  {
+    solved,
+    results,
+    ran,
+    partial,
+  }: { solved: Solved[]; results: NodeResult[]; ran: CaseRun; partial: boolean },
+  { held }: TaskContext,
+) {
+  const modelId = String(document.id ?? '');
+  const networks = new Map(document.networks.map((network) => [network.id, network]));
+  const byNetwork = new Map<string, Map<string, NodeResult>>();
+  for (const result of results) {
+    const own = byNetwork.get(result.network!) ?? new Map<string, NodeResult>();
+    byNetwork.set(result.network!, own.set(result.node, result));
+  }
+  const sent = [holdRun(held, modelId, data.id, ran)];
+  for (const { task, answer } of solved) {
+    const { group, model } = task.group;
+    if (!answer.variables.length) continue;
+    for (const network of group.networks) {
+      const { id } = model.networks[network];
+      const own = byNetwork.get(id);
+      if (!own) continue;
+      const fingerprint = networkFingerprint(document, networks.get(id)!, data);
+      sent.push(holdNetwork(held, modelId, data.id, id, { fingerprint, engine: group.engine, results: own }));
+    }
+    sent.push(...holdDraws(held, modelId, data.id, task, answer));
+  }
+  const all = Promise.all(sent);
+  if (!partial) return void all.catch(() => {});
+  await all;
+  // Of the networks that this run left alone, those stay that are still what they were.
+  for (const id of await heldNetworkIds(held, modelId, data.id)) {
+    if (byNetwork.has(id)) continue;
+    const network = networks.get(id);
+    const before = network && (await heldNetwork(held, modelId, data.id, id));
+    if (!before || before.fingerprint !== networkFingerprint(document, network, data)) {
+      await dropNetwork(held, modelId, data.id, id);
+    }
+  }
+}

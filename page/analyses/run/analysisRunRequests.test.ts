@@ -1,0 +1,30 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useCommandRequests } from '../../widgets/commands/commandRequests';
+import { claimAnalysisRun, requestAnalysisRun, settleAnalysisRun } from './analysisRunRequests';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const pending = () => useCommandRequests.getState().analysisRun!;
+const answer = { ok: true, target: 'Delay', sampled: false, tables: 3 } as const;
+
+test('a page that opens in time may take as long as it needs', async () => {
+  const asked = requestAnalysisRun('a1');
+  const { nonce } = pending();
+  expect(claimAnalysisRun(nonce)).toBe(true);
+  expect(claimAnalysisRun(nonce)).toBe(false);
+  vi.advanceTimersByTime(60_000);
+  settleAnalysisRun(nonce, answer);
+  expect(await asked).toEqual(answer);
+});
+
+test('a request that no page takes is answered, and cannot be taken later', async () => {
+  const first = requestAnalysisRun('a1');
+  const { nonce } = pending();
+  const second = requestAnalysisRun('a1');
+  expect(claimAnalysisRun(nonce)).toBe(false);
+  settleAnalysisRun(pending().nonce, answer);
+  vi.advanceTimersByTime(8000);
+  expect(await first).toEqual({ ok: false, error: 'The analysis page did not open, so it was not run.' });
+  expect(await second).toEqual(answer);
+});

@@ -1,0 +1,130 @@
+import { useMemo } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import type { Network, Node } from '../../common/document/documentTypes';
+import { isSimulationNode } from '../../common/document/nodePredicates';
+import type { TableForm } from '../../common/document/tableTypes';
+import { useModelProblems } from '../calculation/problems/useModelProblems';
+import { hasCommonCause, interventionsIn } from '../canvas/network/causalActions';
+import { influenceNote, isInfluenceShown } from '../canvas/network/influenceOverlay';
+import { caseNeedsCalc } from '../model/cases/caseCalcStatus';
+import { isGeneratedOrLearningNetwork } from '../model/document/ownedNetworkView';
+import { nodeOf } from '../model/networkEdits/editedNodes';
+import { groupOfNetwork, nodeGroupOfMember, nodeGroupsOfNetwork } from '../model/networks/groups';
+import { ownCases } from '../model/networks/ownedNetworks';
+import { isBuildMode } from '../model/storage/appSettings';
+import { type ModelStore, useModelStore } from '../model/store/modelStore';
+import { caseById, networkById, usageModeOf } from '../model/store/storeModelHelpers';
+import { classifyTableForm } from '../model/tables/tableForm';
+import { existingAnalyses } from './actions/analysisActions';
+import { elicitationConditions } from './elicitationConditions';
+
+/**
+ * What decides whether commands can be used, what they are called, and whether they are on. All of it are
+ * plain values: the commands are listed anew only when one of them changes.
+ */
+export type CommandConditions = ReturnType<typeof conditionsOf> & {
+  /** A problem stands against every calculation. */
+  blocked: boolean;
+  hasProblems: boolean;
+};
+
+export function useCommandConditions(): CommandConditions {
+  const state = useModelStore(useShallow(conditionsOf));
+  const { blocking: blocked, counts } = useModelProblems();
+  const hasProblems = counts.errors + counts.warnings > 0;
+  return useMemo(() => ({ ...state, blocked, hasProblems }), [state, blocked, hasProblems]);
+}
+
+export function conditionsOf(state: ModelStore) {
+  const { model, activeNetworkId, selectedNodeId, calculating, calcIsAuto, usageMode } = state;
+  const network = networkById(model, activeNetworkId);
+  const node = selectedNodeId ? nodeOf(network, selectedNodeId) : undefined;
+  // One that began by itself is over before a button could tell of it.
+  const idle = !calculating || calcIsAuto;
+  const building = isBuildMode(usageMode);
+  const mode = usageModeOf(usageMode, model);
+  const shown = caseById(model, state.activeDataSetId);
+  const nodesWith = (role: 'input' | 'output') =>
+    network?.nodes.filter(({ configuration }) => configuration[role]).length ?? 0;
+  return {
+    idle,
+    calculationBusy: !idle || (state.calcSequence && !calcIsAuto) || state.dbnCalculating !== null,
+    building,
+    mode,
+    canUndo: state.past.length > 0,
+    canRedo: state.future.length > 0,
+
+    hasNetwork: !!network,
+    hasNetworks: model.networks.length > 0,
+    /** Nodes may come and go: the network can be seen, and no analysis and no learning made it. */
+    editable: mode === 'build' && !!network && !isGeneratedOrLearningNetwork(model, activeNetworkId),
+    hasNode: !!node,
+    isSimulation: !!node && isSimulationNode(node),
+    tableForm: node && tableFormOf(network, node),
+    ...elicitationConditions(model, network, node),
+    selected: state.selectedNodeIds.length,
+    isCausal: network?.kind === 'causal',
+    /** It may become a causal network. */
+    isOrdinary: !!network && !network.kind && !isGeneratedOrLearningNetwork(model, activeNetworkId),
+    isIntervened: interventionsIn(shown, activeNetworkId).length > 0,
+    hasCommonCause: !!network?.confounders?.length && isMarkedPair(network, state.selectedNodeIds),
+    hasSavedLayout: Object.keys(network?.savedLayout ?? {}).length > 0,
+    inputs: nodesWith('input'),
+    outputs: nodesWith('output'),
+    hasCopiedNodes: !!state.nodeClipboard?.nodes.length,
+
+    needsCalc: !!shown && caseNeedsCalc(model, shown),
+    hasSavedMap: Object.keys(model.mapSavedLayout ?? {}).length > 0,
+
+    /** As text, which stays the same while nothing in it changes. */
+    analyses: JSON.stringify(existingAnalyses(model)),
+
+    hasGroups: !!model.groups?.length,
+    isGroupSelected: !!state.selectedGroupId,
+    isGroupCollapsed: !!model.groups?.find(({ id }) => id === state.selectedGroupId)?.collapsed,
+    isGrouped: !!groupOfNetwork(model.groups, activeNetworkId),
+    hasOtherGroup: !!model.groups?.some(({ members }) => !members.includes(activeNetworkId)),
+    isNodeGrouped: !!node && !!nodeGroupOfMember(model, activeNetworkId, node.id),
+    hasOtherNodeGroup:
+      !!node && nodeGroupsOfNetwork(model, activeNetworkId).some(({ members }) => !members.includes(node.id)),
+    cases: ownCases(model).length,
+
+    tool: state.graphTool,
+    painting: state.colourPainting,
+    hasColour: state.colourClipboardSet,
+    direction: state.graphDirection,
+    interactive: state.graphInteractive,
+    mapDirection: state.modelDirection,
+    mapInteractive: state.modelInteractive,
+    mapCompact: state.modelCompact === 'compact',
+    edgeStyle: state.edgeStyle,
+    showGrid: state.showGrid,
+    showNodeCharts: state.showNodeCharts,
+    showNodeTypes: state.showNodeTypes,
+    showExactMarkers: state.showExactMarkers,
+    showExpressions: state.showExpressions,
+    canShowInfluence: state.particle && influenceNote(state) === null,
+    showsInfluence: isInfluenceShown(state),
+    autoCalculate: state.autoCalculate,
+    workspace: state.workspace,
+    dataTableMode: state.dataTableMode,
+    dataSide: state.dataSide,
+    theme: state.theme,
+    shell: state.shell,
+    uiScale: state.uiScale,
+  };
+}
+
+function isMarkedPair(network: Network, [first, second, ...others]: string[]) {
+  return !others.length && hasCommonCause(network, first, second);
+}
+
+let lastForm: { network?: Network; node: Node; form: TableForm } | undefined;
+
+/** Nothing for a node without a table of its own. It takes a while to tell, and the store changes often. */
+function tableFormOf(network: Network | undefined, node: Node): TableForm | undefined {
+  if (node.configuration.input || node.timeRole === 'forecast') return undefined;
+  if (lastForm?.node !== node || lastForm.network !== network)
+    lastForm = { network, node, form: classifyTableForm(network, node).form };
+  return lastForm.form;
+}

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useModelStore } from '../model/store/modelStore';
+import { useAboutModel } from '../model/views/aboutModelStore';
+import { addNetworkToGroup } from './actions/groupActions';
+import { conditionsOf } from './commandConditions';
+import { commandRows } from './useCommands';
+
+// It looks for a field of the page.
+vi.mock('../inspector/node/nodeNaming', () => ({ typeNodeName() {} }));
+
+const { getState, setState } = useModelStore;
+
+beforeEach(() => {
+  setState({ calculating: false, calcIsAuto: false, appDialog: null, usageMode: 'build' });
+  getState().newModel();
+});
+
+afterEach(() => vi.unstubAllGlobals());
+
+const rows = () => commandRows({ ...conditionsOf(getState()), blocked: false, hasProblems: false });
+const usable = () => rows().flatMap(({ id, enabled }) => (enabled === false ? [] : [id]));
+const run = (id: string) =>
+  rows()
+    .find((each) => each.id === id)!
+    .run();
+
+test('every command has an id of its own, and a key belongs to one thing', () => {
+  const ids = rows().map(({ id }) => id);
+  expect(ids).toEqual([...new Set(ids)]);
+  const keys = new Map<string, Set<string>>();
+  for (const { keybinding, label } of rows())
+    if (keybinding) keys.set(keybinding, (keys.get(keybinding) ?? new Set()).add(label));
+  expect([...keys].filter(([, labels]) => labels.size > 1)).toEqual([]);
+});
+
+test('commands of a node wait for one, and only copying is left where the model is not built', () => {
+  const ofNode = ['edit.copy', 'edit.cut', 'edit.delete', 'node.npt'];
+  expect(usable()).not.toEqual(expect.arrayContaining(['edit.copy']));
+  run('node.add');
+  expect(usable()).toEqual(expect.arrayContaining(ofNode));
+  setState({ usageMode: 'use' });
+  expect(ofNode.filter((id) => usable().includes(id))).toEqual(['edit.copy']);
+});
+
+test('no command that a running calculation would refuse can be used meanwhile', async () => {
+  run('node.add');
+  run('node.add');
+  getState().createGroup('Ports', [getState().activeNetworkId]);
+  getState().saveLayout();
+  vi.stubGlobal('navigator', {});
+  const { setWorkspace } = getState();
+  // Going to another view is not yet what the command is for.
+  setState({ calculating: true, setWorkspace() {} });
+  const refused: string[] = [];
+  for (const { id, run: act } of rows().filter(({ enabled }) => enabled !== false)) {
+    const before = [getState(), useAboutModel.getState()];
+    await act();
+    if (getState() === before[0] && useAboutModel.getState() === before[1]) refused.push(id);
+  }
+  setState({ setWorkspace });
+  // Pages and dialogs that keep for themselves whether they are open, and a mode that is on already.
+  const library = ['model.library', 'data.library'];
+  const dialogs = [...library, 'file.exportParticles', 'file.saveParticleSet', 'file.loadParticleSet'];
+  const views = ['view.network', 'view.data', 'view.analyses', 'view.elicitation'];
+  expect(refused).toEqual([...dialogs, 'elicitation.list', 'mode.build', ...views]);
+});
+
+test('where data are analysed, no key adds a node to a network that nobody sees', () => {
+  getState().setAppMode('analyse');
+  expect(
+    usable().filter((id) => /^(node\.add|edit\.(cut|delete|paste)|view\.(model|network)$)/.test(id)),
+  ).toEqual([]);
+});
+
+test('the only other group is taken without a question', async () => {
+  const { createGroup, addNetwork, activeNetworkId } = getState();
+  const groupId = createGroup('Ports', [addNetwork()]);
+  getState().setActiveNetwork(activeNetworkId);
+  await addNetworkToGroup();
+  expect(getState().appDialog).toBeNull();
+  expect(getState().model.groups?.find(({ id }) => id === groupId)?.members).toContain(activeNetworkId);
+});

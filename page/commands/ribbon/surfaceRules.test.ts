@@ -1,0 +1,51 @@
+import { CursorRegular } from '@fluentui/react-icons';
+import { expect, test } from 'vitest';
+import type { Command } from '../../widgets/commands/command';
+import { paletteCommands } from './commandSearch';
+import { ribbonRuns, sectionPriority, twoLineLabel } from './ribbonRules';
+
+const command = (id: string, more: Partial<Command> = {}): Command => ({
+  id,
+  label: id,
+  group: 'Network',
+  section: '',
+  icon: CursorRegular,
+  run() {},
+  ...more,
+});
+
+test.each([
+  ['Export the network as an image', ['Export the network', 'as an image']],
+  ['Save graph layout', ['Save graph', 'layout']],
+  ['Calculate', ['Calculate']],
+])('%s stands on lines as even as can be', (label, lines) => expect(twoLineLabel(label)).toEqual(lines));
+
+test('the palette finds words in any order and place, and shows what all tabs carry once', () => {
+  const commands = [
+    command('network.grid', { label: 'Show background grid', keywords: ['dots'] }),
+    command('network.calculate', { label: 'Calculate' }),
+    command('data.calculate', { label: 'Calculate', group: 'Data' }),
+    command('gallery.causal', { label: 'Add network: Causal', searchOnly: true }),
+    command('network.report', { label: 'Report', ribbonOnly: true }),
+  ];
+  const found = (query: string) => paletteCommands(commands, query).map(({ id }) => id);
+  expect(found('GRID  dot')).toEqual(['network.grid']);
+  expect(found('grid nowhere')).toEqual([]);
+  expect(found('  ')).toEqual(['network.grid', 'network.calculate']);
+  expect(found('network')).toEqual(['network.grid', 'network.calculate', 'gallery.causal']);
+});
+
+test('a narrow ribbon gives up the tools of the canvas first, and from the right', () => {
+  const runs = ribbonRuns(
+    ['History', 'Create node', 'Calculate', 'Panels', 'Canvas', 'Panels'].map((section, i) =>
+      command(`${i}`, { section }),
+    ),
+    'Network',
+  );
+  const sections = runs.map(({ section }) => section);
+  expect(sections).toEqual(['History', 'Create node', 'Panels', 'Canvas', 'Panels']);
+  const given = sections
+    .map((section, i) => ({ i, stays: sectionPriority(section, i, sections.length) }))
+    .sort((a, b) => a.stays - b.stays);
+  expect(given.map(({ i }) => i)).toEqual([3, 0, 4, 2, 1]);
+});

@@ -1,0 +1,107 @@
+import { BranchRegular, CutRegular, EraserRegular, FlowRegular } from '@fluentui/react-icons';
+import {
+  askInterventionValue,
+  clearInterventions,
+  convertToStandard,
+  toggleCommonCause,
+} from '../../canvas/network/causalActions';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { showWorkspace } from '../../model/views/workspaceViews';
+import { type Command, section } from '../../widgets/commands/command';
+import type { CommandConditions } from '../commandConditions';
+
+const store = useModelStore.getState;
+
+function activeNetwork() {
+  const { model, activeNetworkId } = store();
+  return networkById(model, activeNetworkId)!;
+}
+
+/** What only a causal network has. The canvas shows buttons for it, so these stand in the palette. */
+export function causalCommands(now: CommandConditions): Command[] {
+  if (!now.isCausal) return [];
+  const mayChange = now.idle && now.building;
+  const rows = [
+    {
+      id: 'network.causal.do',
+      label: 'Set do() intervention',
+      icon: CutRegular,
+      enabled: mayChange && now.selected === 1,
+      run: askIntervention,
+    },
+    {
+      id: 'network.causal.clearDo',
+      label: 'Clear do() intervention',
+      icon: EraserRegular,
+      enabled: mayChange && now.isIntervened,
+      run() {
+        const { activeNetworkId, activeDataSetId, selectedNodeIds } = store();
+        clearInterventions(activeNetworkId, activeDataSetId, selectedNodeIds[0]);
+      },
+    },
+    {
+      id: 'network.causal.confounder',
+      label: `${now.hasCommonCause ? 'Remove' : 'Add'} unmeasured common cause`,
+      icon: BranchRegular,
+      enabled: mayChange && now.selected === 2,
+      run() {
+        const [first, second] = store().selectedNodeIds;
+        toggleCommonCause(activeNetwork(), first, second);
+      },
+    },
+  ];
+  return section(
+    'Network',
+    'Causal',
+    rows.map((row) => ({ ...row, paletteOnly: true })),
+  );
+}
+
+/** Sets the selected node in the active case: to a state when it has some, else to a number. */
+async function askIntervention() {
+  showWorkspace('network');
+  const { activeDataSetId: caseId, selectedNodeIds, askChoice, setIntervention } = store();
+  const network = activeNetwork();
+  const node = network.nodes.find(({ id }) => id === selectedNodeIds[0]);
+  if (!node) return;
+  const { states = [] } = node.configuration;
+  if (!states.length) return askInterventionValue({ node, networkId: network.id, caseId });
+  const state = await askChoice(
+    `do( ${node.name || node.id} = ? )`,
+    states.map((each) => ({ id: each, label: each })),
+    {
+      message:
+        'Clamp this node to a state for this case — do() cuts its incoming influences (graph surgery), unlike observing it.',
+    },
+  );
+  if (state !== null) setIntervention(node.id, { state }, caseId, network.id);
+}
+
+/** Makes a network causal, or ordinary again. */
+export function networkKindCommands(now: CommandConditions): Command[] {
+  return section('Model', 'Define network', [
+    ...(now.isOrdinary
+      ? [
+          {
+            id: 'network.convertToCausal',
+            label: 'Convert to a causal network',
+            icon: BranchRegular,
+            enabled: now.idle,
+            run: () => store().setNetworkCausal(store().activeNetworkId, true),
+          },
+        ]
+      : []),
+    ...(now.isCausal
+      ? [
+          {
+            id: 'network.causal.toStandard',
+            label: 'Convert to a Bayesian network',
+            icon: FlowRegular,
+            enabled: now.idle,
+            run: () => convertToStandard(store().activeNetworkId),
+          },
+        ]
+      : []),
+  ]);
+}

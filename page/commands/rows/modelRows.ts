@@ -1,0 +1,246 @@
+import {
+  AddSquareRegular,
+  ArrowCollapseAllRegular,
+  ArrowExpandAllRegular,
+  ArrowImportRegular,
+  ClipboardPasteRegular,
+  CopyAddRegular,
+  CopyRegular,
+  CopySelectRegular,
+  CutRegular,
+  DeleteRegular,
+  EraserRegular,
+  FolderAddRegular,
+  GridRegular,
+  GroupDismissRegular,
+  GroupListRegular,
+  GroupRegular,
+  PlugConnectedRegular,
+  ScreenCutRegular,
+  TagRegular,
+} from '@fluentui/react-icons';
+import { importModelFile } from '../../files/fileActions';
+import { useModelStore } from '../../model/store/modelStore';
+import { showWorkspace } from '../../model/views/workspaceViews';
+import { type Command, section } from '../../widgets/commands/command';
+import {
+  addNetworkToGroup,
+  newNetworkGroup,
+  ofShownGroup,
+  removeNetworkFromGroup,
+} from '../actions/groupActions';
+import type { CommandConditions } from '../commandConditions';
+import { networkKindCommands } from './causalRows';
+import { calculationCommands, historyRows, showLeftTab } from './commonRows';
+import { modelDiagnosticCommands } from './diagnosticRows';
+import { galleryCommands } from './galleryRows';
+import { mapCommands } from './mapRows';
+import { aboutCommands, noteCommands } from './noteRows';
+import { settingsCommands } from './settingsRows';
+
+const store = useModelStore.getState;
+
+/** The commands of the Model tab, and those of the Network tab that stand among them. */
+export function modelRows(now: CommandConditions): Command[] {
+  return [
+    ...historyRows('Model', 'model', now),
+    ...section('Model', 'Clipboard', clipboardRows(now)),
+    ...aboutCommands(),
+    ...section('Model', 'Create network', [
+      {
+        id: 'model.addNetwork',
+        label: 'Add network',
+        icon: AddSquareRegular,
+        enabled: now.idle,
+        run() {
+          showWorkspace('model');
+          store().openGallery();
+        },
+      },
+      {
+        id: 'model.importModel',
+        label: 'Import model',
+        icon: ArrowImportRegular,
+        enabled: now.idle,
+        run: importModelFile,
+      },
+    ]),
+    ...galleryCommands(now),
+    ...section('Model', 'Define network', networkWindowRows(now)),
+    ...networkKindCommands(now),
+    ...calculationCommands('Model', 'model', now),
+    ...modelDiagnosticCommands(now),
+    ...section('Model', 'Model groups', groupRows(now)),
+    ...section('Model', 'Explorer', [
+      {
+        id: 'model.showGroups',
+        label: 'Show model groups',
+        icon: GroupRegular,
+        run: () => showLeftTab('groups'),
+      },
+      {
+        id: 'model.showResults',
+        label: 'Show model status',
+        icon: GridRegular,
+        run: () => showLeftTab('status'),
+      },
+    ]),
+    ...mapCommands(now),
+    ...noteCommands(now),
+    ...settingsCommands(now),
+  ];
+}
+
+function clipboardRows(now: CommandConditions) {
+  const isNetwork = now.hasNetwork && !now.isGroupSelected;
+  const mayChange = now.idle && isNetwork;
+  const active = () => store().activeNetworkId;
+  return [
+    {
+      id: 'model.copyNetwork',
+      label: 'Copy network',
+      icon: CopyRegular,
+      enabled: isNetwork,
+      run: () => store().copyNetwork(active()),
+    },
+    {
+      id: 'model.cutNetwork',
+      label: 'Cut network',
+      icon: CutRegular,
+      enabled: mayChange,
+      run: () => store().cutNetwork(active()),
+    },
+    {
+      id: 'model.pasteNetwork',
+      label: 'Paste network',
+      icon: ClipboardPasteRegular,
+      enabled: now.idle,
+      run: pasteNetwork,
+    },
+    {
+      id: 'model.duplicateNetwork',
+      label: 'Duplicate network',
+      icon: CopyAddRegular,
+      enabled: mayChange,
+      run: () => store().duplicateNetwork(active()),
+    },
+    {
+      id: 'model.deleteNetwork',
+      label: 'Delete network',
+      icon: DeleteRegular,
+      enabled: mayChange,
+      danger: true,
+      run: () => store().requestDeleteNetworks([active()]),
+    },
+  ];
+}
+
+/** What was copied last, if need be in another window or before a restart. */
+function pasteNetwork() {
+  showWorkspace('model');
+  const { networkClipboard, pasteNetwork: paste, pasteNetworkStored } = store();
+  return networkClipboard ? paste() : pasteNetworkStored();
+}
+
+function groupRows(now: CommandConditions) {
+  const isGroup = now.isGroupSelected || now.isGrouped;
+  return [
+    {
+      id: 'model.newNetGroup',
+      label: 'New group',
+      icon: FolderAddRegular,
+      enabled: now.idle && now.hasNetwork,
+      run: newNetworkGroup,
+    },
+    {
+      id: 'model.addNetToGroup',
+      label: 'Add to group',
+      icon: GroupRegular,
+      enabled: now.idle && now.hasNetwork && now.hasOtherGroup,
+      run: addNetworkToGroup,
+    },
+    {
+      id: 'model.removeNetFromGroup',
+      label: 'Remove from group',
+      icon: GroupDismissRegular,
+      enabled: now.idle && now.isGrouped,
+      run: removeNetworkFromGroup,
+    },
+    {
+      id: 'model.copyGroup',
+      label: 'Copy group',
+      icon: CopySelectRegular,
+      enabled: isGroup,
+      run: ofShownGroup((id) => store().copyGroup(id)),
+    },
+    {
+      id: 'model.cutGroup',
+      label: 'Cut group',
+      icon: ScreenCutRegular,
+      enabled: now.idle && isGroup,
+      run: ofShownGroup((id) => store().cutGroup(id)),
+    },
+    {
+      id: 'model.toggleSelectedGroup',
+      label: now.isGroupCollapsed ? 'Expand group' : 'Collapse group',
+      icon: now.isGroupCollapsed ? ArrowExpandAllRegular : ArrowCollapseAllRegular,
+      enabled: now.idle && now.isGroupSelected,
+      run: () => store().setGroupCollapsed(store().selectedGroupId!, !now.isGroupCollapsed),
+    },
+    {
+      id: 'model.collapseGroups',
+      label: 'Collapse all groups',
+      icon: ArrowCollapseAllRegular,
+      enabled: now.idle && now.hasGroups,
+      run: () => collapseGroups(true),
+    },
+    {
+      id: 'model.expandGroups',
+      label: 'Expand all groups',
+      icon: ArrowExpandAllRegular,
+      enabled: now.idle && now.hasGroups,
+      run: () => collapseGroups(false),
+    },
+    {
+      id: 'model.clearGroups',
+      label: 'Clear all network groups',
+      icon: EraserRegular,
+      enabled: now.idle && now.hasGroups,
+      danger: true,
+      run: () => store().clearGroups(),
+    },
+    {
+      id: 'model.groupNetworks',
+      label: 'Group networks',
+      icon: GroupListRegular,
+      enabled: now.idle,
+      run() {
+        showWorkspace('model');
+        store().setGroupDialogOpen(true);
+      },
+    },
+  ];
+}
+
+function collapseGroups(collapsed: boolean) {
+  for (const { id } of store().model.groups ?? []) store().setGroupCollapsed(id, collapsed);
+  showWorkspace('model');
+}
+
+/** Each opens the window of a card of the active network. */
+function networkWindowRows(now: CommandConditions) {
+  const windowRow = (id: string, label: string, card: string, icon: Command['icon']) => ({
+    id,
+    label,
+    icon,
+    enabled: now.hasNetwork && !now.isGroupSelected && now.building,
+    run() {
+      showWorkspace('model');
+      store().openModelPopup(card);
+    },
+  });
+  return [
+    windowRow('model.netCard', 'Network properties', 'network', TagRegular),
+    windowRow('model.netConnections', 'Connections', 'connections', PlugConnectedRegular),
+  ];
+}

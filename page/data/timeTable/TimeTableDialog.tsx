@@ -1,0 +1,228 @@
+import {
+  Button,
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogSurface,
+  DialogTitle,
+  Dropdown,
+  Field,
+  Input,
+  makeStyles,
+  mergeClasses,
+  Option,
+} from '@fluentui/react-components';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { DataTable, Network } from '../../../common/document/documentTypes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { DataTableEditor } from '../tables/DataTableEditor';
+import { saveDataTable } from '../tables/saveDataTable';
+import { buildForecastStepsTable, forecastStepsOf, inputNodesOf, unobservedNodesOf } from './forecastSteps';
+import {
+  forecastFromTable,
+  MOST_FORECAST_STEPS,
+  stepsInText,
+  TOO_MANY_STEPS,
+  withNodeColumnTypes,
+} from './forecastTable';
+
+const useStyles = makeStyles({
+  surface: { width: '1080px', maxWidth: '95vw', maxHeight: '90vh' },
+  content: { maxHeight: 'calc(90vh - 120px)', overflow: 'auto', fontSize: '12px', lineHeight: '16px' },
+  note: { margin: 0, color: 'var(--colorNeutralForeground3)' },
+  fields: { display: 'flex', flexWrap: 'wrap', gap: '8px 24px' },
+  heading: {
+    margin: '6px 0 0',
+    fontSize: '13px',
+    lineHeight: '18px',
+    color: 'var(--colorNeutralForeground1)',
+  },
+});
+
+const NO_COLUMN = '';
+
+interface TimeTableDialogProps {
+  networkId: string;
+  open: boolean;
+  onClose(): void;
+}
+
+/** Edits the time table of a dynamic network and the steps that follow it. */
+export function TimeTableDialog({ networkId, open, onClose }: TimeTableDialogProps) {
+  const network = useModelStore(({ model }) => networkById(model, networkId));
+  return open && network ? <OpenDialog network={network} onClose={onClose} /> : null;
+}
+
+function OpenDialog({ network, onClose }: { network: Network; onClose(): void }) {
+  const dialog = useDialogStyles();
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const stored = timeTableOf(model, network);
+  const { id, nodes, dbn } = network;
+  const inputs = inputNodesOf(model, network);
+  const naming = timeTableColumns(network, stored);
+  // The editors begin anew with another table, so theirs change only when their content does.
+  const table = useStableTable(stored && withNodeColumnTypes(stored, network, naming));
+  const forecast = useStableTable(buildForecastStepsTable(network, inputs, naming, table?.types))!;
+  const drafts = useRef<{ table?: DataTable; forecast?: DataTable }>({});
+  const [problem, setProblem] = useState('');
+
+  const saveForecast = (edited: DataTable) => {
+    if (edited.rows.length > MOST_FORECAST_STEPS) throw new Error(TOO_MANY_STEPS);
+    drafts.current.forecast = undefined;
+    useModelStore.getState().setDbnSettings(id, forecastFromTable(edited, inputs, naming, dbn?.futureInputs));
+  };
+  const setHorizon = (horizon: number) => {
+    const edited = drafts.current.forecast;
+    drafts.current.forecast = undefined;
+    // What was typed into the rows stays.
+    const futureInputs = edited && forecastFromTable(edited, inputs, naming, dbn?.futureInputs).futureInputs;
+    useModelStore.getState().setDbnSettings(id, { horizon, ...(futureInputs && { futureInputs }) });
+  };
+  const close = () => {
+    const { table: editedTable, forecast: editedForecast } = drafts.current;
+    if ((editedTable || editedForecast) && refusedWhileCalculating()) return;
+    try {
+      if (editedForecast) saveForecast(editedForecast);
+    } catch (error) {
+      setProblem((error as Error).message);
+      return;
+    }
+    if (editedTable) saveDataTable(editedTable);
+    drafts.current = {};
+    onClose();
+  };
+  const unobserved = unobservedNodesOf(model, network, naming).map(({ name }) => name);
+  const read = nodes.flatMap((node) =>
+    naming.has(node.id) ? [`${naming.get(node.id)} → ${node.name}`] : [],
+  );
+  return (
+    <Dialog open surfaceMotion={fadeMotion} onOpenChange={close}>
+      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
+        <DialogBody className={dialog.body}>
+          <DialogTitle className={dialog.title}>Time table: {network.name}</DialogTitle>
+          <DialogContent className={mergeClasses(dialog.content, styles.content)}>
+            <p className={styles.note}>
+              One row per time step, one column per variable, named as its node (id or name). A value is an
+              observation of that node at that step; a blank is unknown. An input node's column sets it at
+              each step. The table is the same in every case.
+            </p>
+            {table ? (
+              <DataTableEditor
+                table={table}
+                onDraft={(draft) => {
+                  drafts.current.table = draft;
+                }}
+              />
+            ) : (
+              'This network has no time table.'
+            )}
+            <div className={styles.fields}>
+              <TimeColumnField networkId={id} column={dbn?.timeColumn} columns={table?.columns ?? []} />
+              <HorizonField value={forecastStepsOf(network)} onChange={setHorizon} />
+            </div>
+            <h3 className={styles.heading}>Forecast steps</h3>
+            <p className={styles.note}>
+              A row per step after the table's last row, with no data
+              {inputs.length ? ": each input node's column sets it at that step" : ''}. Add rows for more
+              steps.
+            </p>
+            <DataTableEditor
+              key={`${id} ${forecast.rows.length}`}
+              table={forecast}
+              onSave={saveForecast}
+              onDraft={(draft) => {
+                drafts.current.forecast = draft;
+              }}
+            />
+            <p className={styles.note}>
+              {read.length ? `Read as nodes: ${read.join(', ')}.` : 'No column is named as a node yet.'}
+              {unobserved.length > 0 && ` No column (unobserved): ${unobserved.join(', ')}.`}
+            </p>
+            {problem && <div role="alert">{problem}</div>}
+          </DialogContent>
+          <div className={dialog.actions}>
+            <Button onClick={close}>Close</Button>
+          </div>
+        </DialogBody>
+      </DialogSurface>
+    </Dialog>
+  );
+}
+
+/** The same object as long as it says the same. */
+function useStableTable(table: DataTable | undefined): DataTable | undefined {
+  const text = JSON.stringify(table);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the table
+  return useMemo(() => table, [text]);
+}
+
+interface TimeColumnFieldProps {
+  networkId: string;
+  column?: string;
+  columns: readonly string[];
+}
+
+function TimeColumnField({ networkId, column, columns }: TimeColumnFieldProps) {
+  return (
+    <Field
+      label="Time column"
+      hint="Numbers: each step's time (dt is the gap). Dates or names: labels only, equally spaced. None: 1, 2, 3 …"
+    >
+      <Dropdown
+        size="small"
+        value={column ?? 'None'}
+        selectedOptions={[column ?? NO_COLUMN]}
+        onOptionSelect={(_, { optionValue }) =>
+          useModelStore.getState().setDbnSettings(networkId, { timeColumn: optionValue || undefined })
+        }
+      >
+        <Option value={NO_COLUMN}>None</Option>
+        {columns.map((each) => (
+          <Option key={each} value={each}>
+            {each}
+          </Option>
+        ))}
+      </Dropdown>
+    </Field>
+  );
+}
+
+function HorizonField({ value, onChange }: { value: number; onChange(steps: number): void }) {
+  const [text, setText] = useState(String(value));
+  const [isTooLong, setTooLong] = useState(false);
+  useEffect(() => setText(String(value)), [value]);
+  const commit = () => {
+    const steps = stepsInText(text);
+    setTooLong(steps > MOST_FORECAST_STEPS);
+    if (steps > MOST_FORECAST_STEPS) {
+      setText(String(value));
+      return;
+    }
+    setText(String(steps));
+    if (steps !== value) onChange(steps);
+  };
+  return (
+    <Field
+      label="Forecast steps"
+      hint="Steps after the table's last row, with no data: the rows of the forecast table below."
+      validationState={isTooLong ? 'warning' : 'none'}
+      validationMessage={isTooLong ? TOO_MANY_STEPS : undefined}
+    >
+      <Input
+        size="small"
+        type="number"
+        min={0}
+        style={{ width: 90, minWidth: 0 }}
+        value={text}
+        onChange={(_, data) => setText(data.value)}
+        onBlur={commit}
+      />
+    </Field>
+  );
+}

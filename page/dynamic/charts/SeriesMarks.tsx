@@ -1,0 +1,44 @@
+import { makeStyles } from '@fluentui/react-components';
+import type { ReactNode } from 'react';
+import { useInk } from '../../widgets/charts/useInk';
+import { SERIES_COLORS } from './seriesCharts';
+
+/** The drawn colour of the series in this place. */
+export function useSeriesColor(): (index: number) => string {
+  const ink = useInk();
+  return (index) => ink(SERIES_COLORS[index % SERIES_COLORS.length]);
+}
+
+/** A short piece of the series' line, for a legend. */
+export function SeriesSwatch({ index }: { index: number }) {
+  const colorOf = useSeriesColor();
+  return (
+    <svg width={18} height={8} aria-hidden style={{ flexShrink: 0 }}>
+      <line x1={1} x2={17} y1={4} y2={4} stroke={colorOf(index)} strokeWidth={2} strokeLinecap="round" />
+    </svg>
+  );
+}
+
+const useStyles = makeStyles({
+  box: {
+    display: 'flex',
+    flexDirection: 'column',
+    alignItems: 'center',
+    gap: '2px',
+    maxWidth: '100%',
+    boxSizing: 'border-box',
+    padding: '2px 8px',
+    border: '1px solid var(--colorNeutralStroke2)',
+    borderRadius: '6px',
+    background: 'var(--colorNeutralBackground1)',
+    boxShadow: 'var(--shadow2)',
+    fontSize: '12px',
+    lineHeight: '16px',
+    whiteSpace: 'nowrap',
+  },
+});
+
+/** The controls of a network that lie over its drawing. */
+export function PanelBox({ children }: { children: ReactNode }) {
+  return <div className={useStyles().box}>{children}</div>;
+}

@@ -1,0 +1,146 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { ConstructSubgraph, LearningConstruct } from '../../../common/document/learningTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
+import { buildConstructSubgraph } from '../routes/constructRoutes';
+import {
+  rebuildConstructFromTable,
+  saveDataTableAndRebuild,
+  setConstructTableAndRebuild,
+} from './rebuildFromTables';
+import {
+  copyConstructDataTable,
+  dataTableKey,
+  mergeDuplicateTables,
+  sameDataTable,
+  shareConstructDataTable,
+  writeConstructDataBack,
+} from './sharedDataTables';
+
+vi.mock('../routes/constructRoutes', () => ({ buildConstructSubgraph: vi.fn() }));
+const engine = vi.mocked(buildConstructSubgraph);
+const built: ConstructSubgraph = { nodes: [yesNoNode('rate', 'Rate')], links: [] };
+
+const table = (id: string, events: string[], changes: Partial<DataTable> = {}): DataTable => ({
+  ...{ id, name: `Table ${id}`, columns: ['plant', 'events', 'years'] },
+  rows: events.map((count, i) => [`P${i}`, count, '10']),
+  ...changes,
+});
+const map = { group: 'plant', events: 'events', exposure: 'years' };
+const learned = (network: string, tableId = 't', rows = [{ group: 'P0', events: 1, exposure: 10 }]) =>
+  ({
+    ...{ id: `c ${network}`, kind: 'eventRate', network, group: '', spec: { rows } },
+    dataTable: { id: tableId, map },
+  }) satisfies LearningConstruct;
+
+const store = useModelStore.getState;
+const constructOf = (network: string) => store().model.constructs!.find((each) => each.network === network)!;
+const tableIds = () => store().model.dataTables!.map(({ id }) => id);
+
+function open(dataTables: DataTable[], constructs: LearningConstruct[]) {
+  const model = linkedModel({ dataTables, constructs });
+  useModelStore.setState({ model, calculating: false, appDialog: null, past: [] });
+}
+beforeEach(() => {
+  engine.mockReset().mockResolvedValue(built);
+});
+
+test('saving a table builds its readers again and names those that failed in one notice', async () => {
+  open([table('t', ['1'])], [learned('weather'), learned('road')]);
+  engine.mockRejectedValueOnce(new Error('No prior.'));
+  expect(await saveDataTableAndRebuild(table('t', ['4']))).toEqual(['Road']);
+  expect(store().appDialog).toMatchObject({
+    title: 'Data set “Table t”',
+    message: 'Could not update Weather: No prior. Updated: Road.',
+  });
+  expect(constructOf('road').spec.rows).toEqual([{ group: 'P0', events: 4, exposure: 10 }]);
+  expect(constructOf('weather').spec.rows).toEqual([{ group: 'P0', events: 1, exposure: 10 }]);
+});
+
+test('a table that lacks a column is refused before the engine is asked, and the old one stays bound', async () => {
+  open([table('t', ['1']), table('u', ['2'], { columns: ['plant', 'n', 'years'] })], [learned('weather')]);
+  await expect(setConstructTableAndRebuild('c weather', { id: 'u', map })).rejects.toThrow(
+    /^Weather was not rebuilt from “Table u”: .*“events”/,
+  );
+  expect(engine).not.toHaveBeenCalled();
+  engine.mockRejectedValueOnce(new Error('down'));
+  const toU = { id: 'u', map: { ...map, events: 'n' } };
+  await expect(setConstructTableAndRebuild('c weather', toU)).rejects.toThrow('down');
+  expect(constructOf('weather').dataTable!.id).toBe('t');
+  await setConstructTableAndRebuild('c weather', toU);
+  expect(constructOf('weather').dataTable).toEqual(toU);
+  expect(store().past).toHaveLength(1);
+});
+
+test('an edit made while the engine works is built too, and another model gets nothing', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  engine.mockImplementationOnce(async () => {
+    store().putDataTable(table('t', ['7']));
+    return built;
+  });
+  await rebuildConstructFromTable('c weather');
+  expect(engine).toHaveBeenCalledTimes(2);
+  expect(constructOf('weather').spec.rows).toMatchObject([{ events: 7 }]);
+
+  const other = linkedModel({ id: 'other', constructs: [learned('weather')] });
+  engine.mockImplementationOnce(async () => {
+    useModelStore.setState({ model: other });
+    return built;
+  });
+  await expect(rebuildConstructFromTable('c weather')).rejects.toThrow('nothing was applied');
+  expect(store().model).toBe(other);
+});
+
+test('edited data go into the rows they came from; a linked file is left alone', async () => {
+  const edited = [
+    { group: 'P0', events: 1, exposure: 10 },
+    { group: 'P2', events: 9, exposure: 10 },
+  ];
+  const own = { ...learned('weather', 't', edited), dataTable: { id: 't', map } };
+  open([table('t', ['1', '', '3'])], [own, learned('road')]);
+  expect(await writeConstructDataBack('c weather')).toEqual(['Road']);
+  expect(store().model.dataTables![0].rows.map(([, events]) => events)).toEqual(['1', '', '9']);
+
+  const link = { absPath: '/x.csv', format: 'csv', fingerprint: { size: 1, modified: 1, hash: 'h' } };
+  const file = table('t', ['1', '', '3'], { link });
+  open([file], [own, learned('road')]);
+  expect(await writeConstructDataBack('c weather')).toEqual([]);
+  const [kept, copy] = store().model.dataTables!;
+  expect(kept).toBe(file);
+  expect(copy).toMatchObject({ name: 'Table t (Weather, edited)' });
+  expect(copy.link).toBeUndefined();
+  expect(constructOf('weather').dataTable!.id).toBe(copy.id);
+});
+
+test('networks share a table with its row filter, and only tables without any reader go', () => {
+  const rows = { column: 'plant', only: ['P0'] };
+  const source = { ...learned('weather'), dataTable: { id: 't', map, rows } };
+  open([table('t', ['1']), table('u', ['1'])], [source, learned('road', 'u')]);
+  const copy = copyConstructDataTable('c weather')!;
+  expect(constructOf('weather').dataTable).toEqual({ id: copy, map, rows });
+  mergeDuplicateTables('u', ['t', copy]);
+  expect(tableIds()).toEqual(['u']);
+  expect(constructOf('weather').dataTable).toEqual({ id: 'u', map, rows });
+
+  open([table('t', ['1']), table('u', ['2'])], [source, learned('road', 'u')]);
+  const [weather, road] = store().model.networks;
+  useModelStore.setState({
+    model: { ...store().model, networks: [weather, { ...road, dbn: { tableId: 'u' } }] },
+  });
+  shareConstructDataTable('c weather', ['c weather', 'c road']);
+  expect(constructOf('road').dataTable).toEqual({ id: 't', map, rows });
+  expect(tableIds()).toEqual(['t', 'u']);
+});
+
+test('tables are the same by their columns and cells', () => {
+  const one = { id: 'a', name: 'A', columns: ['a'], rows: [['1']] };
+  expect(dataTableKey(one)).toBe('1x1:qwksek4mpr09');
+  const [ab, ba] = [
+    { ...one, columns: ['a', 'b'], rows: [['1', '']] },
+    { ...one, columns: ['b', 'a'], rows: [['1', '']] },
+  ];
+  expect(sameDataTable(ab, { ...ab, name: 'B', types: { a: 'integer' } })).toBe(true);
+  expect(sameDataTable(ab, { ...ab, rows: [['1', undefined as never]] })).toBe(true);
+  expect(sameDataTable(ab, ba)).toBe(false);
+});

@@ -1,0 +1,151 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { ensureModelId } from '../../model/document/modelTemplate';
+import { serializeModel, serializeModelSliced } from '../../model/document/writeModelText';
+import { saveModelToTarget } from '../../model/files/saveModel';
+import { dismissNote, notify } from '../../model/notices/notifications';
+import { readAppSettings } from '../../model/storage/appSettings';
+import {
+  deleteRecoverySnapshot,
+  stripResultsForSnapshot,
+  writeRecoverySnapshot,
+} from '../../model/storage/recoverySnapshots';
+import { modelCounts } from '../../model/storage/versions';
+import { useModelStore } from '../../model/store/modelStore';
+import type { StoreState } from '../../model/store/storeState';
+import { inTurn, isSaving } from '../fileActions';
+import { keepVersionAfterAutosave } from '../versions/versionHistory';
+
+/** Unsaved changes wait for a pause of so long, but not longer than the other time after the first of them. */
+export const AUTOSAVE_QUIET_MS = 3000;
+export const AUTOSAVE_MAX_DELAY_MS = 30_000;
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+/** When the first change came that is not saved yet. */
+let waitingSince = 0;
+let permissionTold = false;
+let unprotectedTold = false;
+
+const UNPROTECTED = {
+  id: 'autosave-failed',
+  intent: 'warning' as const,
+  timeout: 0,
+  title: 'Unsaved changes are not protected',
+  body: 'No recovery copy could be written, perhaps because the disk is full: save your model, on another disk if need be.',
+};
+
+/** Keeps unsaved work from being lost; the answer ends that. */
+export function startAutosave(): () => void {
+  const stop = useModelStore.subscribe((state, before) => {
+    if (state.dirty && state.model !== before.model) scheduleAutosave();
+    // Another model that takes the place of unsaved work has not saved it.
+    if (before.dirty && !state.dirty && state.model.id === before.model.id)
+      void deleteRecoverySnapshot(ensureModelId(state.model)).catch(() => {});
+  });
+  window.addEventListener('pagehide', keepAtOnce);
+  return () => {
+    stop();
+    // A workbench that fails to draw goes away with all that it has not kept yet.
+    keepAtOnce();
+    cancelTimer();
+    window.removeEventListener('pagehide', keepAtOnce);
+  };
+}
+
+export function scheduleAutosave(): void {
+  waitingSince ||= Date.now();
+  clearTimeout(timer);
+  const longest = Math.max(0, waitingSince + AUTOSAVE_MAX_DELAY_MS - Date.now());
+  timer = setTimeout(() => void runAutosave(), Math.min(AUTOSAVE_QUIET_MS, longest));
+}
+
+function cancelTimer() {
+  clearTimeout(timer);
+  timer = undefined;
+  waitingSince = 0;
+}
+
+/** Saves the model to its file, when the user wants that, or else keeps a snapshot of it. */
+export async function runAutosave(): Promise<void> {
+  cancelTimer();
+  const { dirty, calculating, model } = useModelStore.getState();
+  if (!dirty) return;
+  if (calculating) scheduleAutosave();
+  else if (!(await savedToFile())) await keepSnapshot(model);
+}
+
+async function savedToFile(): Promise<boolean> {
+  let saved = false;
+  // One that waits for the user can take for ever.
+  if (isSaving()) return false;
+  await inTurn(async () => {
+    const { model, saveTarget, dirty, buildSaveModel, markSaved } = useModelStore.getState();
+    if (!readAppSettings().autosaveFile || !saveTarget || !dirty) return;
+    const result = await saveModelToTarget(buildSaveModel(), saveTarget);
+    saved = result.ok;
+    if (result.ok) {
+      markSaved(model);
+      void keepVersionAfterAutosave();
+    } else if (result.reason === 'permission') tellPermission();
+  }).catch((error) => console.error('[autosave] the file could not be saved', error));
+  return saved;
+}
+
+function tellPermission() {
+  if (permissionTold) return;
+  permissionTold = true;
+  const { notify, fileName } = useModelStore.getState();
+  notify(
+    'Autosave is snapshotting, not writing your file',
+    `The browser hasn’t granted permission to edit “${fileName ?? 'this model'}”. Press Ctrl+S once and choose “Save changes” to grant it; until then autosave keeps a recovery snapshot instead.`,
+  );
+}
+
+async function keepSnapshot(model: Model): Promise<void> {
+  if (!readAppSettings().autosaveRecovery) return;
+  const { fileName } = useModelStore.getState();
+  try {
+    const contents = await serializeModelSliced(stripResultsForSnapshot(model));
+    if (isUnsaved(model)) await writeSnapshot({ model, fileName, contents });
+    // Saved while the snapshot was written: it would bring back what is older than the file.
+    if (!isUnsaved(model)) await deleteRecoverySnapshot(ensureModelId(model));
+    dismissNote(UNPROTECTED.id);
+    unprotectedTold = false;
+  } catch (error) {
+    console.warn('[autosave] no snapshot could be kept', error);
+    if (!unprotectedTold) notify(UNPROTECTED);
+    unprotectedTold = true;
+  }
+}
+
+/** Another model may be open by now; then nothing has saved this one. */
+function isUnsaved({ id }: Model) {
+  const state = useModelStore.getState();
+  return state.dirty || state.model.id !== id;
+}
+
+type Work = Pick<StoreState, 'model' | 'fileName'> & { contents: string };
+
+function writeSnapshot({ model, fileName, contents }: Work) {
+  const modelKey = ensureModelId(model);
+  return writeRecoverySnapshot({ modelKey, fileName, at: Date.now(), contents, counts: modelCounts(model) });
+}
+
+/**
+ * The page goes away with changes that are not kept yet. Never into the file: the user may just have chosen to close
+ * without saving.
+ */
+function keepAtOnce() {
+  const { dirty, model, fileName } = useModelStore.getState();
+  if (!timer || !dirty || !readAppSettings().autosaveRecovery) return;
+  cancelTimer();
+  const contents = serializeModel(stripResultsForSnapshot(model));
+  lastKept = writeSnapshot({ model, fileName, contents }).catch(() => {});
+}
+
+let lastKept: Promise<void> = Promise.resolve();
+
+/** A page that is going away has no time left to send a large model, so what reloads it waits for this. */
+export function unsavedWorkKept(): Promise<void> {
+  keepAtOnce();
+  return lastKept;
+}

@@ -1,0 +1,29 @@
+import { useEffect } from 'react';
+import { readAppSettings } from '../model/storage/appSettings';
+import { useModelStore } from '../model/store/modelStore';
+import { confirmDiscardChanges, unsavedChanges } from './discardChanges';
+import { writeEnded } from './fileActions';
+import { keepVersionOnClose } from './versions/versionHistory';
+
+/** The window closes over unsaved changes only when the user agrees. */
+export function useCloseGuard(): void {
+  useEffect(() => {
+    const { desktop } = window;
+    if (desktop) return desktop.onRequestClose(closeAfterAsking);
+    window.addEventListener('beforeunload', holdUnsavedChanges);
+    return () => window.removeEventListener('beforeunload', holdUnsavedChanges);
+  }, []);
+}
+
+async function closeAfterAsking() {
+  // Who saves and closes has nothing unsaved.
+  await writeEnded();
+  await keepVersionOnClose();
+  const question = unsavedChanges('Close without saving?');
+  if (await confirmDiscardChanges(question, 'Close without saving')) window.desktop?.confirmClose();
+}
+
+/** Without the host the browser asks. */
+function holdUnsavedChanges(event: BeforeUnloadEvent) {
+  if (useModelStore.getState().dirty && readAppSettings().promptOnExit) event.preventDefault();
+}

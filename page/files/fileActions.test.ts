@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readRecents } from '../model/storage/recentModels';
+import { useModelStore } from '../model/store/modelStore';
+import { closeModel, openModelFile, saveOpenModel } from './fileActions';
+
+const { getState, setState } = useModelStore;
+const stored = new Map<string, string>();
+const file = { name: 'dam.cmpx', path: '/models/dam.cmpx' };
+
+beforeEach(() => {
+  stored.clear();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  });
+  setState({ calculating: false, calcIsAuto: false, appDialog: null });
+  getState().newModel();
+});
+afterEach(() => vi.unstubAllGlobals());
+
+/** A host with one model file, and what was written to it. */
+function host(writing: () => unknown = () => {}) {
+  const contents = JSON.stringify({
+    networks: [{ id: 'dam', name: 'Dam', nodes: [], links: [] }],
+    dataSets: [],
+  });
+  const written: string[] = [];
+  const desktop = {
+    openModel: async () => ({ ...file, contents }),
+    isLibraryPath: async () => false,
+    saveModelToPath: async (path: string) => {
+      await writing();
+      written.push(path);
+      return true;
+    },
+    saveModel: async () => null,
+  };
+  vi.stubGlobal('window', { desktop });
+  return written;
+}
+
+test('an opened model takes its file along, and saving writes there', async () => {
+  const written = host();
+  await openModelFile();
+  expect(getState()).toMatchObject({ fileName: 'dam.cmpx', dirty: false, activeNetworkId: 'dam' });
+  expect(readRecents()).toMatchObject([file]);
+  getState().addNetwork();
+  await saveOpenModel();
+  expect(written).toEqual([file.path]);
+  expect(getState().dirty).toBe(false);
+});
+
+test('what is changed during a save stays unsaved', async () => {
+  host(() => getState().addNetwork());
+  await openModelFile();
+  getState().addNetwork();
+  await saveOpenModel();
+  expect(getState().dirty).toBe(true);
+});
+
+test('while the user calculates, opening leaves the model and its file as they are', async () => {
+  host();
+  setState({ calculating: true });
+  await openModelFile();
+  expect(getState()).toMatchObject({ fileName: null, saveTarget: null });
+  expect(getState().appDialog?.title).toBe('A calculation is running');
+});
+
+test('a model closed without saving is gone, so that nothing can write it to its file', async () => {
+  host();
+  await openModelFile();
+  getState().addNetwork();
+  const closing = closeModel();
+  await vi.waitFor(() => expect(getState().appDialog).toMatchObject({ danger: true }));
+  getState().closeAppDialog(true);
+  await closing;
+  expect(getState()).toMatchObject({ saveTarget: null, fileName: null, dirty: false, showWelcome: true });
+  expect(getState().model.networks.map(({ id }) => id)).not.toContain('dam');
+});

@@ -1,0 +1,279 @@
+import {
+  Button,
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogSurface,
+  DialogTitle,
+  Input,
+  makeStyles,
+  mergeClasses,
+  Spinner,
+} from '@fluentui/react-components';
+import {
+  ArrowResetRegular,
+  BranchCompareRegular,
+  DeleteRegular,
+  DismissRegular,
+  HistoryRegular,
+} from '@fluentui/react-icons';
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { IconButton } from '../../kit/controls/IconButton';
+import { counted } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
+import { parseModelText } from '../../model/document/readModelText';
+import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
+import type { VersionRecord } from '../../model/storage/versions';
+import { useModelStore } from '../../model/store/modelStore';
+import { diffModels, type ModelDiff } from './diffModels';
+import { ModelDiffView } from './ModelDiffView';
+import {
+  currentAsVersion,
+  deleteVersion,
+  listVersions,
+  readVersion,
+  restoreVersion,
+  saveVersion,
+} from './versionHistory';
+
+const useStyles = makeStyles({
+  surface: { maxWidth: '660px' },
+  title: { display: 'flex', alignItems: 'center', gap: '8px' },
+  content: { fontSize: '12px', lineHeight: '16px' },
+  line: { display: 'flex', alignItems: 'center', gap: '8px' },
+  wide: { flex: 1, minWidth: 0 },
+  list: {
+    display: 'flex',
+    flexDirection: 'column',
+    maxHeight: '46vh',
+    margin: 0,
+    padding: 0,
+    overflow: 'auto',
+    listStyle: 'none',
+    border: '1px solid var(--colorNeutralStroke2)',
+    borderRadius: '6px',
+    '& > li + li': { borderTop: '1px solid var(--colorNeutralStroke3)' },
+  },
+  version: { padding: '6px 8px 6px 10px' },
+  cut: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  note: { color: 'var(--colorNeutralForeground1)' },
+  auto: { color: 'var(--colorNeutralForeground3)', fontStyle: 'italic' },
+  facts: { fontSize: '11px', lineHeight: '15px', color: 'var(--colorNeutralForeground3)' },
+  danger: { color: 'var(--colorStatusDangerForeground1)' },
+  diff: {
+    margin: '6px 0 4px',
+    padding: '8px 10px',
+    borderRadius: '4px',
+    background: 'var(--colorNeutralBackground2)',
+  },
+});
+
+const store = useModelStore.getState;
+const close = () => store().setVersionsOpen(false);
+
+/** The earlier states of the open model that are kept on this machine. */
+export function VersionHistoryDialog() {
+  const isOpen = useModelStore((state) => state.versionsOpen);
+  return isOpen && <OpenVersionHistory />;
+}
+
+function OpenVersionHistory() {
+  const dialog = useDialogStyles();
+  const styles = useStyles();
+  const { versions, reload } = useVersions();
+  const [note, setNote] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  // The dialog itself goes to its first button.
+  useEffect(() => field.current?.focus(), []);
+  const [busy, setBusy] = useState(false);
+  const [compared, setCompared] = useState<{ id: string; diff: ModelDiff } | null>(null);
+
+  /** A question takes the focus, and what had it may be gone afterwards. */
+  const answered = async (question: Promise<boolean>) => {
+    const answer = await question;
+    setTimeout(() => field.current?.focus());
+    return answer;
+  };
+  const whileBusy = async (work: () => Promise<void>, failure: string) => {
+    if (busy) return;
+    setBusy(true);
+    await work().catch((error: Error) => store().notify(failure, error.message));
+    setBusy(false);
+  };
+  const save = () =>
+    whileBusy(async () => {
+      await saveVersion(note);
+      setNote('');
+      await reload();
+    }, 'Could not save the version');
+  const restore = (version: VersionRecord) =>
+    whileBusy(async () => {
+      if (!(await readyToReplaceModel()) || !(await answered(confirmRestore(version)))) return;
+      if (!(await restoreVersion(version.id))) return;
+      close();
+      store().notify('Version restored', 'The model was loaded from the selected version. Save to keep it.');
+    }, 'Could not restore the version');
+  const remove = async (version: VersionRecord) => {
+    if (!(await answered(confirmDelete(version)))) return;
+    await deleteVersion(version.id).catch((error: Error) =>
+      store().notify('Could not delete the version', error.message),
+    );
+    if (compared?.id === version.id) setCompared(null);
+    await reload();
+  };
+  const compare = async ({ id }: VersionRecord) => {
+    if (compared?.id === id) return setCompared(null);
+    const diff = await diffWithCurrent(id);
+    if (diff) setCompared({ id, diff });
+  };
+  return (
+    <Dialog open surfaceMotion={fadeMotion} onOpenChange={close}>
+      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
+        <DialogBody className={dialog.body}>
+          <DialogTitle
+            className={dialog.title}
+            action={
+              // A tip would take the first press of Escape.
+              <Button
+                size="small"
+                appearance="subtle"
+                aria-label="Close"
+                icon={<DismissRegular />}
+                onClick={close}
+              />
+            }
+          >
+            <span className={styles.title}>
+              <HistoryRegular /> Version history
+            </span>
+          </DialogTitle>
+          <DialogContent className={mergeClasses(dialog.content, styles.content)}>
+            <div className={styles.line}>
+              <Input
+                size="small"
+                className={styles.wide}
+                ref={field}
+                aria-label="Note of the version"
+                placeholder="Describe this version (optional)…"
+                value={note}
+                onChange={(_, { value }) => setNote(value)}
+                onKeyDown={({ key }) => key === 'Enter' && save()}
+              />
+              <Button size="small" appearance="primary" disabled={busy} onClick={save}>
+                Save version
+              </Button>
+            </div>
+            <MutedText>
+              Snapshots are stored locally on this machine and follow the model. Calculation results aren’t
+              kept (they recompute).
+            </MutedText>
+            {!versions && <Spinner size="extra-tiny" labelPosition="after" label="Loading…" />}
+            {versions?.length === 0 && (
+              <MutedText>
+                No versions yet. Save one above, or they’ll be added automatically when you save the model.
+              </MutedText>
+            )}
+            {!!versions?.length && (
+              <ul className={styles.list}>
+                {versions.map((version) => (
+                  <li key={version.id} className={styles.version}>
+                    <div className={styles.line}>
+                      <VersionText version={version} />
+                      <IconButton
+                        icon={<BranchCompareRegular />}
+                        tip="Compare with current"
+                        pressed={compared?.id === version.id}
+                        onClick={() => compare(version)}
+                      />
+                      <IconButton
+                        icon={<ArrowResetRegular />}
+                        tip="Restore this version"
+                        name="Restore"
+                        disabled={busy}
+                        onClick={() => restore(version)}
+                      />
+                      <IconButton
+                        icon={<DeleteRegular />}
+                        tip="Delete this version"
+                        name="Delete"
+                        className={styles.danger}
+                        onClick={() => remove(version)}
+                      />
+                    </div>
+                    {compared?.id === version.id && (
+                      <div className={styles.diff}>
+                        <ModelDiffView diff={compared.diff} />
+                      </div>
+                    )}
+                  </li>
+                ))}
+              </ul>
+            )}
+          </DialogContent>
+          <div className={dialog.actions}>
+            <Button onClick={close}>Close</Button>
+          </div>
+        </DialogBody>
+      </DialogSurface>
+    </Dialog>
+  );
+}
+
+function VersionText({ version: { note, at, author, counts } }: { version: VersionRecord }) {
+  const styles = useStyles();
+  const size =
+    counts && `${counted(counts.networks, 'network')} / ${counts.nodes} nodes / ${counts.cases} cases`;
+  return (
+    <div className={styles.wide}>
+      <div className={mergeClasses(styles.cut, note ? styles.note : styles.auto)} title={note}>
+        {note ?? 'Auto checkpoint'}
+      </div>
+      <div className={styles.facts}>{[formatTimestamp(at), author, size].filter(Boolean).join(' · ')}</div>
+    </div>
+  );
+}
+
+/** Undefined until the list has come. */
+function useVersions() {
+  const [versions, setVersions] = useState<VersionRecord[]>();
+  const reload = useCallback(async () => setVersions(await listVersions().catch(() => [])), []);
+  useEffect(() => void reload(), [reload]);
+  return { versions, reload };
+}
+
+async function diffWithCurrent(versionId: string): Promise<ModelDiff | undefined> {
+  try {
+    const text = await readVersion(versionId);
+    return text === null ? undefined : diffModels(parseModelText(text), await currentAsVersion());
+  } catch {
+    store().notify('Could not compare', 'That version could not be read.');
+  }
+}
+
+function confirmRestore({ at, note }: VersionRecord) {
+  const named = note ? ` (“${note}”)` : '';
+  return store().askConfirm('Restore this version?', {
+    message: `Load the model as it was on ${formatTimestamp(at)}${named}?\nYour current state is saved as a version first, so nothing is lost.`,
+    confirmLabel: 'Restore',
+  });
+}
+
+function confirmDelete({ at }: VersionRecord) {
+  return store().askConfirm('Delete this version?', {
+    message: `Permanently remove the version from ${formatTimestamp(at)}?`,
+    confirmLabel: 'Delete',
+    danger: true,
+  });
+}
+
+function formatTimestamp(at: number) {
+  return new Date(at).toLocaleString(undefined, {
+    year: 'numeric',
+    month: 'short',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  });
+}

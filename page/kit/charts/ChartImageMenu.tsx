@@ -1,0 +1,51 @@
+import { Menu, MenuItem, MenuList, MenuPopover, MenuTrigger, makeStyles } from '@fluentui/react-components';
+import { ArrowDownloadRegular } from '@fluentui/react-icons';
+import { type ReactNode, useRef } from 'react';
+import { IconButton } from '../controls/IconButton';
+import { chartFileBase, exportChart, type PictureFormat } from './chartExport';
+
+const useStyles = makeStyles({
+  frame: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
+  tools: { display: 'flex', alignItems: 'center', justifyContent: 'flex-end', gap: '6px' },
+});
+
+interface ChartImageMenuProps {
+  /** Names the file. */
+  baseName: string;
+  children: ReactNode;
+  maxWidth?: number;
+  /** Further controls before the menu. */
+  actions?: ReactNode;
+}
+
+/** A chart with the menu that saves it as a picture. */
+export function ChartImageMenu({ baseName, children, maxWidth, actions }: ChartImageMenuProps) {
+  const styles = useStyles();
+  const chart = useRef<HTMLDivElement>(null);
+  const save = (format: PictureFormat) => {
+    const svg = chart.current?.querySelector('svg');
+    if (svg)
+      exportChart(svg, chartFileBase(baseName), format).catch((error) =>
+        console.warn('[chart] the picture was not saved', error),
+      );
+  };
+  return (
+    <div className={styles.frame} style={{ maxWidth }}>
+      <div className={styles.tools}>
+        {actions}
+        <Menu positioning="below-end">
+          <MenuTrigger disableButtonEnhancement>
+            <IconButton tip="Download image" icon={<ArrowDownloadRegular />} />
+          </MenuTrigger>
+          <MenuPopover>
+            <MenuList>
+              <MenuItem onClick={() => save('svg')}>SVG (vector)</MenuItem>
+              <MenuItem onClick={() => save('png')}>PNG (image)</MenuItem>
+            </MenuList>
+          </MenuPopover>
+        </Menu>
+      </div>
+      <div ref={chart}>{children}</div>
+    </div>
+  );
+}

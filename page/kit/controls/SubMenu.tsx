@@ -1,0 +1,30 @@
+import { Menu, MenuItem, MenuList, MenuPopover, MenuTrigger, makeStyles } from '@fluentui/react-components';
+import type { ReactElement, ReactNode, SyntheticEvent } from 'react';
+import { fadeMotion } from '../blocks/fadeMotion';
+
+const useStyles = makeStyles({
+  list: { maxHeight: 'calc(100vh - 40px)', maxWidth: '360px', overflowY: 'auto' },
+});
+
+interface SubMenuProps {
+  label: ReactNode;
+  icon?: ReactElement;
+  children: ReactNode;
+}
+
+/** A row that opens a further menu beside it. Pressing it leaves the whole menu open. */
+export function SubMenu({ label, icon, children }: SubMenuProps) {
+  const styles = useStyles();
+  return (
+    <Menu surfaceMotion={fadeMotion}>
+      <MenuTrigger disableButtonEnhancement>
+        <MenuItem icon={icon} onClick={(event: SyntheticEvent) => event.stopPropagation()}>
+          {label}
+        </MenuItem>
+      </MenuTrigger>
+      <MenuPopover className={styles.list}>
+        <MenuList>{children}</MenuList>
+      </MenuPopover>
+    </Menu>
+  );
+}

@@ -1,9 +1,0 @@
-import { useCallback } from 'react';
-import { useModelStore } from '../../model/store/modelStore';
-import { ink } from './displayColours';
-
-/** Turns a data colour into the one that is drawn in the present theme. */
-export function useInk(): (color: string) => string {
-  const theme = useModelStore((state) => state.theme);
-  return useCallback((color: string) => ink(color, theme), [theme]);
-}

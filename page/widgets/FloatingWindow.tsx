@@ -1,0 +1,223 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { DismissRegular, PanelRightContractRegular, PinFilled, PinRegular } from '@fluentui/react-icons';
+import {
+  createContext,
+  type PointerEvent,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import type { Position } from '../../common/document/documentTypes';
+import { isTopWindow, keptOnScreen, nextWindowZ } from '../kit/blocks/windowStacking';
+import { IconButton } from '../kit/controls/IconButton';
+import { useModelStore } from '../model/store/modelStore';
+
+/** The title bar's height before it is drawn. */
+const USUAL_BAR = 40;
+
+export interface WindowPlace extends Position {
+  w: number;
+  h: number;
+}
+
+interface FloatingWindowProps {
+  title: ReactNode;
+  icon?: ReactNode;
+  children: ReactNode;
+  onDock?(): void;
+  onClose?(): void;
+  pinned?: boolean;
+  onTogglePin?(): void;
+  pinTitle?: string;
+  unpinTitle?: string;
+  /** Called when the user has moved the window. */
+  onPosChange?(position: Position): void;
+  /** Further controls in the title bar. */
+  headerAction?: ReactNode;
+  titleSize?: number;
+  /** The window opens here; it is read once. */
+  initial?: WindowPlace;
+  /** The window is as high as what it holds. */
+  fitContent?: boolean;
+}
+
+const useStyles = makeStyles({
+  window: {
+    position: 'fixed',
+    display: 'flex',
+    flexDirection: 'column',
+    boxSizing: 'border-box',
+    minWidth: '320px',
+    maxWidth: 'calc(100vw - 16px)',
+    minHeight: '200px',
+    maxHeight: 'calc(100vh - 16px)',
+    overflow: 'hidden',
+    resize: 'both',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground1)',
+    border: '1px solid var(--colorNeutralStroke1)',
+    borderRadius: '8px',
+    boxShadow: 'var(--shadow28)',
+  },
+  fitting: { height: 'auto', minHeight: 0, maxHeight: '80vh' },
+  bar: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '4px',
+    flexShrink: 0,
+    minHeight: '36px',
+    boxSizing: 'border-box',
+    padding: '0 6px 0 12px',
+    borderBottom: '1px solid var(--colorNeutralStroke2)',
+    cursor: 'move',
+    userSelect: 'none',
+    touchAction: 'none',
+  },
+  icon: {
+    display: 'inline-flex',
+    fontSize: '16px',
+    marginRight: '4px',
+    color: 'var(--colorNeutralForeground2)',
+  },
+  title: {
+    flex: 1,
+    minWidth: 0,
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    whiteSpace: 'nowrap',
+    fontWeight: 600,
+    lineHeight: '18px',
+  },
+  pinned: { color: 'var(--colorBrandForeground1)' },
+  body: { flex: 1, minHeight: 0, overflow: 'auto', padding: '12px' },
+  busy: { pointerEvents: 'none', opacity: 0.55 },
+  footer: { flexShrink: 0, padding: '0 12px' },
+  slot: { paddingBottom: '10px' },
+});
+
+const FooterContext = createContext<HTMLElement | null>(null);
+
+/** A window of the page that the user can move, resize and leave open beside the work. */
+export function FloatingWindow({
+  title,
+  icon,
+  children,
+  onDock,
+  onClose,
+  pinned = false,
+  onTogglePin,
+  pinTitle = 'Pin to this node — keep it open while you work elsewhere',
+  unpinTitle = 'Unpin — follow the selection again',
+  onPosChange,
+  headerAction,
+  titleSize = 12,
+  initial = { x: 160, y: 110, w: 600, h: 440 },
+  fitContent = false,
+}: FloatingWindowProps) {
+  const styles = useStyles();
+  const titleId = useId();
+  const calculating = useModelStore((state) => state.calculating);
+  const [footer, setFooter] = useState<HTMLElement | null>(null);
+  const [z, setZ] = useState(nextWindowZ);
+  const { frame, bar, position, drag } = useWindowPosition(initial, onPosChange);
+  return (
+    <div
+      ref={frame}
+      role="dialog"
+      aria-labelledby={titleId}
+      className={mergeClasses(styles.window, fitContent && styles.fitting)}
+      style={{
+        left: position.x,
+        top: position.y,
+        width: initial.w,
+        height: fitContent ? undefined : initial.h,
+        zIndex: z,
+      }}
+      onPointerDownCapture={() => !isTopWindow(z) && setZ(nextWindowZ())}
+    >
+      <div ref={bar} className={styles.bar} {...drag}>
+        {icon && <span className={styles.icon}>{icon}</span>}
+        <div id={titleId} className={styles.title} style={{ fontSize: titleSize }}>
+          {title}
+        </div>
+        {headerAction}
+        {onTogglePin && (
+          <IconButton
+            icon={pinned ? <PinFilled className={styles.pinned} /> : <PinRegular />}
+            tip={pinned ? unpinTitle : pinTitle}
+            name={pinned ? 'Unpin' : 'Pin'}
+            aria-pressed={pinned}
+            onClick={onTogglePin}
+          />
+        )}
+        {onDock && (
+          <IconButton icon={<PanelRightContractRegular />} tip="Dock back into the panel" onClick={onDock} />
+        )}
+        {onClose && <IconButton icon={<DismissRegular />} tip="Close" onClick={onClose} />}
+      </div>
+      <FooterContext value={footer}>
+        <div className={mergeClasses(styles.body, calculating && styles.busy)}>{children}</div>
+      </FooterContext>
+      <div ref={setFooter} className={styles.footer} />
+    </div>
+  );
+}
+
+/** Where the window is: dragged by its bar, and moved back when the view no longer holds it. */
+function useWindowPosition(initial: WindowPlace, onPosChange?: (position: Position) => void) {
+  const frame = useRef<HTMLDivElement>(null);
+  const bar = useRef<HTMLDivElement>(null);
+  const held = useRef<Position>(null);
+  const [position, setPosition] = useState<Position>({ x: initial.x, y: initial.y });
+  const latest = useRef(position);
+  const width = initial.w;
+  const move = useCallback(
+    (to: Position) => {
+      const size = {
+        width: frame.current?.offsetWidth || width,
+        height: bar.current?.offsetHeight || USUAL_BAR,
+      };
+      latest.current = keptOnScreen(to, size, { width: window.innerWidth, height: window.innerHeight });
+      setPosition(latest.current);
+    },
+    [width],
+  );
+  useLayoutEffect(() => move(latest.current), [move]);
+  useEffect(() => {
+    const keep = () => move(latest.current);
+    window.addEventListener('resize', keep);
+    return () => window.removeEventListener('resize', keep);
+  }, [move]);
+
+  const drop = () => {
+    if (!held.current) return;
+    held.current = null;
+    onPosChange?.(latest.current);
+  };
+  const drag = {
+    onPointerDown(event: PointerEvent<HTMLElement>) {
+      if (event.button !== 0 || (event.target as Element).closest('button, input, [role="combobox"]')) return;
+      held.current = { x: event.clientX - latest.current.x, y: event.clientY - latest.current.y };
+      event.currentTarget.setPointerCapture(event.pointerId);
+    },
+    onPointerMove(event: PointerEvent) {
+      if (held.current) move({ x: event.clientX - held.current.x, y: event.clientY - held.current.y });
+    },
+    onPointerUp: drop,
+    onPointerCancel: drop,
+  };
+  return { frame, bar, position, drag };
+}
+
+/** Shows its children under the scrolling body of the window around it; elsewhere just where it stands. */
+export function DialogFooterSlot({ children }: { children: ReactNode }) {
+  const footer = useContext(FooterContext);
+  const styles = useStyles();
+  return footer ? createPortal(<div className={styles.slot}>{children}</div>, footer) : children;
+}

@@ -1,0 +1,321 @@
+import { Button, makeStyles, Slider } from '@fluentui/react-components';
+import { useEffect, useRef, useState } from 'react';
+import { binsSummary } from '../../../common/results/binsSummary';
+import type { MarginalBins } from '../../../common/results/marginalBins';
+import { percentileAt, quantileAt } from '../../../common/results/percentileReading';
+import {
+  distributionScale,
+  formatRelativeToScale,
+  percentileReadText,
+  quantileReadText,
+} from '../../../common/results/resultTexts';
+import { chartFileBase, exportChart, type PictureFormat } from '../../kit/charts/chartExport';
+import { BRAND_BLUE } from '../../kit/charts/displayColours';
+import { CommitNumberField } from '../../kit/controls/CommitNumberField';
+import { useModelStore } from '../../model/store/modelStore';
+import { structuralEntryBounds } from '../../rules/entries/valueBounds';
+import { CaseStatisticsTable } from './CaseStatisticsTable';
+import { CompareStrip, ExportImageMenu } from './ChartPanelControls';
+import { DistributionOptions } from './DistributionOptions';
+import { MARGINAL_CHART_LABEL, MarginalChart } from './MarginalChart';
+import type { ChartOverlay } from './marginalChartScales';
+import type { ChartViewProps } from './NodeChartPanel';
+import {
+  type ChartWindow,
+  chartToStore,
+  chartWindow,
+  isInteger,
+  type ListedCase,
+  readSource,
+  windowedCases,
+} from './nodeChartView';
+import { CHART_MARKER_COLORS } from './numberFormats';
+import { useInk } from './useInk';
+
+const useStyles = makeStyles({
+  panel: { display: 'flex', flexDirection: 'column', gap: '10px', fontSize: '12px', lineHeight: '16px' },
+  row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px 8px' },
+  figures: { display: 'flex', flexWrap: 'wrap', gap: '4px 14px', fontVariantNumeric: 'tabular-nums' },
+  figure: { display: 'inline-flex', alignItems: 'center', gap: '5px' },
+  mark: { width: '2px', height: '10px', borderRadius: '1px' },
+  label: { color: 'var(--colorNeutralForeground3)' },
+  end: { marginLeft: 'auto', display: 'inline-flex', alignItems: 'center', gap: '4px' },
+  strong: { fontWeight: 600 },
+  nothing: { padding: '24px 12px', textAlign: 'center', color: 'var(--colorNeutralForeground3)' },
+  hint: { fontSize: '11px', lineHeight: '15px', color: 'var(--colorNeutralForeground3)' },
+  slider: { width: '100%', minWidth: 0 },
+});
+
+const twoDecimals = (percent: number) => String(Number(percent.toFixed(2)));
+
+/** A numeric node's distribution, with what the user wants to read of it. */
+export function DistributionChartView(props: ChartViewProps) {
+  const { network, node, listed, chosen, focus, view, onChange } = props;
+  const styles = useStyles();
+  const setNodeChart = useModelStore((state) => state.setNodeChart);
+  const area = useRef<HTMLDivElement>(null);
+  const width = useWidth(area);
+
+  const drawn = chosen.filter(({ bins }) => bins);
+  const comparing = drawn.length > 1;
+  const summary = binsSummary(focus.bins!, focus.statistics);
+  const scale = distributionScale(summary);
+  const format = (value: number) => (Number.isFinite(value) ? formatRelativeToScale(value, scale, 5) : '—');
+  const seen = chartWindow(view.range, drawn.length ? drawn : [focus]);
+  const main = drawn.includes(focus) ? focus : (drawn[0] ?? focus);
+  const windowed = windowedCases(drawn.length ? drawn : [focus], main, seen);
+  const source = readSource(focus);
+  const cursor = Number.isFinite(view.cursor) ? view.cursor! : summary.median;
+  const atCursor = percentileAt(cursor, source);
+  const percentile = view.percentile ?? atCursor.pct;
+  const reading = percentileReadText(atCursor.read, twoDecimals);
+  const interval = view.interval.map((percent) => quantileAt(percent, source));
+  const intervalText = interval.map(({ read }) => quantileReadText(read, format)).join(' – ');
+
+  const save = (format: PictureFormat) => {
+    const picture = area.current?.querySelector(`svg[aria-label="${MARGINAL_CHART_LABEL}"]`);
+    if (picture)
+      exportChart(picture, chartFileBase(node.name || node.id), format).catch((error) =>
+        console.warn('[chart] the picture was not saved', error),
+      );
+  };
+  const name = (label: string, value: number, color: string) => (
+    <Figure label={label} value={format(value)} color={color} />
+  );
+  const [, meanColor, medianColor, modeColor] = CHART_MARKER_COLORS;
+  return (
+    <div className={styles.panel}>
+      <div className={styles.row}>
+        <DistributionOptions {...props} seen={seen} positive={windowed.every(({ bins }) => bins.vmin > 0)} />
+        <CompareStrip listed={listed} chosen={view.cases} onChange={(cases) => onChange({ cases })} />
+      </div>
+      <div ref={area}>
+        {drawn.length ? (
+          <WindowedChart
+            {...{ node, view, windowed, seen, width, percentile }}
+            byCase={listed.length > 1}
+            mainId={main.id}
+            overlay={
+              comparing
+                ? undefined
+                : {
+                    ...(view.showStats && { mean: summary.mean, median: summary.median, mode: summary.mode }),
+                    ...(view.showInterval && { band: [interval[0].x, interval[1].x] as const }),
+                    ...(view.showPercentile && {
+                      cursor,
+                      cursorLabel: `${format(cursor)} · ${view.percentile === undefined ? reading : `${twoDecimals(view.percentile)}%`}`,
+                    }),
+                  }
+            }
+          />
+        ) : (
+          <div className={styles.nothing}>No cases selected — choose one or more cases above to display.</div>
+        )}
+      </div>
+      {view.showStats && drawn.length === 1 && (
+        <div className={styles.figures}>
+          {name('mean', summary.mean, meanColor)}
+          {name('median', summary.median, medianColor)}
+          {name('mode', summary.mode, modeColor)}
+          {view.showInterval && <Figure label={`P${view.interval.join('–P')}`} value={intervalText} />}
+        </div>
+      )}
+      {view.showStats && comparing && (
+        <CaseStatisticsTable
+          cases={drawn}
+          focusId={main.id}
+          interval={view.showInterval ? view.interval : undefined}
+          percentile={view.showPercentile ? percentile : undefined}
+          format={format}
+        />
+      )}
+      {view.showPercentile && drawn.length > 0 && (
+        <CursorControls {...{ focus, drawn, cursor, percentile, reading, format, onChange }} />
+      )}
+      <div className={styles.row}>
+        <Button
+          size="small"
+          onClick={() => setNodeChart(node.id, chartToStore(view, cursor, seen), network.id)}
+        >
+          Save chart settings
+        </Button>
+        <ExportImageMenu onExport={save} />
+        <span className={styles.hint}>
+          Save keeps this whole view (settings + zoom) on the node; Export downloads it as SVG or PNG
+        </span>
+      </div>
+    </div>
+  );
+}
+
+/** The width of an element, as far as it can hold a chart. */
+function useWidth(element: { current: HTMLElement | null }) {
+  const [width, setWidth] = useState(560);
+  useEffect(() => {
+    const observer = new ResizeObserver(([{ contentRect }]) => {
+      if (contentRect.width > 120) setWidth(Math.round(contentRect.width));
+    });
+    observer.observe(element.current!);
+    return () => observer.disconnect();
+  }, [element]);
+  return width;
+}
+
+function Figure({ label, value, color }: { label: string; value: string; color?: string }) {
+  const styles = useStyles();
+  const ink = useInk();
+  return (
+    <span className={styles.figure}>
+      {color && <span className={styles.mark} style={{ background: ink(color) }} />}
+      <span className={styles.label}>{label}</span>
+      <span className={styles.strong}>{value}</span>
+    </span>
+  );
+}
+
+type WindowedCase = ReturnType<typeof windowedCases>[number];
+
+interface WindowedChartProps extends Pick<ChartViewProps, 'node' | 'view'> {
+  /** The cases can be told apart only by their own colours. */
+  byCase: boolean;
+  windowed: readonly WindowedCase[];
+  mainId: string;
+  seen: ChartWindow;
+  width: number;
+  percentile: number;
+  overlay?: ChartOverlay;
+}
+
+/** The distributions as they are seen through the window. */
+function WindowedChart({
+  node,
+  view,
+  byCase,
+  windowed,
+  mainId,
+  seen: { zoomed },
+  width,
+  percentile,
+  overlay,
+}: WindowedChartProps) {
+  const main = windowed.find(({ id }) => id === mainId)!;
+  const comparing = windowed.length > 1;
+  const { color = BRAND_BLUE, filled } = node.chart ?? {};
+  const bounds = zoomed ? null : structuralEntryBounds(node);
+  const drawnCase = ({ bins, statistics, smoothCurve, shape }: WindowedCase) => ({
+    bins: bins.bins,
+    summaryStatistics: statistics,
+    ...(!zoomed && { smoothCurve, shape }),
+  });
+  const all = (pick: (bins: MarginalBins) => number) => windowed.map(({ bins }) => pick(bins));
+  return (
+    <MarginalChart
+      {...drawnCase(main)}
+      vmin={Math.min(...all(({ vmin }) => vmin))}
+      vmax={Math.max(...all(({ vmax }) => vmax))}
+      maxMass={Math.max(...all(({ maxMass }) => maxMass))}
+      maxDensity={Math.max(...all(({ maxDensity }) => maxDensity))}
+      mode={view.type}
+      orientation={view.orientation}
+      filled={filled}
+      logX={view.logX}
+      logY={view.logY}
+      integer={isInteger(node)}
+      color={byCase ? main.color : color}
+      width={width}
+      height={Math.max(300, Math.min(520, Math.round(0.62 * width)))}
+      hover
+      caption={node.name}
+      axisMin={bounds?.min ?? undefined}
+      axisMax={bounds?.max ?? undefined}
+      overlay={overlay}
+      series={
+        comparing
+          ? windowed
+              .filter((each) => each !== main)
+              .map((each) => ({ ...drawnCase(each), key: each.id, label: each.id, color: each.color }))
+          : undefined
+      }
+      focusLabel={comparing && view.showLegend ? main.id : undefined}
+      caseMarkers={
+        comparing && view.showPercentile
+          ? windowed.map((each) => ({ color: each.color, value: quantileAt(percentile, readSource(each)).x }))
+          : undefined
+      }
+    />
+  );
+}
+
+/** The slider moves in steps of its own, as the kit marks every step that it is given. */
+const SLIDER_STEPS = 1000;
+
+interface CursorControlsProps extends Pick<ChartViewProps, 'focus' | 'onChange'> {
+  drawn: readonly ListedCase[];
+  cursor: number;
+  percentile: number;
+  reading: string;
+  format(value: number): string;
+}
+
+/** Moves the cursor by its value or its percentile, and says what the cases read there. */
+function CursorControls({
+  focus,
+  drawn,
+  cursor,
+  percentile,
+  reading,
+  format,
+  onChange,
+}: CursorControlsProps) {
+  const styles = useStyles();
+  const ink = useInk();
+  const comparing = drawn.length > 1;
+  const { vmin, vmax } = focus.bins!;
+  const goTo = (typed: number) => {
+    const percent = Math.min(100, Math.max(0, typed));
+    onChange({ percentile: percent, cursor: quantileAt(percent, readSource(focus)).x });
+  };
+  return (
+    <div>
+      <div className={styles.row}>
+        <span className={styles.strong}>{comparing ? 'Percentile' : 'Value cursor'}</span>
+        {!comparing && <Figure label="value" value={format(cursor)} />}
+        <span className={styles.end}>
+          <span className={styles.label}>go to percentile</span>
+          <CommitNumberField
+            ariaLabel="Percentile of the cursor"
+            value={Number(twoDecimals(percentile))}
+            onCommit={goTo}
+          />
+          %
+        </span>
+      </div>
+      <Slider
+        size="small"
+        className={styles.slider}
+        aria-label="Value of the cursor"
+        max={SLIDER_STEPS}
+        value={(SLIDER_STEPS * (cursor - vmin)) / (vmax - vmin || 1)}
+        onChange={(_, { value }) =>
+          onChange({ cursor: vmin + (value / SLIDER_STEPS) * (vmax - vmin), percentile: undefined })
+        }
+      />
+      {comparing ? (
+        <div className={styles.figures}>
+          <span className={styles.label}>{`P${twoDecimals(percentile)} →`}</span>
+          {drawn.map((each) => (
+            <span
+              key={each.id}
+              className={each === focus ? styles.strong : undefined}
+              style={{ color: ink(each.color) }}
+            >
+              {each.id} {quantileReadText(quantileAt(percentile, readSource(each)).read, format)}
+            </span>
+          ))}
+        </div>
+      ) : (
+        <div>{`at ${format(cursor)} → P(X ≤ ${format(cursor)}) = ${reading}`}</div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,246 @@
+import { memo, type PointerEvent, type ReactNode, useId, useMemo, useState } from 'react';
+import { type DistributionStyle, drawDistribution } from './drawDistribution';
+import { MarginalChartReading } from './MarginalChartReading';
+import { type LegendPlace, legendPlace } from './marginalChartLegend';
+import { drawMarks } from './marginalChartMarks';
+import {
+  type ChartFrame,
+  type ChartScales,
+  type MarginalChartProps,
+  marginalChartScales,
+} from './marginalChartScales';
+import { densityTicks, tickFontSize, valueTicks } from './marginalChartTicks';
+import { useInk } from './useInk';
+
+const LINE = 'var(--colorNeutralStroke1)';
+const TEXT = 'var(--colorNeutralForeground1)';
+const HINT = 'var(--colorNeutralForeground3)';
+const GROUND = 'var(--colorNeutralBackground1)';
+const FONT = "'Segoe UI', system-ui, -apple-system, sans-serif";
+/** Marks at the top of the plot are not cut off. */
+const OVERSHOOT = 6;
+
+/** The name by which the picture of a distribution is found on the page. */
+export const MARGINAL_CHART_LABEL = 'Marginal distribution';
+
+export type FramedMarginalChartProps = MarginalChartProps & { frame?: ChartFrame };
+
+/** A numeric distribution, beside those of other cases if given. */
+export const MarginalChart = memo(function MarginalChart(props: MarginalChartProps) {
+  return <Chart props={props} framed={false} />;
+});
+
+/** The same with a value axis that can be fixed, and that ends hard at its bounds. */
+export const FramedMarginalChart = memo(function FramedMarginalChart(props: FramedMarginalChartProps) {
+  return <Chart props={props} framed />;
+});
+
+function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boolean }) {
+  const { width, height, hover, frame } = props;
+  const ink = useInk();
+  const clipId = useId();
+  /** The value under the pointer. */
+  const [hovered, setHovered] = useState<number | null>(null);
+  /** The place of the name in the legend that is pointed at. */
+  const [named, setNamed] = useState<number | null>(null);
+
+  // The pointer redraws its reading alone: all else changes only with the properties.
+  const { scales, distributions, marks, axes, legend } = useMemo(() => {
+    const scales = marginalChartScales(props, framed ? { frame } : undefined);
+    return {
+      scales,
+      distributions: drawDistributions(props, scales, ink),
+      marks: drawMarks(props, scales, ink),
+      axes: <Axes {...{ props, scales, frame }} />,
+      legend: legendPlace(scales, props),
+    };
+  }, [props, framed, frame, ink]);
+
+  const { left, right, top, bottom, vertical } = scales;
+  // A point mass on a hard bound stands on the edge of the plot.
+  const beside = framed && !frame ? 4 : 0;
+  const [besideX, besideY] = vertical ? [beside, 0] : [0, beside];
+  const reads = !!hover && scales.hasDensity && !scales.degenerate;
+  const follow = (event: PointerEvent<SVGSVGElement>) => {
+    const box = event.currentTarget.getBoundingClientRect();
+    const x = ((event.clientX - box.left) * width) / (box.width || 1);
+    const y = ((event.clientY - box.top) * height) / (box.height || 1);
+    setHovered(
+      scales.valueAt(vertical ? (x - left) / (right - left || 1) : (bottom - y) / (bottom - top || 1)),
+    );
+  };
+  return (
+    <svg
+      role="img"
+      aria-label={MARGINAL_CHART_LABEL}
+      viewBox={`0 0 ${width} ${height}`}
+      width="100%"
+      fontFamily={FONT}
+      style={{
+        display: 'block',
+        maxWidth: framed ? width : undefined,
+        cursor: reads ? 'crosshair' : undefined,
+        fontVariantNumeric: 'tabular-nums',
+      }}
+      onPointerMove={reads ? follow : undefined}
+      onPointerLeave={() => setHovered(null)}
+    >
+      <clipPath id={clipId}>
+        <rect
+          x={left - besideX}
+          y={top - (vertical ? OVERSHOOT : besideY)}
+          width={Math.max(0, right - left + (vertical ? 2 * besideX : OVERSHOOT))}
+          height={Math.max(0, bottom - top + (vertical ? OVERSHOOT : 2 * besideY))}
+        />
+      </clipPath>
+      <g clipPath={`url(#${clipId})`}>
+        {marks.under}
+        {distributions.map((element, i) => {
+          // The legend names the main distribution first, which is drawn last.
+          const isNamed = named === null || named === (i + 1) % distributions.length;
+          return (
+            <g key={i} opacity={isNamed ? undefined : 0.25}>
+              {element}
+            </g>
+          );
+        })}
+        {marks.over}
+      </g>
+      {axes}
+      {legend && <Legend {...{ legend, ink }} top={top} onPoint={setNamed} />}
+      {reads && hovered !== null && (
+        <MarginalChartReading {...{ props, scales, frame, ink }} value={hovered} />
+      )}
+    </svg>
+  );
+}
+
+type Ink = (color: string) => string;
+type Look = Omit<DistributionStyle, 'mode' | 'filled' | 'keyPrefix'>;
+
+const BOLD: Look = { lineWidth: 2, stemWidth: 2, pointRadius: 3.5 };
+const BOLD_COMPACT: Look = { lineWidth: 1.5, stemWidth: 1.4, pointRadius: 2 };
+const THIN: Look = { lineWidth: 1.7, stemWidth: 1.4, pointRadius: 2.5 };
+const THIN_COMPACT: Look = { lineWidth: 1.3, stemWidth: 1, pointRadius: 1.5 };
+
+/** The other cases in their order, then the main distribution over them. */
+function drawDistributions(
+  { mode, filled = true }: MarginalChartProps,
+  scales: ChartScales,
+  ink: Ink,
+): ReactNode[] {
+  const { compact, several } = scales;
+  const [main, ...series] = scales.distributions;
+  const look = several ? (compact ? THIN_COMPACT : THIN) : compact ? BOLD_COMPACT : BOLD;
+  const style = { ...look, mode, filled: filled && !several };
+  return [
+    ...series.map((each, i) =>
+      drawDistribution(scales, each, ink(each.color), { ...style, keyPrefix: `s${i}_` }),
+    ),
+    drawDistribution(scales, several ? main : { ...main, label: undefined }, ink(main.color), {
+      ...style,
+      keyPrefix: 'm_',
+    }),
+  ];
+}
+
+interface AxesProps {
+  props: MarginalChartProps;
+  scales: ChartScales;
+  frame?: ChartFrame;
+}
+
+function Axes({ props, scales, frame }: AxesProps) {
+  const { vertical, compact, left, right, top, bottom, place, hasDensity } = scales;
+  const size = tickFontSize(scales);
+  const along = <line x1={left} x2={right} y1={bottom} y2={bottom} stroke={LINE} />;
+  const up = <line x1={left} x2={left} y1={top} y2={bottom} stroke={LINE} />;
+  const density = !compact && hasDensity;
+  return (
+    <g fontSize={size} fill={HINT}>
+      {/* A card's chart stands on a line, but has no axes. */}
+      {(vertical || density) && along}
+      {(!vertical || density) && up}
+      {valueTicks(props, scales, frame).map(({ value, label, anchor }) => {
+        const at = place(value);
+        const spot = vertical
+          ? { x: at, y: bottom + (compact ? size : size + 3) }
+          : { x: left - 4, y: at + 0.35 * size };
+        return (
+          <text key={value} {...spot} textAnchor={anchor}>
+            {label}
+          </text>
+        );
+      })}
+      {density && <DensityLabels scales={scales} />}
+      {!compact && <Caption {...{ props, scales }} />}
+    </g>
+  );
+}
+
+function DensityLabels({ scales }: { scales: ChartScales }) {
+  const { vertical, left, bottom, densityLength, densityFloor } = scales;
+  return densityTicks(scales).map(({ value, label }, i) => {
+    const length = densityLength(value);
+    const isZero = i === 0 && densityFloor === undefined;
+    const spot = vertical
+      ? { x: left - 5, y: bottom - length + (isZero ? 0 : 4), textAnchor: 'end' as const }
+      : { x: left + length, y: bottom + 12, textAnchor: isZero ? ('start' as const) : ('middle' as const) };
+    return (
+      <text key={value} {...spot}>
+        {label}
+      </text>
+    );
+  });
+}
+
+function Caption({ props: { caption, footer = [] }, scales }: Omit<AxesProps, 'frame'>) {
+  const { vertical, left, right, bottom, axisBand } = scales;
+  const middle = (left + right) / 2;
+  const first = bottom + (vertical ? axisBand : 30) + 12;
+  return (
+    <g textAnchor="middle">
+      {caption && (
+        <text x={middle} y={first} fontSize={12} fontWeight={600} fill={TEXT}>
+          {caption}
+        </text>
+      )}
+      {footer.map((line, i) => (
+        <text key={line} x={middle} y={first + (caption ? 14 : 0) + 13 * i} fontSize={10.5}>
+          {line}
+        </text>
+      ))}
+    </g>
+  );
+}
+
+interface LegendProps {
+  legend: LegendPlace;
+  top: number;
+  ink: Ink;
+  onPoint(entry: number | null): void;
+}
+
+function Legend({ legend: { x, width, height, entries }, top, ink, onPoint }: LegendProps) {
+  return (
+    <g fontSize={10}>
+      <rect x={x - 6} y={top + 1} width={width + 2} height={height} rx={3} fill={GROUND} fillOpacity={0.72} />
+      {entries.map(({ label, color }, i) => (
+        <g key={i} onPointerEnter={() => onPoint(i)} onPointerLeave={() => onPoint(null)}>
+          <rect x={x - 6} y={top + 4 + 14 * i} width={width} height={14} fill="transparent" />
+          <line
+            x1={x}
+            x2={x + 13}
+            y1={top + 12 + 14 * i}
+            y2={top + 12 + 14 * i}
+            stroke={ink(color)}
+            strokeWidth={3}
+          />
+          <text x={x + 18} y={top + 15.5 + 14 * i} fill={TEXT}>
+            {label}
+          </text>
+        </g>
+      ))}
+    </g>
+  );
+}

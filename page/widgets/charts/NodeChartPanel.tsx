@@ -1,0 +1,66 @@
+import { makeStyles } from '@fluentui/react-components';
+import { useMemo, useState } from 'react';
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../NetworkContext';
+import { DistributionChartView } from './DistributionChartView';
+import { type ChartView, type ListedCase, listedCases, storedChartView } from './nodeChartView';
+import { StateChartView } from './StateChartView';
+
+/** What both kinds of chart are drawn from. */
+export interface ChartViewProps {
+  network: Network;
+  node: Node;
+  /** Every case that has something to draw. */
+  listed: readonly ListedCase[];
+  /** Those that are chosen, in the model's order. */
+  chosen: readonly ListedCase[];
+  /** The case that figures are read of. */
+  focus: ListedCase;
+  view: ChartView;
+  onChange(changes: Partial<ChartView>): void;
+}
+
+const useStyles = makeStyles({
+  empty: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground3)' },
+});
+
+/** The calculated distribution of a node, for one or several cases. */
+export function NodeChartPanel({ nodeId }: { nodeId: string }) {
+  const networkId = useCurrentNetworkId();
+  const network = useModelStore(({ model }) => model.networks.find(({ id }) => id === networkId));
+  const node = network?.nodes.find(({ id }) => id === nodeId);
+  // The saved view is read once for each node; what the user changes then stays until it is saved.
+  return network && node ? <NodeChart key={`${networkId} ${nodeId}`} {...{ network, node }} /> : null;
+}
+
+function NodeChart({ network, node }: { network: Network; node: Node }) {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const active = useModelStore((state) => state.activeDataSetId);
+  const [view, setView] = useState(() =>
+    storedChartView(
+      node.chart,
+      model.dataSets.map(({ id }) => id),
+      active,
+    ),
+  );
+  const listed = useMemo(() => listedCases(model, network, node), [model, network, node]);
+  const chosen = listed.filter(({ id }) => view.cases.includes(id));
+  const focus = chosen.find(({ id }) => id === active) ?? chosen[0] ?? listed.find(({ id }) => id === active);
+  const continuous = isContinuousNode(node);
+  if (!focus || (continuous && !focus.bins))
+    return (
+      <div className={styles.empty}>
+        Calculate to see this node’s {continuous ? 'distribution' : 'probabilities'}.
+      </div>
+    );
+  const View = continuous ? DistributionChartView : StateChartView;
+  return (
+    <View
+      {...{ network, node, listed, chosen, focus, view }}
+      onChange={(changes) => setView((before) => ({ ...before, ...changes }))}
+    />
+  );
+}

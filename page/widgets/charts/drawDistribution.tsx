@@ -1,0 +1,145 @@
+import type { ReactNode } from 'react';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { Curve } from '../../../common/results/densityCurves';
+import type { MarginalBin } from '../../../common/results/marginalBins';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { MultilineText } from '../../kit/text/MultilineText';
+import { axisSlack, binsInDomain, distributionOutline } from './distributionOutline';
+import type { ChartScales, DrawnDistribution } from './marginalChartScales';
+import { formatProbabilityWithPercent } from './numberFormats';
+
+export interface DistributionStyle {
+  mode: 'line' | 'histogram';
+  filled: boolean;
+  lineWidth: number;
+  stemWidth: number;
+  pointRadius: number;
+  /** Keeps the elements of several distributions apart. */
+  keyPrefix: string;
+}
+
+const HIT_WIDTH = 9;
+
+/** The marks of one distribution: bars or an outline, then its point masses. */
+export function drawDistribution(
+  scales: ChartScales,
+  distribution: DrawnDistribution,
+  color: string,
+  style: DistributionStyle,
+): ReactNode {
+  const { bins, label } = distribution;
+  const { domainLo, domainHi } = scales;
+  const slack = axisSlack(domainLo, domainHi);
+  const points = bins.filter(({ point, x }) => point && x >= domainLo - slack && x <= domainHi + slack);
+  return (
+    <>
+      {style.mode === 'histogram'
+        ? binsInDomain(bins, scales).map((bin, i) => (
+            <Bar key={`${style.keyPrefix}b${i}`} {...{ scales, bin, color, style }} />
+          ))
+        : drawOutline(scales, distribution, color, style)}
+      {points.map((bin, i) => (
+        <PointMass key={`${style.keyPrefix}p${i}`} {...{ scales, bin, color, style, label }} />
+      ))}
+    </>
+  );
+}
+
+interface BinProps {
+  scales: ChartScales;
+  bin: MarginalBin;
+  color: string;
+  style: DistributionStyle;
+}
+
+function Bar({ scales, bin, color, style: { stemWidth, filled } }: BinProps) {
+  const { vertical, place, densityLength, bottom, left, compact } = scales;
+  const length = densityLength(bin.density);
+  const [from, to] = [place(bin.lo), place(bin.hi)].sort((a, b) => a - b);
+  if (to - from < stemWidth)
+    return <line {...stem(scales, bin.x, length)} stroke={color} strokeWidth={stemWidth} />;
+  const thickness = Math.max(0.5, to - from - 1.2);
+  const box = vertical
+    ? { x: from + 0.6, y: bottom - length, width: thickness, height: length }
+    : { x: left, y: from + 0.6, width: length, height: thickness };
+  return (
+    <rect
+      {...box}
+      fill={filled ? color : 'none'}
+      fillOpacity={0.5}
+      stroke={color}
+      strokeWidth={compact ? 0.6 : 1}
+    />
+  );
+}
+
+function drawOutline(
+  scales: ChartScales,
+  distribution: DrawnDistribution,
+  color: string,
+  { filled, lineWidth }: DistributionStyle,
+) {
+  const outline = distributionOutline(distribution, scales);
+  if (!outline) return null;
+  return (
+    <>
+      {filled && <path d={`${pathOf(scales, outline.area)}Z`} fill={color} fillOpacity={0.16} />}
+      <path
+        d={pathOf(scales, outline.line)}
+        fill="none"
+        stroke={color}
+        strokeWidth={lineWidth}
+        strokeLinejoin="round"
+      />
+    </>
+  );
+}
+
+/** A hundredth of a pixel is as fine as anyone sees. */
+const pixel = (value: number) => Math.round(100 * value) / 100;
+
+function pathOf({ vertical, place, densityLength, bottom, left }: ChartScales, curve: Curve) {
+  let path = '';
+  for (const [x, density] of curve) {
+    const [along, length] = [place(x), densityLength(density)];
+    const [px, py] = vertical ? [along, bottom - length] : [left + length, along];
+    path += `${path ? 'L' : 'M'}${pixel(px)} ${pixel(py)}`;
+  }
+  return path;
+}
+
+/** A line from the base line up. */
+function stem({ vertical, place, bottom, left }: ChartScales, value: number, length: number) {
+  const at = place(value);
+  return vertical
+    ? { x1: at, y1: bottom, x2: at, y2: bottom - length }
+    : { x1: left, y1: at, x2: left + length, y2: at };
+}
+
+function PointMass({ scales, bin, color, style, label }: BinProps & { label?: string }) {
+  const { stemWidth, pointRadius } = style;
+  const length = scales.massLength(bin.mass);
+  const line = stem(scales, bin.x, length);
+  return (
+    <>
+      <line {...line} stroke={color} strokeWidth={stemWidth} />
+      <circle cx={line.x2} cy={line.y2} r={pointRadius} fill={color} />
+      <DelayedTooltip content={<MultilineText text={pointMassText(bin, scales.framed, label)} />}>
+        <line
+          {...stem(scales, bin.x, length + pointRadius)}
+          stroke="transparent"
+          strokeWidth={HIT_WIDTH}
+          pointerEvents="stroke"
+        />
+      </DelayedTooltip>
+    </>
+  );
+}
+
+function pointMassText({ x, mass }: MarginalBin, framed: boolean, label?: string) {
+  const probability = formatProbabilityWithPercent(mass);
+  const lines = framed
+    ? [`Point mass: ${probability} of the probability at exactly ${formatSignificant(x, 5)}`]
+    : [`value ${formatSignificant(x, 6)}`, `probability ${probability}`];
+  return [...(label ? [label] : []), ...lines].join('\n');
+}

@@ -1,0 +1,77 @@
+import { makeStyles } from '@fluentui/react-components';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import { figureDisplayedError, numberFormatter, withErrorSuffix } from '../../engine/figures/figureTexts';
+import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
+import { useModelStore } from '../../model/store/modelStore';
+
+type Maybe = number | null | undefined;
+
+/** The cells of tables that show many figures side by side, and the note under a control. */
+export const useFigureCellStyles = makeStyles({
+  cell: {
+    padding: '4px 8px',
+    borderBottom: '1px solid var(--colorNeutralStroke3)',
+    whiteSpace: 'nowrap',
+    fontVariantNumeric: 'tabular-nums',
+  },
+  head: {
+    padding: '4px 8px',
+    borderBottom: '1px solid var(--colorNeutralStroke3)',
+    whiteSpace: 'nowrap',
+    fontVariantNumeric: 'tabular-nums',
+    fontWeight: 600,
+    textAlign: 'left',
+  },
+  controlNote: {
+    display: 'block',
+    marginTop: '3px',
+    maxWidth: '260px',
+    fontSize: '11px',
+    lineHeight: '14px',
+    color: 'var(--colorNeutralForeground3)',
+  },
+});
+
+const fiveSignificant = numberFormatter(1);
+
+export function figureText(x: Maybe): string {
+  return isFiniteNumber(x) ? fiveSignificant(x) : NO_FIGURE;
+}
+
+export interface MeanFigure {
+  mean?: number | null;
+  exact?: boolean;
+  meanSe?: number | null;
+}
+
+/** The mean, with the error that the user wants to see behind a sampled one. */
+export function meanWithError({ mean, exact, meanSe }: MeanFigure): string {
+  const error = figureDisplayedError({ exact, error: meanSe }, useModelStore.getState().accuracyDisplay);
+  return withErrorSuffix(figureText(mean), error, figureText);
+}
+
+export interface IntervalFigure {
+  lo?: number | null;
+  hi?: number | null;
+  undefined?: boolean;
+}
+
+export function intervalText(interval: IntervalFigure | null | undefined): string {
+  if (!interval || interval.undefined) return NO_FIGURE;
+  return `${figureText(interval.lo)} to ${figureText(interval.hi)}`;
+}
+
+export function fourSignificant(x: Maybe): string {
+  return isFiniteNumber(x) ? formatSignificant(x, 4) : NO_FIGURE;
+}
+
+export function pValueText(p: Maybe): string {
+  return isFiniteNumber(p) && p < 0.001 ? '< 0.001' : fourSignificant(p);
+}
+
+/** How far each value lies from the mean of all; a gap stays one. */
+export function absoluteDeviations(values: readonly Maybe[]): (number | null)[] {
+  const finite = values.filter(isFiniteNumber);
+  const mean = finite.length ? finite.reduce((sum, x) => sum + x, 0) / finite.length : 0;
+  return values.map((x) => (isFiniteNumber(x) ? Math.abs(x - mean) : null));
+}

@@ -1,0 +1,201 @@
+import type { Case, Model, Network, Node, NodeChartSettings } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type {
+  CurveShape,
+  NodeResult,
+  ResultValue,
+  SummaryStatistics,
+} from '../../../common/document/resultTypes';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import { focusRange } from '../../../common/results/binShapes';
+import { type Curve, validatedDensityCurve } from '../../../common/results/densityCurves';
+import {
+  binsInRange,
+  type MarginalBins,
+  marginalBins,
+  pointResultValues,
+} from '../../../common/results/marginalBins';
+import { percentileAt, quantileAt } from '../../../common/results/percentileReading';
+import { displayCurve } from '../../../common/results/resultCurves';
+import { paletteColor } from '../../kit/charts/seriesPalette';
+import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
+import { caseIndex } from '../pickers/ColorSwatch';
+
+/** How the panel shows a node, until it is saved with it. */
+export interface ChartView {
+  type: 'line' | 'histogram';
+  orientation: 'vertical' | 'horizontal';
+  showStats: boolean;
+  showInterval: boolean;
+  interval: readonly [number, number];
+  showPercentile: boolean;
+  showLegend: boolean;
+  logX: boolean;
+  logY: boolean;
+  /** Ids of the cases compared. */
+  cases: readonly string[];
+  /** Absent: the median. */
+  cursor?: number;
+  /** Typed for the cursor, which then stands at it. */
+  percentile?: number;
+  /** Absent: everything. */
+  range?: ChartRange;
+}
+
+/** Both ends as values, or as percentiles. */
+export interface ChartRange {
+  unit: 'value' | 'percentile';
+  lo: number;
+  hi: number;
+}
+
+export function storedChartView(
+  chart: NodeChartSettings = {},
+  caseIds: readonly string[],
+  activeCase: string,
+): ChartView {
+  const { type = 'line', orientation = 'vertical', interval = [5, 95], showLegend = true, domain } = chart;
+  const cases = (chart.cases ?? []).filter((id) => caseIds.includes(id));
+  return {
+    ...{ type, orientation, interval, showLegend, cursor: chart.cursor },
+    showStats: !!chart.showStats,
+    showInterval: !!chart.showInterval,
+    showPercentile: !!chart.showPercentile,
+    logX: !!chart.logX,
+    logY: !!chart.logY,
+    cases: cases.length ? cases : [activeCase],
+    range: domain && { unit: 'value', lo: domain[0], hi: domain[1] },
+  };
+}
+
+/** A case that has something to draw of the node. */
+export interface ListedCase {
+  id: string;
+  color: string;
+  values: readonly ResultValue[];
+  /** Null where the values are no numbers. */
+  bins: MarginalBins | null;
+  statistics?: SummaryStatistics;
+  smoothCurve?: Curve;
+  shape?: CurveShape | null;
+  result?: NodeResult;
+}
+
+export function listedCases(model: Model, network: Network, node: Node): ListedCase[] {
+  return model.dataSets.flatMap((dataSet, i) => {
+    const listed = listedCase(dataSet, network, node);
+    if (!listed) return [];
+    const own = caseIndex(model, dataSet.id);
+    return [{ ...listed, id: dataSet.id, color: paletteColor(own < 0 ? i : own) }];
+  });
+}
+
+function listedCase(dataSet: Case, network: Network, node: Node): Omit<ListedCase, 'id' | 'color'> | null {
+  const integer = isInteger(node);
+  const result = findObservationEntry(dataSet.results, network.id, node.id);
+  const observed = observedPoint(dataSet, network.id, node);
+  if (observed) {
+    const statistics = result?.summaryStatistics;
+    return { values: observed, bins: marginalBins(observed, integer), statistics, result };
+  }
+  const { resultValues: values, summaryStatistics: statistics, curveShape: shape } = result ?? {};
+  if (!result || !values?.length) return null;
+  const smoothCurve = isContinuousNode(node)
+    ? validatedDensityCurve(displayCurve(result, integer), values, integer)
+    : undefined;
+  return { values, bins: marginalBins(values, integer), statistics, smoothCurve, shape, result };
+}
+
+export function isInteger({ configuration }: Node): boolean {
+  return configuration.type === 'IntegerInterval';
+}
+
+const points = new WeakMap<object, ResultValue[] | null>();
+
+/** A numeric node observed as one number is drawn there. */
+function observedPoint(dataSet: Case, networkId: string, node: Node): ResultValue[] | null {
+  if (!isContinuousNode(node)) return null;
+  const entries = findFindingEntry(dataSet.observations, networkId, node.id)?.entries ?? [];
+  if (entries.length !== 1 || entries[0].censoring) return null;
+  // Kept, so that the same observation is not read anew at every redraw.
+  if (!points.has(entries[0])) points.set(entries[0], pointResultValues(node, entries[0].value));
+  return points.get(entries[0])!;
+}
+
+/** What a figure of a case is read from. */
+export function readSource({ bins, statistics }: Pick<ListedCase, 'bins' | 'statistics'>) {
+  return { ss: statistics, mb: bins };
+}
+
+export interface ChartWindow {
+  unit: ChartRange['unit'];
+  /** The ends as the range fields show them. */
+  shown: readonly [number, number];
+  /** The same as values. */
+  values: readonly [number, number];
+  zoomed: boolean;
+}
+
+/** The stretch of values that the cases are seen through; a range that misses them all counts as none. */
+export function chartWindow(range: ChartRange | undefined, drawn: readonly ListedCase[]): ChartWindow {
+  const bins = drawn.flatMap((each) => each.bins ?? []);
+  const lowest = Math.min(...bins.map(({ vmin }) => vmin));
+  const highest = Math.max(...bins.map(({ vmax }) => vmax));
+  const slack = 1e-9 * (highest - lowest);
+  const valuesAt = (percent: number) => drawn.map((each) => quantileAt(percent, readSource(each)).x);
+  const valuesOf = ({ unit, lo, hi }: ChartRange): [number, number] => {
+    const ends: [number, number] =
+      unit === 'value' ? [lo, hi] : [Math.min(...valuesAt(lo)), Math.max(...valuesAt(hi))];
+    return ends[0] <= ends[1] ? ends : [ends[1], ends[0]];
+  };
+  const overlaps = ([lo, hi]: readonly [number, number]) => hi > lowest + slack && lo < highest - slack;
+  const used = range && overlaps(valuesOf(range)) ? range : undefined;
+  const unit = range?.unit ?? 'value';
+  const values = used ? valuesOf(used) : ([lowest, highest] as const);
+  const whole = unit === 'value' ? ([lowest, highest] as const) : ([0, 100] as const);
+  return {
+    unit,
+    shown: used ? [used.lo, used.hi] : whole,
+    values,
+    zoomed: values[0] > lowest + slack || values[1] < highest - slack,
+  };
+}
+
+/** The cases' bins seen through the window. Without a zoom of the user's own, a narrow mass is shown close up. */
+export function windowedCases(
+  drawn: readonly ListedCase[],
+  main: ListedCase,
+  { zoomed, values }: ChartWindow,
+) {
+  const through = zoomed ? values : focusRange(main.bins!);
+  return drawn.map((each) => ({ ...each, bins: binsInRange(each.bins!, through) }));
+}
+
+/** The same stretch told in the other unit. */
+export function convertedRange(
+  unit: ChartRange['unit'],
+  [from, to]: readonly [number, number],
+  focus: ListedCase,
+): ChartRange {
+  const convert = (value: number) =>
+    unit === 'value'
+      ? Number(formatSignificant(value, 5))
+      : Number(percentileAt(value, readSource(focus)).pct.toFixed(1));
+  return { unit, lo: convert(from), hi: convert(to) };
+}
+
+/** What is kept on the node of the panel's view. */
+export function chartToStore(
+  { range: _, percentile: __, interval, cases, ...options }: ChartView,
+  cursor: number,
+  { zoomed, values }: ChartWindow,
+): NodeChartSettings {
+  return {
+    ...options,
+    interval: [...interval],
+    cases: [...cases],
+    cursor,
+    // Absent, so that a zoom saved before goes.
+    domain: zoomed ? [...values] : undefined,
+  };
+}

@@ -1,0 +1,51 @@
+import { useEffect } from 'react';
+import { isTextTarget } from '../../kit/blocks/editableTarget';
+import { useModelStore } from '../../model/store/modelStore';
+import type { Command } from './command';
+import { keyCombination } from './keyCombination';
+
+/** Runs the commands by their keys, and opens and closes the palette by Ctrl+K. */
+export function useCommandKeys(commands: Command[]): void {
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => pressKey(event, commands);
+    window.addEventListener('keydown', onKeyDown);
+    return () => window.removeEventListener('keydown', onKeyDown);
+  }, [commands]);
+}
+
+export function pressKey(event: KeyboardEvent, commands: Command[]) {
+  const { paletteOpen, setPaletteOpen } = useModelStore.getState();
+  const isCovered = isWorkCovered();
+  if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k') {
+    event.preventDefault();
+    if (paletteOpen || !isCovered) setPaletteOpen(!paletteOpen);
+  } else if (event.key === 'Escape') {
+    if (paletteOpen) setPaletteOpen(false);
+  } else if (!event.repeat && !isCovered) runByKey(event, commands);
+}
+
+/** Behind a question, the start screen or the backstage nobody would see what a key does. */
+export function isWorkCovered() {
+  const { appDialog, fileBackstageOpen, showWelcome } = useModelStore.getState();
+  return !!appDialog || fileBackstageOpen || showWelcome || !!document.querySelector('[aria-modal="true"]');
+}
+
+function runByKey(event: KeyboardEvent, commands: Command[]) {
+  const { target, ctrlKey, metaKey } = event;
+  if (!ctrlKey && !metaKey && takesLetters(target)) return;
+  const combination = keyCombination(event);
+  const command = commands.find(({ keybinding }) => keybinding === combination);
+  if (!command || command.enabled === false) return;
+  event.preventDefault();
+  const field = isTextTarget(target) ? (target as HTMLElement) : null;
+  // A field hands over what was typed when it loses the focus; the command is to find it in the model.
+  field?.blur();
+  command.run();
+  field?.focus();
+}
+
+/** Fields take what is typed, and menus and lists go to the entry that begins with the letter. */
+function takesLetters(target: EventTarget | null) {
+  const lists = 'select, [role="menu"], [role="listbox"], [role="combobox"]';
+  return isTextTarget(target) || (target instanceof Element && !!target.closest(lists));
+}

@@ -1,0 +1,142 @@
+import {
+  Button,
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogSurface,
+  DialogTitle,
+  makeStyles,
+} from '@fluentui/react-components';
+import { DismissRegular, NoteRegular } from '@fluentui/react-icons';
+import { useEffect, useRef } from 'react';
+import type { Model } from '../../../common/document/documentTypes';
+import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { MutedText } from '../../kit/text/MutedText';
+import { meaningfulName } from '../../model/document/placeholderNames';
+import { nodeOf } from '../../model/networkEdits/editedNodes';
+import { isBuildMode } from '../../model/storage/appSettings';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import type { NotesTarget } from '../../model/store/storeRecords';
+import { useDraftText } from './useDraftText';
+
+const useStyles = makeStyles({
+  title: { display: 'flex', alignItems: 'center', gap: '8px' },
+  field: {
+    boxSizing: 'border-box',
+    width: '100%',
+    minHeight: '150px',
+    maxHeight: '360px',
+    padding: '8px 10px',
+    resize: 'vertical',
+    border: '1px solid var(--colorNeutralStroke1)',
+    borderRadius: '4px',
+    background: 'var(--colorNeutralBackground1)',
+    color: 'var(--colorNeutralForeground1)',
+    font: 'inherit',
+    ':focus-visible': { outline: '2px solid var(--colorBrandStroke1)', outlineOffset: '-1px' },
+  },
+});
+
+/** Plain notes on the model, a network or a node. */
+export function NotesDialog() {
+  const target = useModelStore((state) => state.notesTarget);
+  const model = useModelStore((state) => state.model);
+  const notes = target && notesOf(model, target);
+  return notes && <OpenNotes {...notes} owner={`${model.id} ${JSON.stringify(target)}`} />;
+}
+
+interface Notes {
+  title: string;
+  subtitle?: string;
+  stored: string;
+  save(text: string): void;
+}
+
+/** Nothing once the network or node has gone. */
+function notesOf(model: Model, target: NotesTarget): Notes | null {
+  const { setModelSettings, setNetworkNotes, setNodeNotes } = useModelStore.getState();
+  if (target.kind === 'model')
+    return {
+      title: 'Model notes',
+      stored: model.settings?.notes ?? '',
+      save: (notes) => setModelSettings({ notes }),
+    };
+  const network = networkById(model, target.networkId);
+  if (!network) return null;
+  if (target.kind === 'network')
+    return {
+      title: 'Network notes',
+      subtitle: network.name,
+      stored: meaningfulName(network.description, network.name),
+      save: (text) => setNetworkNotes(network.id, text),
+    };
+  const node = nodeOf(network, target.nodeId);
+  if (!node) return null;
+  return {
+    title: 'Node notes',
+    subtitle: `${node.name} · ${network.name}`,
+    stored: meaningfulName(node.description, node.name),
+    save: (text) => setNodeNotes(network.id, node.id, text),
+  };
+}
+
+function OpenNotes({ title, subtitle, ...notes }: Notes & { owner: string }) {
+  const dialog = useDialogStyles();
+  const styles = useStyles();
+  const builds = useModelStore((state) => isBuildMode(state.usageMode));
+  const { text, setText, commit, finish } = useDraftText(notes);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const { owner } = notes;
+  // The dialog itself goes to its first button.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it may turn to other notes while it is open
+  useEffect(() => field.current?.focus(), [owner]);
+  const close = () => {
+    if (!builds || finish()) useModelStore.getState().closeNotes();
+  };
+  return (
+    <Dialog open modalType="non-modal" surfaceMotion={fadeMotion} onOpenChange={close}>
+      <DialogSurface className={dialog.surface}>
+        <DialogBody className={dialog.body}>
+          <DialogTitle
+            className={dialog.title}
+            action={
+              <Button
+                size="small"
+                appearance="subtle"
+                aria-label="Close"
+                icon={<DismissRegular />}
+                onClick={close}
+              />
+            }
+          >
+            <span className={styles.title}>
+              <NoteRegular /> {title}
+            </span>
+          </DialogTitle>
+          <DialogContent className={dialog.content}>
+            {subtitle && <MutedText>{subtitle}</MutedText>}
+            <textarea
+              ref={field}
+              spellCheck
+              aria-label={title}
+              className={styles.field}
+              placeholder={builds ? 'Description, assumptions, provenance…' : 'No notes.'}
+              readOnly={!builds}
+              value={text}
+              onChange={(event) => setText(event.target.value)}
+              onBlur={builds ? commit : undefined}
+            />
+            {!builds && <MutedText>Read-only in run mode — switch to build mode to edit.</MutedText>}
+          </DialogContent>
+          <div className={dialog.actions}>
+            <Button appearance="primary" onClick={close}>
+              {builds ? 'Done' : 'Close'}
+            </Button>
+          </div>
+        </DialogBody>
+      </DialogSurface>
+    </Dialog>
+  );
+}

@@ -1,0 +1,79 @@
+import { makeStyles } from '@fluentui/react-components';
+import {
+  ArrowRepeatAllRegular,
+  ArrowTrendingLinesRegular,
+  BrainCircuitRegular,
+  BranchForkRegular,
+  DataHistogramRegular,
+  DataLineRegular,
+  DataScatterRegular,
+  type FluentIcon,
+} from '@fluentui/react-icons';
+import { memo } from 'react';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { type NetworkKindMark, networkKindOf } from '../../model/document/networkKind';
+import { useModelStore } from '../../model/store/modelStore';
+
+const KIND_ICONS: Partial<Record<NetworkKindMark['kind'], FluentIcon>> = {
+  dynamic: ArrowRepeatAllRegular,
+  timeSeries: DataLineRegular,
+  decision: BranchForkRegular,
+  causal: ArrowTrendingLinesRegular,
+  learning: BrainCircuitRegular,
+};
+const LEARNING_ICONS: Record<string, FluentIcon> = {
+  distributionFit: DataHistogramRegular,
+  glm: DataScatterRegular,
+  multiResponse: DataScatterRegular,
+};
+
+const useStyles = makeStyles({
+  badge: {
+    display: 'inline-flex',
+    alignItems: 'center',
+    gap: '4px',
+    flexShrink: 0,
+    color: 'var(--colorBrandForeground1)',
+  },
+  label: { fontSize: '11px', whiteSpace: 'nowrap', color: 'var(--colorNeutralForeground3)' },
+});
+
+/** The picture of a kind; none for an ordinary network. */
+export function networkKindIcon(
+  { kind, learningType }: Pick<NetworkKindMark, 'kind' | 'learningType'>,
+  size = 14,
+) {
+  const Icon = (kind === 'learning' && LEARNING_ICONS[learningType ?? '']) || KIND_ICONS[kind];
+  return Icon ? <Icon fontSize={size} aria-hidden /> : null;
+}
+
+interface NetworkKindBadgeProps {
+  networkId: string;
+  showLabel?: boolean;
+  size?: number;
+}
+
+export const NetworkKindBadge = memo(function NetworkKindBadge({
+  networkId,
+  showLabel = false,
+  size = 14,
+}: NetworkKindBadgeProps) {
+  const styles = useStyles();
+  // As text, so that only another mark draws the badge again.
+  const text = useModelStore(({ model }) => {
+    const network = model.networks.find(({ id }) => id === networkId);
+    return network ? JSON.stringify(networkKindOf(model, network)) : '';
+  });
+  if (!text) return null;
+  const mark: NetworkKindMark = JSON.parse(text);
+  const icon = networkKindIcon(mark, size);
+  if (!icon) return null;
+  return (
+    <AppTooltip content={mark.title}>
+      <span role="img" className={styles.badge}>
+        {icon}
+        {showLabel && <span className={styles.label}>{mark.label}</span>}
+      </span>
+    </AppTooltip>
+  );
+});

@@ -1,0 +1,64 @@
+import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import type { CSSProperties } from 'react';
+import type { Model, Network } from '../../../common/document/documentTypes';
+import { paletteColor } from '../../kit/charts/seriesPalette';
+import { userNetworks } from '../../model/networks/ownedNetworks';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { ColorSwatch } from './ColorSwatch';
+import { NodeNameWithId } from './NodeNameWithId';
+
+export const useNetworkPickerStyles = makeStyles({
+  picker: { display: 'inline-flex', alignItems: 'center', gap: '6px', minWidth: 0 },
+  dropdown: { minWidth: '200px', maxWidth: '360px' },
+  list: { minWidth: 'min(360px, 92vw)', maxWidth: 'min(480px, 92vw)' },
+});
+
+interface NetworkPickerProps {
+  value: string;
+  onChange(networkId: string): void;
+  /** The user's own networks when absent. */
+  options?: readonly Network[];
+  ariaLabel?: string;
+  disabled?: boolean;
+  triggerStyle?: CSSProperties;
+}
+
+/** Chooses one network. */
+export function NetworkPicker(props: NetworkPickerProps) {
+  const { value, onChange, options, ariaLabel = 'Network', disabled, triggerStyle } = props;
+  const styles = useNetworkPickerStyles();
+  const model = useModelStore((state) => state.model);
+  return (
+    <span className={styles.picker}>
+      <ColorSwatch color={networkColor(model, value)} />
+      <Dropdown
+        size="small"
+        className={styles.dropdown}
+        style={triggerStyle}
+        listbox={{ className: `zorvik-network-list ${styles.list}` }}
+        aria-label={ariaLabel}
+        disabled={disabled}
+        value={networkById(model, value)?.name || value}
+        selectedOptions={[value]}
+        onOptionSelect={(_, { optionValue }) => optionValue && onChange(optionValue)}
+      >
+        {(options ?? userNetworks(model)).map(({ id, name }) => (
+          <Option key={id} value={id} text={name || id} checkIcon={null}>
+            <NodeNameWithId name={name || id} id={id} layout="block" dotColor={networkColor(model, id)} />
+          </Option>
+        ))}
+      </Dropdown>
+    </span>
+  );
+}
+
+/** A network has the colour of its place in the model. */
+export function networkColor({ networks }: Model, networkId: string): string {
+  return paletteColor(
+    Math.max(
+      0,
+      networks.findIndex(({ id }) => id === networkId),
+    ),
+  );
+}
