@@ -15,7 +15,7 @@ const model = count ? gridModel(count) : siteModel(!options.has('uncalculated'))
 useModelStore.setState({
   model,
   activeNetworkId: model.networks[0].id,
-  activeDataSetId: model.dataSets[0].id,
+  activeCaseId: model.dataSets[0].id,
   theme: options.get('theme') === 'dark' ? 'dark' : 'light',
   showWelcome: false,
   showExpressions: options.has('expressions'),

@@ -43,7 +43,7 @@ export function conditionsOf(state: ModelStore) {
   const idle = !calculating || calcIsAuto;
   const building = isBuildMode(usageMode);
   const mode = usageModeOf(usageMode, model);
-  const shown = caseById(model, state.activeDataSetId);
+  const shown = caseById(model, state.activeCaseId);
   const nodesWith = (role: 'input' | 'output') =>
     network?.nodes.filter(({ configuration }) => configuration[role]).length ?? 0;
   return {

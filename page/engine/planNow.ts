@@ -21,11 +21,11 @@ export interface PlanOptions {
 
 /** The plan for the open model. Await `engineCaps()` before, so that it fits the engine now serving. */
 export function planNow({ all, targets, auto }: PlanOptions = {}): CalcPlan {
-  const { model, dbnResults, activeDataSetId } = useModelStore.getState();
+  const { model, dbnResults, activeCaseId } = useModelStore.getState();
   const stepped = model.networks.filter((network) => network.nodes.length && isSteppedNetwork(network));
   const dbnIds = stepped.map(({ id }) => id);
   const sharedGroups = dbnIds.length
-    ? sharedHubGroups(model, dbnIds, activeDataSetId).groups.map(({ chains }) => chains)
+    ? sharedHubGroups(model, dbnIds, activeCaseId).groups.map(({ chains }) => chains)
     : [];
 
   const perCase = new Set(

@@ -67,7 +67,7 @@ export async function calculateSharedGroup(
   const read = readChains(group);
   for (const id of read) await calculateUnanswered(id, { precision }, caseId);
 
-  const { model, activeDataSetId } = useModelStore.getState();
+  const { model, activeCaseId } = useModelStore.getState();
   const names = (ids: string[]) => ids.map((id) => nameOf(model, id));
   const steps: Record<string, DbnStepPlan> = {};
   for (const id of group.chains) {
@@ -82,7 +82,7 @@ export async function calculateSharedGroup(
     model,
     group,
     steps,
-    shownCase: caseId ?? activeOrFirstCaseId(model, activeDataSetId),
+    shownCase: caseId ?? activeOrFirstCaseId(model, activeCaseId),
     caseId,
     precision,
     chainNames: names(group.chains).join(', '),

@@ -27,7 +27,7 @@ export function ConstantOverridesEditor({ node }: { node: Node }) {
   const table = useTableStyles();
   const model = useModelStore((state) => state.model);
   const networkId = useCurrentNetworkId();
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const cases = ownCases(model);
   const constants = node.configuration.variables ?? [];
   if (!constants.length || cases.length < 2) return null;

@@ -43,7 +43,7 @@ export function RiskResults({ analysis, cases, level, running }: RiskResultsProp
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const display = useModelStore((state) => state.accuracyDisplay);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const [shown, setShown] = useState<ShownFigures>('both');
   const [wantsCompare, setWantsCompare] = useState(false);
   const [pickedCase, setPickedCase] = useState<string>();

@@ -44,7 +44,7 @@ export function CalculationPlanCard() {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const architecture = useMemo(
     () => calcArchitecture(model, particle, caseById(model, activeCaseId)),
     [model, particle, activeCaseId],

@@ -112,7 +112,7 @@ function DynamicNetworkCalcCard({ network }: { network: Network }) {
 function NetworkCalculationCard({ network, floating }: { network: Network; floating: boolean }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const calculating = useModelStore((state) => state.calculating);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
   const [picked, setPicked] = useState<string | null>(null);

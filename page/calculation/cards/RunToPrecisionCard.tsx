@@ -15,7 +15,7 @@ const useStyles = makeStyles({
 export function RunToPrecisionCard() {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const calculating = useModelStore((state) => state.calculating);
   const offer = runToPrecisionOffer(model, caseId, calculating);
   return (

@@ -32,9 +32,9 @@ export function ExportParticlesDialog() {
 let lastParticles = '1000';
 
 function firstChoice(): ParticleExport {
-  const { model, activeDataSetId } = useModelStore.getState();
+  const { model, activeCaseId } = useModelStore.getState();
   return {
-    caseId: casesWithParticles(model).includes(activeDataSetId) ? activeDataSetId : PRIOR_CHOICE,
+    caseId: casesWithParticles(model).includes(activeCaseId) ? activeCaseId : PRIOR_CHOICE,
     networkId: WHOLE_MODEL_CHOICE,
     particles: lastParticles,
     rows: '',

@@ -33,9 +33,9 @@ export function SaveParticleSetDialog() {
 const store = useModelStore.getState;
 
 function firstCases(): string[] {
-  const { model, activeDataSetId } = store();
+  const { model, activeCaseId } = store();
   const eligible = casesWithParticles(model);
-  return eligible.includes(activeDataSetId) ? [activeDataSetId] : eligible.slice(0, 1);
+  return eligible.includes(activeCaseId) ? [activeCaseId] : eligible.slice(0, 1);
 }
 
 function OpenSave({ onClose }: { onClose(): void }) {

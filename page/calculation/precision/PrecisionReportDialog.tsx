@@ -94,7 +94,7 @@ function CalculatingWindow() {
 function ReportWindow({ run }: { run: DescribedRun }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const failure = useModelStore((state) => state.lastRunFailure);
   const calculating = useModelStore((state) => state.calculating);
   const [picked, setPicked] = useState<string | null>(null);

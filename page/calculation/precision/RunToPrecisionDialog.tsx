@@ -91,7 +91,7 @@ function OpenDialog({ form, setForm }: FormProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const activeNetworkId = useModelStore((state) => state.activeNetworkId);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const preset = useModelStore((state) => state.sharpenPreset) as PrecisionPreset | null;
   const calculating = useModelStore((state) => state.calculating);
   const cancel = useModelStore((state) => state.calcCancel);

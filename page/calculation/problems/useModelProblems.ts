@@ -72,7 +72,7 @@ function watchModel() {
     }
     const isOtherView =
       state.particle !== before.particle ||
-      state.activeDataSetId !== before.activeDataSetId ||
+      state.activeCaseId !== before.activeCaseId ||
       state.openRepairs !== before.openRepairs;
     if (isOtherView) recheck();
   });
@@ -89,13 +89,13 @@ function modelProblems(): ModelProblems {
 }
 
 function checkModel(): ModelProblems {
-  const { particle, openRepairs, activeDataSetId } = useModelStore.getState();
+  const { particle, openRepairs, activeCaseId } = useModelStore.getState();
   const diagnostics = [
     ...findModelProblems(settled, functionsMeta()),
     ...checkDdConvergence(settled),
     ...checkMixedJoinPass(settled, particle),
     ...checkDdCorrelationBreak(settled, particle),
-    ...architectureProblems(settled, particle, caseById(settled, activeDataSetId)),
+    ...architectureProblems(settled, particle, caseById(settled, activeCaseId)),
     ...dynamicNameRepairIssues(settled, openRepairs),
   ];
   const byNode = new Map<string, ModelProblem[]>();

@@ -55,7 +55,7 @@ const store = useModelStore.getState;
 function OpenRoutingDialog({ network }: { network: Network }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const dynamicResult = useModelStore((state) => state.dbnResults[network.id]?.result);
   const [picked, setPicked] = useState<string | null>(null);
   const kinds = useEngineExactKinds();

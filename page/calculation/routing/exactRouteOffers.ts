@@ -240,8 +240,8 @@ export function useRunToPrecision(): (maximum: number) => void {
   }, []);
   return useCallback(
     (maximum: number) => {
-      const { model, activeDataSetId, calculating, lastRunRequest } = useModelStore.getState();
-      const { startCount } = runToPrecisionOffer(model, activeDataSetId, calculating);
+      const { model, activeCaseId, calculating, lastRunRequest } = useModelStore.getState();
+      const { startCount } = runToPrecisionOffer(model, activeCaseId, calculating);
       void calculate(
         runToPrecisionRequest(lastRunRequest, takesOffered, maximum, startCount, maxParticlesUsed(model)),
       );

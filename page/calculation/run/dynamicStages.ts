@@ -54,9 +54,9 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
   }
   const { dbnIds } = stage;
   const together = async (caseId?: string): Promise<StageOutcome> => {
-    const { model, activeDataSetId } = useModelStore.getState();
+    const { model, activeCaseId } = useModelStore.getState();
     const where = caseId === undefined ? '' : ` in ${caseId}`;
-    const group = sharedHubGroups(model, dbnIds, caseId ?? activeDataSetId).groups.find(({ chains }) =>
+    const group = sharedHubGroups(model, dbnIds, caseId ?? activeCaseId).groups.find(({ chains }) =>
       dbnIds.every((id) => chains.includes(id)),
     );
     const outcome = group

@@ -132,7 +132,7 @@ function unlockModel(warnings: string[]) {
 
 function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok' | 'discarded' {
   const { model, caseIds, networkIds, source, auto } = run;
-  const { model: open, activeDataSetId, ...store } = useModelStore.getState();
+  const { model: open, activeCaseId, ...store } = useModelStore.getState();
   store.setCalcError(null);
   store.applyCaseCalcOutcome(caseIds, {});
   if (!isStillCalculatedFrom(model, open, caseIds)) {
@@ -149,7 +149,7 @@ function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok
       });
     return 'discarded';
   }
-  const calculated = updateCurrentBounds(applyResults(open, results, { merge: true }), activeDataSetId);
+  const calculated = updateCurrentBounds(applyResults(open, results, { merge: true }), activeCaseId);
   const networks = networkIds?.length ?? null;
   const record = calcRunRecord(results, { ms, networks, cases: caseIds.length, source });
   store.setCalculating(false);

@@ -232,11 +232,11 @@ function notePrecisionRun(
   elapsedMs: number,
   opens: boolean,
 ) {
-  const { model, activeDataSetId, setLastAccuracyRun, setAccuracyRunOpen } = useModelStore.getState();
+  const { model, activeCaseId, setLastAccuracyRun, setAccuracyRunOpen } = useModelStore.getState();
   const settings = model.settings?.particle;
   setLastAccuracyRun({
     at: Date.now(),
-    dataSetId: activeDataSetId,
+    dataSetId: activeCaseId,
     target: sharpenTarget(sharpen, refine.target, settings),
     max: maxParticles || refineMaxOf(settings),
     startCount: refine.startCount,
@@ -252,8 +252,8 @@ const TELL_FROM_MS = 5000;
 
 /** Tells of a calculation that took long and left sampling errors; false when there was nothing to tell. */
 export function tellCalculated(ms: number, more = ''): boolean {
-  const { model, activeDataSetId } = useModelStore.getState();
-  const shown = caseById(model, activeDataSetId) ?? model.dataSets[0];
+  const { model, activeCaseId } = useModelStore.getState();
+  const shown = caseById(model, activeCaseId) ?? model.dataSets[0];
   if (ms < TELL_FROM_MS || shown?.engine !== 'particle' || !sampledResultCounts(model, shown).sampled)
     return false;
   notify({

@@ -71,7 +71,7 @@ export function ObservationEntry({ nodeId, continuous, states, caseId, observed 
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const networkId = useModelStore((state) => state.activeNetworkId);
-  const shownCase = useModelStore((state) => caseId ?? state.activeDataSetId);
+  const shownCase = useModelStore((state) => caseId ?? state.activeCaseId);
   const [intervening, setIntervening] = useState(false);
   const { observationFor, clearObservation, clearIntervention } = useModelStore.getState();
   const network = networkById(model, networkId);

@@ -108,8 +108,8 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
 
 /** What a run of particles says of the states that none of them reached. */
 function particleBounds(networkId: string, nodeId: string) {
-  const { model, activeDataSetId } = useModelStore.getState();
-  const each = model.dataSets.find(({ id }) => id === activeDataSetId);
+  const { model, activeCaseId } = useModelStore.getState();
+  const each = model.dataSets.find(({ id }) => id === activeCaseId);
   if (each?.engine !== 'particle') return {};
   const ss = findObservationEntry(each.results, networkId, nodeId)?.summaryStatistics;
   const exactness = figureExactness(model, each, networkId, nodeId, ss);

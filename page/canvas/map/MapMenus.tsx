@@ -259,8 +259,8 @@ function GroupMenu({ request: { groupId }, drawn }: MapMenuProps<{ groupId: stri
 function MapPaneMenu({ request: { at }, drawn: { model } }: MapMenuProps<{ at: Position }>) {
   const flow = useMapFlow();
   const isBuilding = useIsBuilding();
-  const needsCalc = useModelStore(({ activeDataSetId }) => {
-    const shown = caseById(model, activeDataSetId);
+  const needsCalc = useModelStore(({ activeCaseId }) => {
+    const shown = caseById(model, activeCaseId);
     return model.networks.some((network) => networkNeedsCalc(network, shown));
   });
   return (

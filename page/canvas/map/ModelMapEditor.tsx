@@ -207,7 +207,7 @@ function pressFocused({ key, target }: KeyboardEvent) {
 
 /** Networks that need calculating stay lit, and go out when they are calculated. */
 function useNeedsCalcHighlight({ model }: DrawnMap) {
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is told again when one of them changes
   useEffect(() => useModelStore.getState().recomputeNeedsCalcHighlight(), [model, caseId]);
 }

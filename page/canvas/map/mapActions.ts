@@ -99,9 +99,9 @@ async function savePicture(flow: MapFlow, format: PictureFormat) {
 
 /** How every network was calculated, for a spreadsheet. */
 export async function copyDiagnostics() {
-  const { model: whole, activeDataSetId, notify } = useModelStore.getState();
+  const { model: whole, activeCaseId, notify } = useModelStore.getState();
   const model = mapModelOf(whole);
-  const shown = caseById(model, activeDataSetId);
+  const shown = caseById(model, activeCaseId);
   const hint = shown?.engine ? '' : ' (No results yet — calculate first.)';
   try {
     await navigator.clipboard.writeText(modelDiagnosticsTsv(model, shown));

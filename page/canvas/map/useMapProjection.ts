@@ -107,7 +107,7 @@ function useDecoratedNodes(
   groupNodes: CollapsedModel['groupNodes'],
 ): DrawnMap['nodes'] {
   const activeId = useModelStore((state) => state.activeNetworkId);
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const cards = useMemo(() => {
     const shown = caseById(model, caseId);
     return nodes.map((card): CardNode => {

@@ -74,10 +74,10 @@ const useStyles = makeStyles({
 /** What a causal network has beyond others: do() settings in the active case, and unmeasured common causes. */
 export function CausalToolbar({ networkId }: { networkId: string }) {
   const styles = useStyles();
-  const { model, activeDataSetId, selectedNodeIds, usageMode } = useModelStore(
+  const { model, activeCaseId, selectedNodeIds, usageMode } = useModelStore(
     useShallow((state) => ({
       model: state.model,
-      activeDataSetId: state.activeDataSetId,
+      activeCaseId: state.activeCaseId,
       selectedNodeIds: state.selectedNodeIds,
       usageMode: state.usageMode,
     })),
@@ -85,12 +85,12 @@ export function CausalToolbar({ networkId }: { networkId: string }) {
   const network = model.networks.find(({ id }) => id === networkId);
   if (network?.kind !== 'causal') return null;
   const editable = isBuildMode(usageMode) && !isGeneratedNetwork(network);
-  const activeCase = model.dataSets.find(({ id }) => id === activeDataSetId);
-  const caseLabel = activeDataSetId || model.dataSets[0]?.id || '—';
+  const activeCase = model.dataSets.find(({ id }) => id === activeCaseId);
+  const caseLabel = activeCaseId || model.dataSets[0]?.id || '—';
   const set = interventionsIn(activeCase, networkId);
   const node =
     selectedNodeIds.length === 1 ? network.nodes.find(({ id }) => id === selectedNodeIds[0]) : undefined;
-  const place = { network, caseId: activeDataSetId, caseLabel, node, set };
+  const place = { network, caseId: activeCaseId, caseLabel, node, set };
   return (
     <div className={styles.box}>
       <div className={styles.row}>
@@ -168,7 +168,7 @@ function CaseSwitcher({ label }: { label: string }) {
           selectedOptions={[label]}
           disabled={model.dataSets.length <= 1}
           onOptionSelect={(_, { optionValue }) =>
-            optionValue && useModelStore.getState().setActiveDataSet(optionValue)
+            optionValue && useModelStore.getState().setActiveCase(optionValue)
           }
         >
           {ownCases(model).map(({ id }) => (

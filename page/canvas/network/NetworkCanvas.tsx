@@ -273,7 +273,7 @@ function useCanvasSize() {
 /** What is d-connected with a node changes with the network and the findings. */
 function useConnectionTrace() {
   const model = useModelStore((state) => state.model);
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const focus = useModelStore((state) => state.dcFocus);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is told again when one of them changes
   useEffect(() => {

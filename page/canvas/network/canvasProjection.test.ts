@@ -137,6 +137,6 @@ test('the shown cases keep the colours of their place among the user’s own', (
     ['2', false],
     ['3', true],
   ]);
-  expect(shown[0].color).toBe(shownCases(model, { activeDataSetId: '2' })[0].color);
+  expect(shown[0].color).toBe(shownCases(model, { activeCaseId: '2' })[0].color);
   expect(shownCases(model)[0].id).toBe('1');
 });

@@ -12,7 +12,7 @@ const network = () => getState().model.networks[0];
 function openWith(present: Intervention[]) {
   setState({
     activeNetworkId: 'net',
-    activeDataSetId: 'Case 1',
+    activeCaseId: 'Case 1',
     model: {
       networks: [
         { id: 'net', name: 'Net', kind: 'causal', links: [], nodes: ['level', 'rain', 'pump'].map(node) },

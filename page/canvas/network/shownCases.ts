@@ -6,11 +6,11 @@ import type { ShownCase } from './canvasProjection';
 /** The cases whose figures the cards show: the chosen ones, else the active one, else the first. */
 export function shownCases(
   model: Model,
-  { shownCaseIds = [], activeDataSetId = '', caseCalcErrors = {} }: ShownCaseChoice = {},
+  { shownCaseIds = [], activeCaseId = '', caseCalcErrors = {} }: ShownCaseChoice = {},
 ): ShownCase[] {
   const own = ownCases(model);
   const chosen = own.filter(({ id }) => shownCaseIds.includes(id));
-  const single = own.find(({ id }) => id === activeDataSetId) ?? own[0];
+  const single = own.find(({ id }) => id === activeCaseId) ?? own[0];
   return (chosen.length || !single ? chosen : [single]).map((each) => ({
     id: each.id,
     color: paletteColor(own.indexOf(each)),
@@ -20,6 +20,6 @@ export function shownCases(
 
 interface ShownCaseChoice {
   shownCaseIds?: string[];
-  activeDataSetId?: string;
+  activeCaseId?: string;
   caseCalcErrors?: Record<string, string>;
 }

@@ -45,7 +45,7 @@ export interface ArcInfluences extends Omit<Reading, 'influences'> {
 export function useArcInfluence(hasLinks: boolean): ArcInfluences {
   const isShown = useModelStore(isInfluenceShown);
   const networkId = useModelStore((state) => state.activeNetworkId);
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const lastFullCalcMs = useModelStore((state) => state.lastFullCalcMs);
   const isCalculated = useModelStore(({ model }) => isShown && hasResults(model, networkId, caseId));
   const [reading, setReading] = useState(NOTHING);

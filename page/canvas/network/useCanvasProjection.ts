@@ -57,7 +57,7 @@ export function useCanvasProjection(): DrawnNetwork {
     useShallow((state) => ({
       model: state.model,
       networkId,
-      activeDataSetId: state.activeDataSetId,
+      activeCaseId: state.activeCaseId,
       shownCaseIds: state.shownCaseIds,
       caseCalcErrors: state.caseCalcErrors,
       showTypes: state.showNodeTypes,

@@ -38,7 +38,7 @@ export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): 
     try {
       const calcId = newUuid();
       controller.signal.addEventListener('abort', () => void cancelCalculation(calcId));
-      const { activeDataSetId: caseId } = store();
+      const { activeCaseId: caseId } = store();
       await calculateForAnalysis(caseId ? [caseId] : [], {
         source: 'Arc strengths',
         label: 'Generating particle cloud (TRAVEX)…',

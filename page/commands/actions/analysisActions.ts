@@ -6,12 +6,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 
 /** Adds an analysis of the active network in the active case and opens it. `word` begins its title: "Risk 2". */
 export function openAnalysisOfKind(kind: AnalysisKind, word: string, view?: string): void {
-  const {
-    model,
-    activeNetworkId: networkId,
-    activeDataSetId: dataSetId,
-    ...store
-  } = useModelStore.getState();
+  const { model, activeNetworkId: networkId, activeCaseId: dataSetId, ...store } = useModelStore.getState();
   if (!networkById(model, networkId)) return;
   const count = (model.analyses ?? []).filter(
     (each) => each.kind === kind && each.scope.networkId === networkId,
@@ -27,12 +22,12 @@ export function openAnalysisOfKind(kind: AnalysisKind, word: string, view?: stri
 
 /** Opens the newest analysis of the active network and case on one of its views; a new one when there is none. */
 export function openOnView(kind: AnalysisKind, word: string, view: string): void {
-  const { model, activeNetworkId, activeDataSetId, openAnalysis } = useModelStore.getState();
+  const { model, activeNetworkId, activeCaseId, openAnalysis } = useModelStore.getState();
   const newest = model.analyses?.findLast(
     (each) =>
       each.kind === kind &&
       each.scope.networkId === activeNetworkId &&
-      (each.scope.dataSetId ?? '') === activeDataSetId,
+      (each.scope.dataSetId ?? '') === activeCaseId,
   );
   if (newest) openAnalysis(newest.id, view);
   else openAnalysisOfKind(kind, word, view);

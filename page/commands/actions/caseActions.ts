@@ -23,8 +23,8 @@ export function showDataSets() {
 }
 
 export async function renameCase() {
-  const { activeDataSetId: caseId, askPrompt } = store();
+  const { activeCaseId: caseId, askPrompt } = store();
   showCases();
   const name = await askPrompt('Rename case', { label: 'Case name', value: caseId });
-  if (name) store().renameDataSet(caseId, name);
+  if (name) store().renameCase(caseId, name);
 }

@@ -36,8 +36,8 @@ export function causalCommands(now: CommandConditions): Command[] {
       icon: EraserRegular,
       enabled: mayChange && now.isIntervened,
       run() {
-        const { activeNetworkId, activeDataSetId, selectedNodeIds } = store();
-        clearInterventions(activeNetworkId, activeDataSetId, selectedNodeIds[0]);
+        const { activeNetworkId, activeCaseId, selectedNodeIds } = store();
+        clearInterventions(activeNetworkId, activeCaseId, selectedNodeIds[0]);
       },
     },
     {
@@ -61,7 +61,7 @@ export function causalCommands(now: CommandConditions): Command[] {
 /** Sets the selected node in the active case: to a state when it has some, else to a number. */
 async function askIntervention() {
   showWorkspace('network');
-  const { activeDataSetId: caseId, selectedNodeIds, askChoice, setIntervention } = store();
+  const { activeCaseId: caseId, selectedNodeIds, askChoice, setIntervention } = store();
   const network = activeNetwork();
   const node = network.nodes.find(({ id }) => id === selectedNodeIds[0]);
   if (!node) return;

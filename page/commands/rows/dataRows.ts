@@ -65,7 +65,7 @@ export function dataRows(now: CommandConditions): Command[] {
 function caseRows({ idle, cases }: CommandConditions) {
   const ofActiveCase = (act: (caseId: string) => unknown) => () => {
     showCases();
-    act(store().activeDataSetId);
+    act(store().activeCaseId);
   };
   return [
     {
@@ -73,14 +73,14 @@ function caseRows({ idle, cases }: CommandConditions) {
       label: 'New empty case',
       icon: AddRegular,
       enabled: idle,
-      run: ofActiveCase(() => store().addDataSet()),
+      run: ofActiveCase(() => store().addCase()),
     },
     {
       id: 'data.duplicateCase',
       label: 'Duplicate case (with its observations)',
       icon: CopyAddRegular,
       enabled: idle,
-      run: ofActiveCase((id) => store().cloneDataSet(id)),
+      run: ofActiveCase((id) => store().cloneCase(id)),
     },
     { id: 'data.renameCase', label: 'Rename case', icon: RenameRegular, enabled: idle, run: renameCase },
     {
@@ -88,7 +88,7 @@ function caseRows({ idle, cases }: CommandConditions) {
       label: 'Clear all observations',
       icon: EraserRegular,
       enabled: idle,
-      run: ofActiveCase((id) => store().clearDataSet(id)),
+      run: ofActiveCase((id) => store().clearCase(id)),
     },
     {
       id: 'data.deleteCase',
@@ -96,7 +96,7 @@ function caseRows({ idle, cases }: CommandConditions) {
       icon: DeleteRegular,
       enabled: idle && cases > 1,
       danger: true,
-      run: ofActiveCase((id) => store().deleteDataSet(id)),
+      run: ofActiveCase((id) => store().deleteCase(id)),
     },
     {
       id: 'file.importCases',

@@ -289,7 +289,7 @@ function ShowAll({ count, onClick }: { count: number; onClick(): void }) {
 }
 
 function CopyMenu({ content, say }: Pick<CaseGridToolbarProps, 'content' | 'say'>) {
-  const activeId = useModelStore((state) => state.activeDataSetId);
+  const activeId = useModelStore((state) => state.activeCaseId);
   const { networks, caseIds, selection } = content;
   return (
     <Menu surfaceMotion={fadeMotion}>

@@ -123,9 +123,9 @@ export async function exportCases(): Promise<Said> {
 }
 
 export async function exportCaseTemplate(): Promise<Said> {
-  const { model, activeDataSetId } = store();
-  const text = writeLegacyCasesFile(model, activeDataSetId);
-  return save(text, `${activeDataSetId}.csv`, `Exported case ${activeDataSetId} as the desktop template`);
+  const { model, activeCaseId } = store();
+  const text = writeLegacyCasesFile(model, activeCaseId);
+  return save(text, `${activeCaseId}.csv`, `Exported case ${activeCaseId} as the desktop template`);
 }
 
 /** After a cancelled dialog there is nothing to say. */
@@ -161,13 +161,13 @@ async function importCasesFile() {
   if (store().calculating) return READ_ONLY;
   const file = await pickTextFile('.csv,text/csv');
   if (!file) return null;
-  const { model, activeDataSetId, calculating, applyObservationEdits } = store();
+  const { model, activeCaseId, calculating, applyObservationEdits } = store();
   if (calculating) return READ_ONLY;
-  const { edits, summary, mode } = importCasesText(model, file.text, activeDataSetId);
+  const { edits, summary, mode } = importCasesText(model, file.text, activeCaseId);
   if (edits.length) applyObservationEdits(edits);
   return {
     name: file.name,
     summary,
-    into: mode === 'java' ? ` (Java file → case "${activeDataSetId}")` : '',
+    into: mode === 'java' ? ` (Java file → case "${activeCaseId}")` : '',
   };
 }

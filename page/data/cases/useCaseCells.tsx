@@ -61,11 +61,11 @@ export function useCaseCells({ rows, cases, selection, isUse, say, read, onSelec
   const styles = useStyles();
   const ink = useInk();
   const facts = useCaseCellFacts();
-  const activeId = useModelStore((state) => state.activeDataSetId);
+  const activeId = useModelStore((state) => state.activeCaseId);
   const isResults = useModelStore((state) => state.dataTableMode === 'results');
   const casesAsRows = useModelStore((state) => state.caseTableLayout === 'casesAsRows');
   const counts = { rows: rows.length, cases: cases.length };
-  const { setActiveNetwork, selectNode, setActiveDataSet } = useModelStore.getState();
+  const { setActiveNetwork, selectNode, setActiveCase } = useModelStore.getState();
   /** The cell where the mouse was pressed; while it is down, moving on selects. */
   const pressed = useRef({ row: 0, shownCase: 0, dragging: false });
 
@@ -116,7 +116,7 @@ export function useCaseCells({ rows, cases, selection, isUse, say, read, onSelec
           selected={!!selection.cases && isInSpan(selection.cases, place)}
           isUse={isUse}
           onSelect={(extend) => {
-            if (!extend || isUse) setActiveDataSet(id);
+            if (!extend || isUse) setActiveCase(id);
             if (!isUse) onSelect({ ...selection, cases: extendedSpan(selection.cases, place, extend) });
           }}
           onCopy={() => say(copyCases(networks, [id]))}

@@ -51,7 +51,7 @@ export function DynamicNetworkPanel({ networkId }: { networkId: string }) {
 function Panel({ model, network }: { model: Model; network: Network }) {
   const styles = useStyles();
   const { id, name } = network;
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const stored = useModelStore((state) => state.dbnResults[id]);
   const plan = useMemo(() => plannedStepIn(model, id, caseId), [model, id, caseId]);
   const { step } = plan;

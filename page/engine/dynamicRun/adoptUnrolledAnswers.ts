@@ -16,8 +16,8 @@ export function adoptUnrolledAnswers(): void {
 }
 
 function adoptAnswers(networkId: string) {
-  const { model, activeDataSetId, dbnResults, setDbnResult } = useModelStore.getState();
-  const shown = caseById(model, activeDataSetId);
+  const { model, activeCaseId, dbnResults, setDbnResult } = useModelStore.getState();
+  const shown = caseById(model, activeCaseId);
   const views = unrolledViewsOf(model, networkId);
   const { step } = plannedStepNow(networkId);
   if (!views.length || !shown?.results.length || !step || writtenOutClash(step)) return;

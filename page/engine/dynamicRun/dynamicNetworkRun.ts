@@ -42,14 +42,14 @@ export async function calculateDynamicNetwork(
   { precision }: DynamicRunOptions = {},
 ): Promise<boolean> {
   if (isCalculationRunning()) return false;
-  const { model, activeDataSetId } = useModelStore.getState();
+  const { model, activeCaseId } = useModelStore.getState();
   const name = nameOf(model, networkId);
   const preview = plannedStepNow(networkId);
   if (!preview.step) {
     tellProblems(networkId, `${name} cannot be calculated yet`, preview);
     return false;
   }
-  const caseId = activeOrFirstCaseId(model, activeDataSetId);
+  const caseId = activeOrFirstCaseId(model, activeCaseId);
   const calculate = async (run: DbnRun) => {
     const step = stepOf(await stepWithDraws(networkId));
     const handover = handoverIn(model, networkId, caseId);
@@ -128,8 +128,8 @@ export async function calculateDynamicNetworkCases(
 
 /** The plan that a run sends: the nodes that feed the network come with their draws, where the engine has them. */
 export async function stepWithDraws(networkId: string, caseId?: string): Promise<PlannedStep> {
-  const { model, activeDataSetId } = useModelStore.getState();
-  const shown = caseId ?? activeOrFirstCaseId(model, activeDataSetId);
+  const { model, activeCaseId } = useModelStore.getState();
+  const shown = caseId ?? activeOrFirstCaseId(model, activeCaseId);
   const keyOf = (network: string, node: string) => JSON.stringify([network, node]);
   const fetched = await Promise.all(
     sourcesNeedingDraws(model, networkId).map(async ({ net, node }) => {

@@ -15,7 +15,7 @@ export const RUN_AGAIN = 'again:';
 
 /** The network's step plan in the active case, without the draws of what feeds it. */
 export function currentDbnStep(networkId: string): DbnStepPlan | null {
-  return caseDbnStep(networkId, useModelStore.getState().activeDataSetId);
+  return caseDbnStep(networkId, useModelStore.getState().activeCaseId);
 }
 
 export function caseDbnStep(networkId: string, caseId: string): DbnStepPlan | null {
@@ -24,8 +24,8 @@ export function caseDbnStep(networkId: string, caseId: string): DbnStepPlan | nu
 
 /** The same with what stands against a plan; without a case it is that of the active one. */
 export function plannedStepNow(networkId: string, caseId?: string): PlannedStep {
-  const { model, activeDataSetId } = useModelStore.getState();
-  return plannedStepIn(model, networkId, caseId ?? activeDataSetId);
+  const { model, activeCaseId } = useModelStore.getState();
+  return plannedStepIn(model, networkId, caseId ?? activeCaseId);
 }
 
 /** By default a source's mean stands for its draws. */
@@ -46,9 +46,9 @@ export function dbnStepKeyNow(
   caseId?: string,
   precision?: DbnPrecisionRequest | null,
 ): string | null {
-  const { model, dbnResults, activeDataSetId } = useModelStore.getState();
+  const { model, dbnResults, activeCaseId } = useModelStore.getState();
   const network = networkById(model, networkId);
-  const dataSet = caseById(model, caseId ?? activeDataSetId) ?? model.dataSets[0];
+  const dataSet = caseById(model, caseId ?? activeCaseId) ?? model.dataSets[0];
   if (!network || !dataSet) return null;
   const stored = caseId === undefined ? dbnResults[networkId] : network.dbnCaseResults?.[caseId];
   const lacksLaw = !!stored?.result.paths?.lawDropped && feedsOrdinaryNetwork(model, networkId);

@@ -45,7 +45,7 @@ interface ConnectionRowProps {
 export function ConnectionRow({ networkId, link, dir, family }: ConnectionRowProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const links = family?.links ?? [link];
   const isLit = useModelStore(({ highlight }) => !!highlight?.edges.includes(networkLinkKey(link)));
   const note = linkRoutingNote(caseById(model, caseId), link);

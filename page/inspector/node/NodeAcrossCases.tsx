@@ -49,7 +49,7 @@ export function NodeAcrossCases({ node }: { node: Node }) {
   const ink = useInk();
   const networkId = useCurrentNetworkId();
   const model = useModelStore((state) => state.model);
-  const activeId = useModelStore((state) => state.activeDataSetId);
+  const activeId = useModelStore((state) => state.activeCaseId);
   const cases = ownCases(model);
   if (cases.length <= 1) return null;
   return (
@@ -70,7 +70,7 @@ export function NodeAcrossCases({ node }: { node: Node }) {
                 type="button"
                 aria-current={active}
                 className={mergeClasses(styles.name, active && styles.active)}
-                onClick={() => useModelStore.getState().setActiveDataSet(id)}
+                onClick={() => useModelStore.getState().setActiveCase(id)}
               >
                 <ColorSwatch index={i} />
                 <span className={styles.cut}>{id}</span>

@@ -33,7 +33,7 @@ const useStyles = makeStyles({
 export function ObservationCard({ node }: { node: Node }) {
   const styles = useStyles();
   const networkId = useCurrentNetworkId();
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const model = useModelStore((state) => state.model);
   const { observationFor, setObservation, clearObservation, clearIntervention } = useModelStore.getState();
   const entries = observationFor(node.id, caseId, networkId)?.entries ?? [];

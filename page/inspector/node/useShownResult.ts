@@ -22,7 +22,7 @@ export interface ShownResult {
 export function useShownResult(node: Node | undefined): ShownResult {
   const networkId = useCurrentNetworkId();
   const model = useModelStore((state) => state.model);
-  const active = useModelStore((state) => state.activeDataSetId);
+  const active = useModelStore((state) => state.activeCaseId);
   const resultFor = useModelStore((state) => state.nodeResultFor);
   const step = useDbnStepLabel(networkId);
   const [choice, setChoice] = useState({ nodeId: '', caseId: '' });

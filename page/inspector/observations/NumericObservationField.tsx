@@ -89,7 +89,7 @@ function useFlaggedValue({ node, caseId, networkId, entry }: NumericObservationF
     model,
     useModelStore((state) => networkId ?? state.activeNetworkId),
   );
-  const shownCase = useModelStore((state) => caseId ?? state.activeDataSetId);
+  const shownCase = useModelStore((state) => caseId ?? state.activeCaseId);
   const failed = useModelStore((state) => !!state.calcError);
   const value = entry?.censoring || !String(entry?.value ?? '').trim() ? Number.NaN : Number(entry!.value);
   const problem = entryProblem(value, model, network, node, shownCase);

@@ -36,7 +36,7 @@ const NONE = '__none__';
 export function ObservationCell({ node, caseId, networkId }: EntryPlace) {
   const model = useModelStore((state) => state.model);
   const activeNetworkId = useModelStore((state) => state.activeNetworkId);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const particle = useModelStore((state) => state.particle);
   const [intervening, setIntervening] = useState(false);
   const styles = useStyles();

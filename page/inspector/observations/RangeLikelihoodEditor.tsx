@@ -27,9 +27,9 @@ export function RangeLikelihoodEditor({ node, caseId, networkId }: EntryPlace) {
     const row = rows[position];
     const weight = Math.max(0, weightIn(texts[position] ?? ''));
     if (!row || weight === (row.weight ?? 0)) return;
-    const { activeDataSetId, activeNetworkId, applyObservationEdits } = useModelStore.getState();
+    const { activeCaseId, activeNetworkId, applyObservationEdits } = useModelStore.getState();
     const place = {
-      dataSetId: caseId ?? activeDataSetId,
+      dataSetId: caseId ?? activeCaseId,
       networkId: networkId ?? activeNetworkId,
       nodeId: node.id,
     };

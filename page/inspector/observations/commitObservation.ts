@@ -27,7 +27,7 @@ export function commitNumericObservation(
   const store = useModelStore.getState();
   const network = networkById(store.model, networkId ?? store.activeNetworkId);
   const isAllowed = (value: number) => {
-    const problem = entryProblem(value, store.model, network, node, caseId ?? store.activeDataSetId);
+    const problem = entryProblem(value, store.model, network, node, caseId ?? store.activeCaseId);
     if (problem?.level !== 'block') return true;
     store.notify('Value out of range', problem.message);
     return false;

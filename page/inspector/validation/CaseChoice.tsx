@@ -24,7 +24,7 @@ interface CaseChoiceProps {
 export function CaseChoice({ label, value, onChange, none, placeholder, marksActive }: CaseChoiceProps) {
   const styles = useStyles();
   const cases = ownCases(useModelStore((state) => state.model));
-  const activeId = useModelStore((state) => state.activeDataSetId);
+  const activeId = useModelStore((state) => state.activeCaseId);
   const nameOf = (id: string) => (marksActive && id === activeId ? `${id} (active)` : id);
   return (
     <Dropdown

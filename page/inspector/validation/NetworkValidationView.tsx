@@ -36,7 +36,7 @@ const store = useModelStore.getState;
 export function NetworkValidationView({ network }: { network: Network }) {
   const styles = useValidationStyles();
   const model = useModelStore((state) => state.model);
-  const activeId = useModelStore((state) => state.activeDataSetId);
+  const activeId = useModelStore((state) => state.activeCaseId);
   const [picked, setPicked] = useState('');
   const [filter, setFilter] = useState('');
   const shown = caseById(model, picked) ?? caseById(model, activeId);
@@ -110,7 +110,7 @@ function NodesTable({ network, dataSet, filter }: NodesTableProps) {
   const styles = useValidationStyles();
   const table = useTableStyles();
   const model = useModelStore((state) => state.model);
-  const activeId = useModelStore((state) => state.activeDataSetId);
+  const activeId = useModelStore((state) => state.activeCaseId);
   const nodes = network.nodes.filter(
     (node) => isContinuousNode(node) && `${node.name} ${node.id}`.toLowerCase().includes(filter),
   );

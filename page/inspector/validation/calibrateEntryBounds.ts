@@ -24,8 +24,8 @@ export interface Calibration {
 
 /** Calculates the model once and takes the range of each result as what may be entered for the node. */
 export async function calibrateEntryBounds(basis: Basis, caseId?: string): Promise<Calibration> {
-  const { model, activeDataSetId, particle, setCalibrating } = useModelStore.getState();
-  const basisCase = basis === 'current' ? (caseId ?? activeDataSetId) : undefined;
+  const { model, activeCaseId, particle, setCalibrating } = useModelStore.getState();
+  const basisCase = basis === 'current' ? (caseId ?? activeCaseId) : undefined;
   const observations = (basisCase && caseById(model, basisCase)?.observations) || [];
   const calibration: Case = { id: CALIBRATION_CASE_ID, observations, results: [] };
   const failed = (error: string): Calibration => ({ ok: false, count: 0, networks: 0, error });

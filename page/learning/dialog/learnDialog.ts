@@ -57,7 +57,7 @@ export function changeForm(change: Partial<DialogForm> | ((form: DialogForm) => 
 /** Counts and priors may have been edited in the network itself since it was built. */
 async function readNetworkBack(opening: number) {
   const { editId, form: loaded } = useLearnDialog.getState();
-  const { model, activeDataSetId, activeNetworkId } = useModelStore.getState();
+  const { model, activeCaseId, activeNetworkId } = useModelStore.getState();
   const edited = model.constructs!.find(({ id }) => id === editId)!;
   const network = editedNetwork({ editId }, model) ?? networkById(model, activeNetworkId);
   if (!network) return;
@@ -67,7 +67,7 @@ async function readNetworkBack(opening: number) {
     spec: edited.spec,
     network: { id: network.id, nodes: network.nodes },
     members: group?.members.map(memberNodeId) ?? [],
-    observations: caseById(model, activeOrFirstCaseId(model, activeDataSetId))?.observations ?? [],
+    observations: caseById(model, activeOrFirstCaseId(model, activeCaseId))?.observations ?? [],
   }).catch(() => undefined);
   const now = useLearnDialog.getState();
   // What the user has typed meanwhile counts more.

@@ -12,11 +12,11 @@ type Answers = Pick<StoreState, 'model' | 'dbnResults'>;
 
 /** The stored answers of dynamic networks under other keys, in the model and beside it. */
 export function withAnswerKeys(
-  { model, dbnResults, activeDataSetId }: Answers & Pick<StoreState, 'activeDataSetId'>,
+  { model, dbnResults, activeCaseId }: Answers & Pick<StoreState, 'activeCaseId'>,
   keys: AnswerKeys,
 ): Answers {
   const shown = Object.entries(keys).flatMap(([id, { key, byCase }]) => {
-    const shownKey = key ?? byCase?.[activeDataSetId];
+    const shownKey = key ?? byCase?.[activeCaseId];
     return shownKey === undefined ? [] : [[id, shownKey] as const];
   });
   const shownKeys = new Map(shown);

@@ -63,11 +63,11 @@ test('a deleted analysis takes along what it generated', () => {
     derivedFor: { network: 'twin', analysisId: 'a' },
   });
   const store = storeWith(model);
-  store.setState({ activeDataSetId: 'What if' });
+  store.setState({ activeCaseId: 'What if' });
   store.getState().deleteAnalysis('a');
   expect(store.getState()).toMatchObject({
     activeNetworkId: 'weather',
-    activeDataSetId: 'Case 1',
+    activeCaseId: 'Case 1',
     model: { networks: [{ id: 'weather' }, { id: 'road' }], analyses: [{ id: 'b' }], links: [{}] },
   });
   expect(store.getState().model.dataSets).toHaveLength(2);

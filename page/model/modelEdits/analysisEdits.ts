@@ -124,14 +124,14 @@ export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreToo
       return guardedUpdate({ model: { ...model, analyses } }) ? copy.id : '';
     },
     deleteAnalysis(analysisId) {
-      const { model, activeNetworkId, activeDataSetId } = get();
+      const { model, activeNetworkId, activeCaseId } = get();
       if (!analysisById(analysisId)) return;
       const without = withoutGeneratedBy(model, [analysisId]);
       const shown = networkById(without, activeNetworkId) ?? userNetworks(without)[0] ?? without.networks[0];
       guardedUpdate({
         model: { ...without, analyses: model.analyses!.filter(({ id }) => id !== analysisId) },
         activeNetworkId: shown?.id ?? '',
-        activeDataSetId: activeOrFirstCaseId(without, activeDataSetId),
+        activeCaseId: activeOrFirstCaseId(without, activeCaseId),
       });
     },
     setAnalysisResult(analysisId, data, engine, { from, caseIds, settings, scope }) {

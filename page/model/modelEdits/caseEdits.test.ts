@@ -5,15 +5,15 @@ import { linkedModel, linkedStore, storeWith } from '../store/testing/storeFixtu
 
 test('cases get free names, and the new one is shown', () => {
   const store = linkedStore();
-  const { addDataSet, cloneDataSet, renameDataSet, deleteDataSet } = store.getState();
-  expect(addDataSet()).toBe('Case 3');
-  expect(addDataSet(' Case 1 ')).toBe('Case 1 (2)');
-  expect(cloneDataSet('Case 1')).toBe('Case 1 (copy)');
-  expect(cloneDataSet('Case 1')).toBe('Case 1 (copy) (2)');
-  expect(cloneDataSet('nowhere')).toBe('');
-  renameDataSet('Case 3', 'Case 2');
-  renameDataSet('Case 2', '  ');
-  const { model, activeDataSetId } = store.getState();
+  const { addCase, cloneCase, renameCase, deleteCase } = store.getState();
+  expect(addCase()).toBe('Case 3');
+  expect(addCase(' Case 1 ')).toBe('Case 1 (2)');
+  expect(cloneCase('Case 1')).toBe('Case 1 (copy)');
+  expect(cloneCase('Case 1')).toBe('Case 1 (copy) (2)');
+  expect(cloneCase('nowhere')).toBe('');
+  renameCase('Case 3', 'Case 2');
+  renameCase('Case 2', '  ');
+  const { model, activeCaseId } = store.getState();
   expect(model.dataSets.map(({ id }) => id)).toEqual([
     'Case 1',
     'Case 1 (copy) (2)',
@@ -22,12 +22,12 @@ test('cases get free names, and the new one is shown', () => {
     'Case 2 (2)',
     'Case 1 (2)',
   ]);
-  expect(activeDataSetId).toBe('Case 1 (copy) (2)');
+  expect(activeCaseId).toBe('Case 1 (copy) (2)');
   expect(model.dataSets[1]).toMatchObject({ observations: model.dataSets[0].observations, results: [] });
 
-  for (const { id } of model.dataSets) deleteDataSet(id);
+  for (const { id } of model.dataSets) deleteCase(id);
   expect(store.getState()).toMatchObject({
-    activeDataSetId: 'Case 1 (2)',
+    activeCaseId: 'Case 1 (2)',
     model: { dataSets: [{ id: 'Case 1 (2)' }] },
   });
 });
@@ -43,7 +43,7 @@ test('a renamed case keeps its analyses, and its place among the cases shown', (
   };
   const store = linkedStore({ analyses: [analysis] });
   store.getState().toggleShownCase('Case 2');
-  store.getState().renameDataSet('Case 2', 'Flood');
+  store.getState().renameCase('Case 2', 'Flood');
   expect(store.getState()).toMatchObject({
     shownCaseIds: ['Case 1', 'Flood'],
     model: { analyses: [{ scope: { ...scope, dataSetId: 'Flood' }, settings: { dataSetId: 'Flood' } }] },
@@ -59,9 +59,9 @@ test('another case brings the answers of dynamic networks in it, also while a ca
   model.networks[1].dbnCaseResults = { 'Case 2': answer('two') };
   const store = storeWith(model);
   store.setState({ calculating: true, dbnResults: { road: answer('one') } });
-  store.getState().setActiveDataSet('Case 2');
-  expect(store.getState()).toMatchObject({ activeDataSetId: 'Case 2', dbnResults: { road: { key: 'two' } } });
-  expect(store.getState().addDataSet()).toBe('');
+  store.getState().setActiveCase('Case 2');
+  expect(store.getState()).toMatchObject({ activeCaseId: 'Case 2', dbnResults: { road: { key: 'two' } } });
+  expect(store.getState().addCase()).toBe('');
 });
 
 test('clearing a case leaves the data that a network learns from', () => {
@@ -82,7 +82,7 @@ test('clearing a case leaves the data that a network learns from', () => {
   model.dataSets[0].observations.push(...data);
   model.dataSets[1].observations.push(...data);
   const store = storeWith(model);
-  store.getState().clearDataSet('Case 1');
+  store.getState().clearCase('Case 1');
   expect(store.getState().model).toMatchObject({
     constructs: [{ data }],
     dataSets: [{ observations: data, results: [] }, { observations: data }],

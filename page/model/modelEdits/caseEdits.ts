@@ -10,18 +10,18 @@ import type { StoreState } from '../store/storeState';
 
 /** A case's id is also its name; what refers to a case follows when it is renamed. */
 export interface CaseActions {
-  setActiveDataSet(caseId: string): void;
-  /** Answers the new case's id, as does `cloneDataSet`; "" when it was refused. */
-  addDataSet(name?: string): string;
+  setActiveCase(caseId: string): void;
+  /** Answers the new case's id, as does `cloneCase`; "" when it was refused. */
+  addCase(name?: string): string;
   /** The copy has the findings of the case, without its do() settings and results. */
-  cloneDataSet(caseId: string): string;
+  cloneCase(caseId: string): string;
   /** A model always keeps a case. */
-  deleteDataSet(caseId: string): void;
-  renameDataSet(caseId: string, name: string): void;
+  deleteCase(caseId: string): void;
+  renameCase(caseId: string, name: string): void;
   reassignAnalysisCase(analysisId: string, caseId: string): void;
-  reorderDataSet(caseId: string, index: number): void;
+  reorderCase(caseId: string, index: number): void;
   /** Do() settings stay, and so do the data of learning networks, which are the same in every case. */
-  clearDataSet(caseId: string): void;
+  clearCase(caseId: string): void;
   /** Shows the case beside the others shown, or no longer. */
   toggleShownCase(caseId: string): void;
   setShownCases(caseIds: string[]): void;
@@ -31,20 +31,20 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
   function insert(added: Case, place: number): string {
     const { model } = get();
     const dataSets = model.dataSets.toSpliced(place, 0, added);
-    return guardedUpdate({ model: { ...model, dataSets }, activeDataSetId: added.id }) ? added.id : '';
+    return guardedUpdate({ model: { ...model, dataSets }, activeCaseId: added.id }) ? added.id : '';
   }
 
   return {
-    setActiveDataSet(caseId) {
+    setActiveCase(caseId) {
       const { model, dbnResults } = get();
       if (caseById(model, caseId)) guardedUpdate(activeCaseState(model, caseId, dbnResults));
     },
-    addDataSet(name = '') {
+    addCase(name = '') {
       const { dataSets } = get().model;
       const id = uniqueName(name.trim() || `Case ${dataSets.length + 1}`, idsOf(dataSets));
       return insert({ id, uid: newUuid(), observations: [], results: [] }, dataSets.length);
     },
-    cloneDataSet(caseId) {
+    cloneCase(caseId) {
       const { dataSets } = get().model;
       const original = caseById(get().model, caseId);
       if (!original) return '';
@@ -56,9 +56,9 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
       };
       return insert(copy, dataSets.indexOf(original) + 1);
     },
-    deleteDataSet(caseId) {
+    deleteCase(caseId) {
       const state = get();
-      const { model, activeDataSetId } = state;
+      const { model, activeCaseId } = state;
       const position = model.dataSets.findIndex(({ id }) => id === caseId);
       const without = withoutCase(model, caseId);
       if (position < 0 || !ownCases(without).length) return;
@@ -71,10 +71,10 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
         resultSnapshots,
         shownCaseIds: state.shownCaseIds.filter((id) => id !== caseId),
         hiddenCols: state.hiddenCols.filter((id) => id !== caseId),
-        ...(activeDataSetId === caseId && activeCaseState(without, next.id, state.dbnResults)),
+        ...(activeCaseId === caseId && activeCaseState(without, next.id, state.dbnResults)),
       });
     },
-    renameDataSet(caseId, name) {
+    renameCase(caseId, name) {
       const state = get();
       const wanted = name.trim();
       if (!wanted || !caseById(state.model, caseId)) return;
@@ -98,7 +98,7 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
       );
       guardedUpdate({ model: { ...model, analyses } });
     },
-    reorderDataSet(caseId, index) {
+    reorderCase(caseId, index) {
       const { model } = get();
       const from = model.dataSets.findIndex(({ id }) => id === caseId);
       const to = Math.min(Math.max(index, 0), model.dataSets.length - 1);
@@ -106,7 +106,7 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
       const dataSets = model.dataSets.toSpliced(from, 1).toSpliced(to, 0, model.dataSets[from]);
       guardedUpdate({ model: { ...model, dataSets } });
     },
-    clearDataSet(caseId) {
+    clearCase(caseId) {
       const { model } = get();
       if (!caseById(model, caseId)) return;
       const learned = (model.constructs ?? []).flatMap(({ network, data = [] }) => (network ? data : []));
@@ -116,8 +116,8 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
       guardedUpdate({ model: { ...model, dataSets } });
     },
     toggleShownCase(caseId) {
-      const { model, shownCaseIds, activeDataSetId } = get();
-      const shown = shownCaseIds.length ? shownCaseIds : [activeDataSetId];
+      const { model, shownCaseIds, activeCaseId } = get();
+      const shown = shownCaseIds.length ? shownCaseIds : [activeCaseId];
       const ids = idsOf(model.dataSets).filter((id) => shown.includes(id) !== (id === caseId));
       guardedUpdate({ shownCaseIds: ids });
     },
@@ -136,13 +136,13 @@ function activeCaseState(
   { networks }: Model,
   caseId: string,
   dbnResults: StoreState['dbnResults'],
-): Pick<StoreState, 'activeDataSetId' | 'dbnResults'> {
+): Pick<StoreState, 'activeCaseId' | 'dbnResults'> {
   const answers = networks.flatMap(({ id, dbnCaseResults }) => {
     const answer = dbnCaseResults?.[caseId];
     return answer ? [[id, { result: answer.result, key: answer.key, at: answer.at }] as const] : [];
   });
   return {
-    activeDataSetId: caseId,
+    activeCaseId: caseId,
     dbnResults: answers.length ? { ...dbnResults, ...Object.fromEntries(answers) } : dbnResults,
   };
 }

@@ -37,7 +37,7 @@ test('a new answer clears what reads the network, but for the cases calculated w
 test('answers of several cases have their own versions, and the active case’s is shown', () => {
   vi.useFakeTimers({ now: 1000 });
   const store = linkedStore();
-  store.setState({ activeDataSetId: 'Case 2' });
+  store.setState({ activeCaseId: 'Case 2' });
   const answers = { 'Case 1': { result: ANSWER, key: 'one' }, 'Case 2': { result: ANSWER, key: 'two' } };
   store.getState().setDbnCaseResults('weather', answers, { keepReaders: ['Case 2'] });
   const { model, dbnResults } = store.getState();

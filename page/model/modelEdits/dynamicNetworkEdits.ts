@@ -79,7 +79,7 @@ export function dynamicNetworkActions({ get, guardedUpdate }: StoreTools): Dynam
       });
     },
     setDbnCaseResults(networkId, answers, { keepReaders = [] } = {}) {
-      const { model, dbnResults, activeDataSetId } = get();
+      const { model, dbnResults, activeCaseId } = get();
       const network = networkById(model, networkId);
       const caseIds = Object.keys(answers);
       if (!network || !caseIds.length) return false;
@@ -91,7 +91,7 @@ export function dynamicNetworkActions({ get, guardedUpdate }: StoreTools): Dynam
           full.map(([id, entry]) => [id, { ...entry, result: withoutSubgraph(entry.result) }]),
         ),
       };
-      const shown = stored[activeDataSetId] ? activeDataSetId : caseIds[0];
+      const shown = stored[activeCaseId] ? activeCaseId : caseIds[0];
       const { result, key, at } = stored[shown];
       const answered = withNetwork(model, networkId, (each) => ({
         ...each,

@@ -8,7 +8,7 @@ export function freshModelState(model: Model) {
     model,
     particle: modelDefaultEngine(model) === 'particle',
     activeNetworkId: model.networks[0]?.id ?? '',
-    activeDataSetId: model.dataSets[0]?.id ?? '',
+    activeCaseId: model.dataSets[0]?.id ?? '',
     saveTarget: null,
     dirty: false,
     openRepairs: [],

@@ -80,7 +80,7 @@ export function generatedNetworkActions({
       generatedUpdate({ model: withDerivedNetwork(get().model, network, nodeGroups, links) });
     },
     dropDerivedNetworks(networkIds) {
-      const { model, activeNetworkId, activeDataSetId } = get();
+      const { model, activeNetworkId, activeCaseId } = get();
       const dropped = new Set(
         networkIds.filter((networkId) => isGeneratedNetwork(networkById(model, networkId))),
       );
@@ -88,7 +88,7 @@ export function generatedNetworkActions({
       const without = withoutNetworksAndTheirs(model, dropped);
       generatedUpdate({
         model: without,
-        activeDataSetId: activeOrFirstCaseId(without, activeDataSetId),
+        activeCaseId: activeOrFirstCaseId(without, activeCaseId),
         ...(dropped.has(activeNetworkId) && {
           activeNetworkId: visibleNetworkFor(without, without.networks[0]?.id ?? ''),
           selectedNodeId: null,
@@ -135,10 +135,10 @@ export function generatedNetworkActions({
       return added ? id : '';
     },
     addUnrolledNetworks(built, unrolledFrom) {
-      const { model, activeDataSetId } = get();
+      const { model, activeCaseId } = get();
       const earlier = unrolledFrom ? unrolledViewsOf(model, unrolledFrom.network) : [];
       const without = withoutNetworksAndTheirs(model, new Set(earlier.map(({ id }) => id)));
-      const caseId = activeOrFirstCaseId(without, activeDataSetId);
+      const caseId = activeOrFirstCaseId(without, activeCaseId);
       const { model: extended, ids } = withUnrolledNetworks(without, built, caseId, unrolledFrom);
       if (!ids.length) return [];
       return guardedUpdate({ model: extended, dirty: true, ...shownAlone(ids[0]) }) ? ids : [];

@@ -25,11 +25,11 @@ export function importActions({ guardedUpdate, get }: StoreTools): ImportActions
   return {
     importModel(other) {
       if (!other.networks.length) return false;
-      const { model, activeDataSetId, focusNetworksRequest } = get();
+      const { model, activeCaseId, focusNetworksRequest } = get();
       const incoming = withFreeNames(model, other);
       const ids = incoming.networks.map(({ id }) => id);
       return guardedUpdate({
-        model: joined(model, incoming, activeDataSetId),
+        model: joined(model, incoming, activeCaseId),
         activeNetworkId: ids[0],
         workspace: 'model',
         selectedNodeId: null,

@@ -70,8 +70,8 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
       const { constructDialogInit, dataSeed } = get();
       const networkId = get().addNetwork(name);
       if (!networkId) return '';
-      const { model, activeDataSetId } = get();
-      const caseId = activeOrFirstCaseId(model, activeDataSetId);
+      const { model, activeCaseId } = get();
+      const caseId = activeOrFirstCaseId(model, activeCaseId);
       const inserted = insertConstructNodes(model, networkId, caseId, subgraph, kind, spec, { own: true });
       const changed = withNetwork(inserted.model, networkId, (network) =>
         owned ? { ...network, ownedBy: 'learning' } : network,
@@ -151,7 +151,7 @@ function withVisibility(network: Network, nodeIds: string[], visible: boolean): 
 
 /** The model with the construct built anew under its id; nothing when its network is gone. */
 function rebuiltModel(
-  { model, activeNetworkId, activeDataSetId }: StoreState,
+  { model, activeNetworkId, activeCaseId }: StoreState,
   constructId: string,
   subgraph: ConstructSubgraph,
   spec: LearningSpec,
@@ -169,7 +169,7 @@ function rebuiltModel(
     constructs: model.constructs?.filter((each) => each !== construct),
     dataSets: model.dataSets.map((each) => withoutFindings(each, network.id, old, own)),
   };
-  const caseId = activeOrFirstCaseId(model, activeDataSetId);
+  const caseId = activeOrFirstCaseId(model, activeCaseId);
   const kind = construct?.kind ?? 'betaBinomial';
   const rebuilt = insertConstructNodes(emptied, network.id, caseId, subgraph, kind, spec, {
     own,

@@ -13,7 +13,7 @@ const particleResults = [
 test('the same model with new content keeps the user’s place, an opened file never does', () => {
   const store = linkedStore();
   storeUpdates(store).guardedUpdate(({ model }) => ({ model: { ...model, name: 'edited' } }));
-  store.setState({ activeNetworkId: 'road', selectedNodeId: 'slip', activeDataSetId: 'Case 2' });
+  store.setState({ activeNetworkId: 'road', selectedNodeId: 'slip', activeCaseId: 'Case 2' });
 
   const calculated = { ...store.getState().model, name: 'calculated' };
   expect(store.getState().setModel(calculated)).toBe(true);
@@ -23,7 +23,7 @@ test('the same model with new content keeps the user’s place, an opened file n
   expect(store.getState().setModel(linkedModel(), { name: 'older copy.cmpx' })).toBe(true);
   expect(store.getState()).toMatchObject({
     activeNetworkId: 'weather',
-    activeDataSetId: 'Case 1',
+    activeCaseId: 'Case 1',
     selectedNodeId: null,
     dirty: false,
     past: [],

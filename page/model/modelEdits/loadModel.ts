@@ -124,7 +124,7 @@ function replaced(incoming: Model): Partial<StoreState> {
     engineResultCache: cache,
     dbnResults: storedDbnResults(model),
     activeNetworkId: (userNetworks(model)[0] ?? model.networks[0])?.id ?? '',
-    activeDataSetId: (withResults ?? model.dataSets[0])?.id ?? '',
+    activeCaseId: (withResults ?? model.dataSets[0])?.id ?? '',
     ...(modelOpensOn(model) === 'analyses' && { workspace: 'analyses' as const }),
     ...(opensOn === 'model' && { workspace: 'model' as const }),
     showNodeTypes,

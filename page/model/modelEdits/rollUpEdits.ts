@@ -30,14 +30,14 @@ export interface RollUpActions {
 export function rollUpActions({ get, guardedUpdate }: StoreTools): RollUpActions {
   return {
     applyRollUp(rollUp, replace) {
-      const { model, activeDataSetId } = get();
+      const { model, activeCaseId } = get();
       const replaced = new Set(replace ? rollUp.replaces : []);
       const { model: rolledUp, id, removed } = withRollUp(model, rollUp, replaced);
       const added = guardedUpdate({
         model: rolledUp,
         ...(!replaced.size && { dirty: true }),
         ...shownAlone(id),
-        activeDataSetId: activeOrFirstCaseId(rolledUp, activeDataSetId),
+        activeCaseId: activeOrFirstCaseId(rolledUp, activeCaseId),
         rollUpFor: null,
         rollUpRemoved: { ...removed },
       });

@@ -77,10 +77,10 @@ interface Place {
 
 export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTools): FindingActions {
   function placeOf(nodeId: string, caseId?: string, networkId?: string): Place {
-    const { model, activeNetworkId, activeDataSetId } = get();
+    const { model, activeNetworkId, activeCaseId } = get();
     return {
       nodeId,
-      caseId: caseId ?? activeDataSetId,
+      caseId: caseId ?? activeCaseId,
       networkId: networkId ?? networkOfNode(model, activeNetworkId, nodeId),
     };
   }
@@ -249,7 +249,7 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
         ),
       });
     },
-    observationFor(nodeId, caseId = get().activeDataSetId, networkId = get().activeNetworkId) {
+    observationFor(nodeId, caseId = get().activeCaseId, networkId = get().activeNetworkId) {
       return findFindingEntry(caseById(get().model, caseId)?.observations, networkId, nodeId) ?? null;
     },
     setNetworkCausal(networkId, causal) {

@@ -269,12 +269,12 @@ function withFirstNetwork(model: Model): Model {
 
 /** The nearest of the user's own networks before the deleted ones, else the first behind them. */
 function shownAfterDeletion(
-  { model: before, activeNetworkId, activeDataSetId }: StoreState,
+  { model: before, activeNetworkId, activeCaseId }: StoreState,
   model: Model,
   deleted: ReadonlySet<string>,
 ): Partial<StoreState> {
-  const isKept = model.dataSets.some(({ id }) => id === activeDataSetId);
-  const shownCase = isKept ? {} : { activeDataSetId: model.dataSets[0]?.id ?? '' };
+  const isKept = model.dataSets.some(({ id }) => id === activeCaseId);
+  const shownCase = isKept ? {} : { activeCaseId: model.dataSets[0]?.id ?? '' };
   if (!deleted.has(activeNetworkId)) return shownCase;
   const first = before.networks.findIndex(({ id }) => deleted.has(id));
   const own = userNetworks(model);

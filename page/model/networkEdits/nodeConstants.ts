@@ -51,9 +51,9 @@ export function nodeConstantActions({ get, guardedUpdate }: StoreTools): NodeCon
       );
     },
     constantObservationFor(nodeId, constantName, caseId, networkId) {
-      const { model, activeDataSetId, activeNetworkId } = get();
+      const { model, activeCaseId, activeNetworkId } = get();
       const wanted = networkId ?? activeNetworkId;
-      const found = caseById(model, caseId ?? activeDataSetId)?.observations.filter(
+      const found = caseById(model, caseId ?? activeCaseId)?.observations.filter(
         (each) => each.node === nodeId && each.constantName === constantName,
       );
       const observation =

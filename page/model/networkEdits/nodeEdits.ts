@@ -107,7 +107,7 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
         id,
       );
       const changes = { ...renamedNodeState(state, network, oldId, id), model: renamed };
-      const keys = keysAfterRename(model, renamed, state.activeDataSetId);
+      const keys = keysAfterRename(model, renamed, state.activeCaseId);
       guardedUpdate({ ...changes, ...withAnswerKeys({ ...state, ...changes }, keys) });
     },
     changeNodeType(nodeId, type, networkId) {

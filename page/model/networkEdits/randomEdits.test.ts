@@ -184,13 +184,13 @@ const EDITS: Record<string, (store: ModelStore, picks: Picks) => unknown> = {
     const group = store.model.nodeGroups?.find((each) => each.network === network.id);
     store.addToNodeGroup(group?.id ?? 'none', [node.id]);
   },
-  addDataSet: (store, { oneOf }) => store.addDataSet(oneOf(['', 'Case 1', 'Flood'])),
-  cloneDataSet: (store, { caseId }) => store.cloneDataSet(caseId),
-  deleteDataSet: (store, { caseId }) => store.deleteDataSet(caseId),
-  renameDataSet: (store, { caseId, oneOf }) => store.renameDataSet(caseId, oneOf(['Case 1', 'Drought', ' '])),
-  clearDataSet: (store, { caseId }) => store.clearDataSet(caseId),
-  setActiveDataSet: (store, { caseId }) => store.setActiveDataSet(caseId),
-  reorderDataSet: (store, { caseId, below }) => store.reorderDataSet(caseId, below(3)),
+  addCase: (store, { oneOf }) => store.addCase(oneOf(['', 'Case 1', 'Flood'])),
+  cloneCase: (store, { caseId }) => store.cloneCase(caseId),
+  deleteCase: (store, { caseId }) => store.deleteCase(caseId),
+  renameCase: (store, { caseId, oneOf }) => store.renameCase(caseId, oneOf(['Case 1', 'Drought', ' '])),
+  clearCase: (store, { caseId }) => store.clearCase(caseId),
+  setActiveCase: (store, { caseId }) => store.setActiveCase(caseId),
+  reorderCase: (store, { caseId, below }) => store.reorderCase(caseId, below(3)),
   applyGeneratedManualNpt(store, { network, node }) {
     const columns = linkedParents(network, node).reduce((count, each) => count * stateCount(each), 1);
     if (isExpressionTable(node) && !isSimulationNode(node) && columns)

@@ -56,15 +56,15 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     }
     if (!whileCalculating && isLocked(state)) return false;
 
-    let model = withOneLearningData(state, result.model, result.activeDataSetId);
+    let model = withOneLearningData(state, result.model, result.activeCaseId);
     const silent = 'dirty' in result;
     if (!silent && !generatedToo) {
       const guarded = withoutGeneratedEdits(state.model, model);
       if (!guarded) return false;
       model = guarded;
     }
-    const { activeDataSetId = state.activeDataSetId } = result;
-    const dbnResults = result.dbnResults ?? answersAfter(state, { model, activeDataSetId });
+    const { activeCaseId = state.activeCaseId } = result;
+    const dbnResults = result.dbnResults ?? answersAfter(state, { model, activeCaseId });
     const change = { ...result, model, dbnResults };
     if (silent || model === state.model) {
       last = { at: 0 };
@@ -88,7 +88,7 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
 }
 
 /** Each learning network keeps one data set for all cases; says so when cases differed. */
-function withOneLearningData(state: ModelStore, model: Model, caseId = state.activeDataSetId): Model {
+function withOneLearningData(state: ModelStore, model: Model, caseId = state.activeCaseId): Model {
   const merged = mergeLearningData(state.model, model, caseId);
   if (merged.conflicts.length)
     notify({

@@ -45,8 +45,8 @@ export interface ModificationLogActions {
 export function modificationLogActions({ get, guardedUpdate }: StoreTools): ModificationLogActions {
   return {
     pruneModLog() {
-      const { model, modLog, activeDataSetId } = get();
-      const active = caseById(model, activeDataSetId);
+      const { model, modLog, activeCaseId } = get();
+      const active = caseById(model, activeCaseId);
       const lines = Object.entries(modLog);
       const kept = lines.filter(([networkId]) => {
         const network = networkById(model, networkId);

@@ -113,7 +113,7 @@ test('they follow a network and a case to another id', () => {
   expect(Object.keys(network.resultSigs!['Case 1'])).toEqual(['weather', 'street']);
   expect(JSON.parse(network.snapshotFp!['Case 1'].context).links[0].targetNetwork).toBe('street');
   expect(renamedCaseState(state, 'Case 1', 'Base')).toMatchObject({
-    activeDataSetId: 'Base',
+    activeCaseId: 'Base',
     resultSigs: { Base: {} },
   });
 });

@@ -91,14 +91,14 @@ export interface ResultActions {
 }
 
 export function resultActions({ get, guardedUpdate }: StoreTools): ResultActions {
-  const staleResultFor: ResultActions['staleResultFor'] = (nodeId, caseId = get().activeDataSetId) => {
+  const staleResultFor: ResultActions['staleResultFor'] = (nodeId, caseId = get().activeCaseId) => {
     const { model, activeNetworkId, resultSnapshots, snapshotFp } = get();
     const network = networkById(model, activeNetworkId);
     if (!network || snapshotFp[caseId]?.fp[network.id] !== networkFingerprint(network)) return null;
     const result = findObservationEntry(resultSnapshots[caseId], network.id, nodeId);
     return result?.resultValues ? result : null;
   };
-  const nodeResultFor: ResultActions['nodeResultFor'] = (networkId, nodeId, caseId = get().activeDataSetId) =>
+  const nodeResultFor: ResultActions['nodeResultFor'] = (networkId, nodeId, caseId = get().activeCaseId) =>
     findObservationEntry(caseById(get().model, caseId)?.results, networkId, nodeId) ?? null;
 
   return {

@@ -3,19 +3,19 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResultEntry } from '../../../common/document/resultTypes';
 import type { StoreState } from './storeState';
 
-type Shown = Pick<StoreState, 'model' | 'activeDataSetId' | 'dbnResults'>;
+type Shown = Pick<StoreState, 'model' | 'activeCaseId' | 'dbnResults'>;
 
 /**
  * The answers of dynamic networks that the store shows once another model stands in the place of the one
  * before: an answer that the networks no longer hold (undone, deleted) goes, and what they hold instead comes.
  */
 export function answersAfter(
-  { model: before, activeDataSetId: caseBefore, dbnResults }: Shown,
-  { model, activeDataSetId }: Omit<Shown, 'dbnResults'>,
+  { model: before, activeCaseId: caseBefore, dbnResults }: Shown,
+  { model, activeCaseId }: Omit<Shown, 'dbnResults'>,
 ): StoreState['dbnResults'] {
-  if (model.networks === before.networks && activeDataSetId === caseBefore) return dbnResults;
+  if (model.networks === before.networks && activeCaseId === caseBefore) return dbnResults;
   const held = storedAnswers(before.networks, caseBefore);
-  const holds = storedAnswers(model.networks, activeDataSetId);
+  const holds = storedAnswers(model.networks, activeCaseId);
   const changed = [...new Set([...held.keys(), ...holds.keys()])].filter((id) => {
     const [old, now] = [held.get(id), holds.get(id)];
     return old?.result !== now?.result || old?.key !== now?.key;

@@ -81,7 +81,7 @@ export function renamedCaseState(state: StoreState, from: string, to: string): P
   const byCase = <T>(map: T) => renameKey(map, from, to);
   const renamed = (id: string) => (id === from ? to : id);
   return {
-    activeDataSetId: renamed(state.activeDataSetId),
+    activeCaseId: renamed(state.activeCaseId),
     shownCaseIds: state.shownCaseIds.map(renamed),
     hiddenCols: state.hiddenCols.map(renamed),
     caseCalcErrors: byCase(state.caseCalcErrors),

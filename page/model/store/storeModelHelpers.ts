@@ -35,10 +35,7 @@ export function startingModel(): Model {
 /** The model before any other is opened. */
 export const EMPTY_MODEL: Model = startingModel();
 
-type Selection = Pick<
-  StoreState,
-  'activeNetworkId' | 'activeDataSetId' | 'selectedNodeId' | 'selectedNodeIds'
->;
+type Selection = Pick<StoreState, 'activeNetworkId' | 'activeCaseId' | 'selectedNodeId' | 'selectedNodeIds'>;
 
 /** The fields for a changed model put in place at once, keeping what is selected and still there. */
 export function keepSelectionOnNewModel(
@@ -46,13 +43,13 @@ export function keepSelectionOnNewModel(
   model: Model,
 ): Selection & Pick<StoreState, 'model' | 'dirty'> {
   const network = model.networks.find(({ id }) => id === state.activeNetworkId) ?? model.networks[0];
-  const shown = caseById(model, state.activeDataSetId) ?? model.dataSets[0];
+  const shown = caseById(model, state.activeCaseId) ?? model.dataSets[0];
   const selected = network?.nodes.some(({ id }) => id === state.selectedNodeId);
   return {
     model,
     dirty: true,
     activeNetworkId: network?.id ?? '',
-    activeDataSetId: shown?.id ?? '',
+    activeCaseId: shown?.id ?? '',
     selectedNodeId: selected ? state.selectedNodeId : null,
     selectedNodeIds: selected ? state.selectedNodeIds : [],
   };

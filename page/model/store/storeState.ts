@@ -57,7 +57,7 @@ interface DocumentState {
 
 interface SelectionState {
   activeNetworkId: string;
-  activeDataSetId: string;
+  activeCaseId: string;
   selectedNodeId: string | null;
   selectedNodeIds: string[];
   /** The model itself is selected. */
@@ -272,7 +272,7 @@ export function startState(): StoreState {
     networkClipboard: null,
 
     activeNetworkId: EMPTY_MODEL.networks[0].id,
-    activeDataSetId: EMPTY_MODEL.dataSets[0].id,
+    activeCaseId: EMPTY_MODEL.dataSets[0].id,
     selectedNodeId: null,
     selectedNodeIds: [],
     modelSelected: false,

@@ -35,14 +35,14 @@ test('undo keeps the selection that the restored model still has', () => {
   guardedUpdate(({ model }) => ({
     model: { ...model, networks: [...model.networks, { id: 'new', name: 'New', nodes: [], links: [] }] },
     activeNetworkId: 'new',
-    activeDataSetId: 'Case 2',
+    activeCaseId: 'Case 2',
     selectedNodeId: 'slip',
     selectedNodeIds: ['slip'],
   }));
   store.getState().undo();
   expect(store.getState()).toMatchObject({
     activeNetworkId: 'weather',
-    activeDataSetId: 'Case 2',
+    activeCaseId: 'Case 2',
     selectedNodeId: null,
     selectedNodeIds: [],
   });

@@ -4,7 +4,7 @@ import { useModelStore } from '../store/modelStore';
 
 /** The id of the network's analysis of that kind in the active case, which is added when there is none. */
 export function openOrCreateAnalysis(kind: AnalysisKind, networkId: string): string {
-  const { model, activeDataSetId: dataSetId, addAnalysis } = useModelStore.getState();
+  const { model, activeCaseId: dataSetId, addAnalysis } = useModelStore.getState();
   const found = model.analyses?.find(
     ({ kind: own, locked, settings, scope }) =>
       own === kind &&

@@ -74,14 +74,14 @@ export function highlightActions({ get, guardedUpdate }: StoreTools): HighlightA
       get().recomputeDConnected();
     },
     recomputeDConnected() {
-      const { dcFocus, dcReach, model, activeDataSetId } = get();
+      const { dcFocus, dcReach, model, activeCaseId } = get();
       if (dcFocus === null) return;
       const network = activeNetwork();
       if (!network?.nodes.some(({ id }) => id === dcFocus)) {
         guardedUpdate({ dcFocus: null, dcReach: null, highlight: null });
         return;
       }
-      const { blocked, evidence } = observedNodes(model, caseById(model, activeDataSetId));
+      const { blocked, evidence } = observedNodes(model, caseById(model, activeCaseId));
       if (model.links?.length && model.networks.length > 1) {
         const found = crossNetworkActiveTrails(model, network.id, dcFocus, blocked, evidence);
         get().setHighlight(found.activeNodes, found.activeEdges, dcFocus);
@@ -110,9 +110,9 @@ export function highlightActions({ get, guardedUpdate }: StoreTools): HighlightA
       get().recomputeNeedsCalcHighlight();
     },
     recomputeNeedsCalcHighlight() {
-      const { needsCalcHighlight, model, activeDataSetId, highlight } = get();
+      const { needsCalcHighlight, model, activeCaseId, highlight } = get();
       if (!needsCalcHighlight) return;
-      const shown = caseById(model, activeDataSetId);
+      const shown = caseById(model, activeCaseId);
       const networks = model.networks
         .filter((network) => networkNeedsCalc(network, shown))
         .map(({ id }) => id);

@@ -135,7 +135,7 @@ function CalculateMenu({ disabled }: { disabled: boolean }) {
 
 function RunToPrecisionItem({ disabled }: { disabled: boolean }) {
   const model = useModelStore((state) => state.model);
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const allExact = caseAllExact(model, caseId);
   const asked = precisionRequestWords(runToPrecisionOffer(model, caseId, false));
   return (

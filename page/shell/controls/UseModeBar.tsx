@@ -48,8 +48,8 @@ export function UseModeBar({ hasData }: { hasData: boolean }) {
   const dataTableMode = useModelStore((state) => state.dataTableMode);
   const selected = useModelStore((state) => state.selectedNodeIds);
   const observed = useModelStore(
-    ({ model, activeDataSetId }) =>
-      caseById(model, activeDataSetId)?.observations.filter(
+    ({ model, activeCaseId }) =>
+      caseById(model, activeCaseId)?.observations.filter(
         ({ constantName, entries }) => !constantName && entries.length,
       ).length ?? 0,
   );

@@ -98,7 +98,7 @@ export function CasesPanel() {
   const isDynamic = useModelStore(({ model, activeNetworkId }) =>
     isDynamicNetwork(networkById(model, activeNetworkId)),
   );
-  const activeId = useModelStore((state) => state.activeDataSetId);
+  const activeId = useModelStore((state) => state.activeCaseId);
   const count = useModelStore(({ model }) => ownCases(model).length);
   const isLocked = useModelStore(isLockedForUser);
   const [isOpen, setOpen] = useState(false);
@@ -171,7 +171,7 @@ function AddCaseButton() {
       disabled={isLocked}
       name="Add case"
       tip="New empty case"
-      onClick={() => useModelStore.getState().addDataSet()}
+      onClick={() => useModelStore.getState().addCase()}
     />
   );
 }
@@ -199,7 +199,7 @@ function CaseList() {
             <InlineNameField
               name={each.id}
               ariaLabel="Case name"
-              onCommit={(name) => useModelStore.getState().renameDataSet(each.id, name)}
+              onCommit={(name) => useModelStore.getState().renameCase(each.id, name)}
               onClose={() => setRenamed(null)}
             />
           ) : (
@@ -218,8 +218,8 @@ function CaseList() {
 
 /** The place is one among all cases of the model, some of which are not listed here. */
 function moveTo(caseId: string, targetId: string) {
-  const { model, reorderDataSet } = useModelStore.getState();
-  reorderDataSet(
+  const { model, reorderCase } = useModelStore.getState();
+  reorderCase(
     caseId,
     model.dataSets.findIndex(({ id }) => id === targetId),
   );
@@ -243,13 +243,13 @@ function CaseRow({ each, index, isOnly, onRename }: CaseRowProps) {
   const ink = useInk();
   const { id } = each;
   const color = ink(paletteColor(index));
-  const isActive = useModelStore((state) => state.activeDataSetId === id);
-  const isShown = useModelStore(({ shownCaseIds, activeDataSetId }) =>
-    shownCaseIds.length ? shownCaseIds.includes(id) : activeDataSetId === id,
+  const isActive = useModelStore((state) => state.activeCaseId === id);
+  const isShown = useModelStore(({ shownCaseIds, activeCaseId }) =>
+    shownCaseIds.length ? shownCaseIds.includes(id) : activeCaseId === id,
   );
   const status = useModelStore(({ model, caseCalcErrors }) => caseCalcStatus(model, each, caseCalcErrors));
   const reason = useModelStore(({ caseCalcErrors }) => caseCalcErrors[id]);
-  const { setActiveDataSet, toggleShownCase } = useModelStore.getState();
+  const { setActiveCase, toggleShownCase } = useModelStore.getState();
   return (
     <div className={styles.row} style={isActive ? { background: caseRowTint(color) } : undefined}>
       <CaseSwatch caseId={id} />
@@ -258,7 +258,7 @@ function CaseRow({ each, index, isOnly, onRename }: CaseRowProps) {
           type="button"
           aria-current={isActive}
           className={mergeClasses(styles.name, isActive && styles.active)}
-          onClick={() => setActiveDataSet(id)}
+          onClick={() => setActiveCase(id)}
           onDoubleClick={onRename}
         >
           {id}
@@ -294,18 +294,18 @@ function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
       </MenuTrigger>
       <MenuPopover>
         <MenuList>
-          <MenuItem disabled={isActive} onClick={() => store.setActiveDataSet(caseId)}>
+          <MenuItem disabled={isActive} onClick={() => store.setActiveCase(caseId)}>
             Set as active
           </MenuItem>
           <MenuItem onClick={onRename}>Rename</MenuItem>
-          <MenuItem onClick={() => store.cloneDataSet(caseId)}>Duplicate (with its observations)</MenuItem>
-          <MenuItem onClick={() => store.addDataSet()}>New empty case</MenuItem>
-          <MenuItem onClick={() => store.clearDataSet(caseId)}>Clear all observations</MenuItem>
+          <MenuItem onClick={() => store.cloneCase(caseId)}>Duplicate (with its observations)</MenuItem>
+          <MenuItem onClick={() => store.addCase()}>New empty case</MenuItem>
+          <MenuItem onClick={() => store.clearCase(caseId)}>Clear all observations</MenuItem>
           <MenuDivider />
           <MenuItem
             disabled={isOnly}
             style={isOnly ? undefined : DANGER}
-            onClick={() => store.deleteDataSet(caseId)}
+            onClick={() => store.deleteCase(caseId)}
           >
             Delete case
           </MenuItem>

@@ -105,7 +105,7 @@ export function NetworkGroupRow(props: NetworkGroupRowProps) {
 }
 
 function GroupBadges({ networks, marks }: NetworkGroupRowProps) {
-  const activeCase = useModelStore((state) => state.activeDataSetId);
+  const activeCase = useModelStore((state) => state.activeCaseId);
   const reasons = useModelStore((state) => state.caseCalcErrors);
   const { dataCount, networksWithData, problems, failedCases, needingCalc } = groupMarks(networks, marks);
   return (

@@ -79,7 +79,7 @@ export function NetworkStatusTab() {
   const styles = { ...useTreeStyles(), ...useStyles() };
   const model = useModelStore((state) => state.model);
   const failures = useModelStore((state) => state.caseCalcErrors);
-  const activeCaseId = useModelStore((state) => state.activeDataSetId);
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
   const activeNetworkId = useModelStore((state) => state.activeNetworkId);
   const [filter, setFilter] = useState<StatusFilter>('all');
   if (!model.networks.length) return <div className={styles.none}>No networks yet.</div>;
@@ -139,7 +139,7 @@ function CaseSummary() {
   const failures = useModelStore((state) => state.caseCalcErrors);
   const active = caseById(
     model,
-    useModelStore((state) => state.activeDataSetId),
+    useModelStore((state) => state.activeCaseId),
   );
   const { total, calculated, needsCalc, withData } = modelCaseSummary(model, active);
   const failedHere = userNetworks(model).filter((network) => hasFailed(network, active, failures)).length;
@@ -257,8 +257,8 @@ const StatusRow = memo(function StatusRow({ network, index, cases, failures, act
 
 /** Shows the network, in the case when one is given. */
 function goTo(networkId: string, caseId?: string) {
-  const { model, setActiveDataSet } = useModelStore.getState();
-  if (caseId) setActiveDataSet(caseId);
+  const { model, setActiveCase } = useModelStore.getState();
+  if (caseId) setActiveCase(caseId);
   if (isAnalysisOwnedNetwork(model, networkById(model, networkId))) showGeneratedNetwork(networkId);
   else selectNetwork(networkId);
 }

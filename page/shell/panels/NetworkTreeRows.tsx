@@ -80,7 +80,7 @@ export const NetworkTreeRow = memo(function NetworkTreeRow(props: NetworkTreeRow
 });
 
 function NetworkBadges({ network, dataCount, problems, failedCases, needsCalc }: NetworkTreeRowProps) {
-  const activeCase = useModelStore((state) => state.activeDataSetId);
+  const activeCase = useModelStore((state) => state.activeCaseId);
   const reasons = useModelStore((state) => state.caseCalcErrors);
   return (
     <>

@@ -88,7 +88,7 @@ export function NetworksTree() {
 
 function useMarks() {
   const model = useModelStore((state) => state.model);
-  const activeCase = useModelStore((state) => state.activeDataSetId);
+  const activeCase = useModelStore((state) => state.activeCaseId);
   const failures = useModelStore((state) => state.caseCalcErrors);
   const { diagnostics } = useModelProblems();
   const problems = useMemo(() => problemSummaries(diagnostics), [diagnostics]);

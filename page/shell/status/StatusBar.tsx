@@ -67,7 +67,7 @@ const useStyles = makeStyles({
 /** The lowest row: what the engine does and what is open. */
 export function StatusBar() {
   const styles = useStyles();
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const shell = useModelStore((state) => state.shell);
   const theme = useModelStore((state) => state.theme);
   return (

@@ -7,7 +7,7 @@ export function useModeRules(): void {
   const mode = useShownMode();
   const workspace = useModelStore((state) => state.workspace);
   const firstCase = useModelStore((state) => state.model.dataSets[0]?.id);
-  const activeCase = useModelStore((state) => state.activeDataSetId);
+  const activeCase = useModelStore((state) => state.activeCaseId);
   useEffect(() => {
     if (mode !== 'use') return;
     const { requestPanel, leftPanelTab, setLeftPanelTab, setShowNodeCharts } = useModelStore.getState();
@@ -17,8 +17,8 @@ export function useModeRules(): void {
   }, [mode]);
   useEffect(() => {
     if (mode !== 'analyse') return;
-    const { setWorkspace, setActiveDataSet } = useModelStore.getState();
+    const { setWorkspace, setActiveCase } = useModelStore.getState();
     if (workspace !== 'analyses' && workspace !== 'data') setWorkspace('analyses');
-    if (firstCase && activeCase !== firstCase) setActiveDataSet(firstCase);
+    if (firstCase && activeCase !== firstCase) setActiveCase(firstCase);
   }, [mode, workspace, firstCase, activeCase]);
 }

@@ -38,7 +38,7 @@ export function NodeChartPanel({ nodeId }: { nodeId: string }) {
 function NodeChart({ network, node }: { network: Network; node: Node }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const active = useModelStore((state) => state.activeDataSetId);
+  const active = useModelStore((state) => state.activeCaseId);
   const [view, setView] = useState(() =>
     storedChartView(
       node.chart,

@@ -51,7 +51,7 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
   const styles = useStyles();
   const model = useModelStore((state) => mapModelOf(state.model));
   const particle = useModelStore((state) => state.particle);
-  const caseId = useModelStore((state) => state.activeDataSetId);
+  const caseId = useModelStore((state) => state.activeCaseId);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
   const stored = model.links?.find((each) => sameNetworkLink(each, link));
   if (!stored) return null;

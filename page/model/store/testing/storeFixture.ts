@@ -15,7 +15,7 @@ export function storeWith(model: Model): TestStore {
     model,
     particle: model.settings?.engine === 'particle',
     activeNetworkId: model.networks[0]?.id ?? '',
-    activeDataSetId: model.dataSets[0]?.id ?? '',
+    activeCaseId: model.dataSets[0]?.id ?? '',
   });
   return store;
 }
