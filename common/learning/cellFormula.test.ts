@@ -65,4 +65,5 @@ test('matrices are read back from the text that the engine gets', () => {
   expect(() => parseMatricesText('T = 1; Z = [1, 0]; Q = 1; H = 1')).toThrow(
     'The matrix Z needs 1 × 1 cells.',
   );
+  expect(() => parseMatricesText('T = 1; Z = 1; Q = 1; H = 1; d = b * step')).toThrow('There is no matrix d');
 });

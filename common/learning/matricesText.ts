@@ -54,6 +54,19 @@ function listText(cells: readonly string[]) {
   return `[${cells.join(', ')}]`;
 }
 
+/** The inputs that a text declares, and its matrices without that part. */
+export function inputsOfMatrices(text: string): { inputs: string[]; matrices: string } {
+  const parts = text.split(';').map((part) => part.trim());
+  const declared = parts.flatMap((part) => INPUTS.exec(part)?.[1].split(',') ?? []);
+  return {
+    inputs: declared.map((name) => name.trim()).filter(Boolean),
+    matrices: parts.filter((part) => part && !INPUTS.test(part)).join('; '),
+  };
+}
+
+const INPUTS = /^inputs\s*=(.*)$/is;
+const MATRIX_NAMES = ['inputs', 'T', 'Z', 'Q', 'H', 'a0', 'P0'];
+
 /** Throws an error in words where the matrices do not fit together. */
 export function parseMatricesText(text: string): StateSpaceMatrices & { inputs: string[] } {
   const parts = new Map(
@@ -63,6 +76,8 @@ export function parseMatricesText(text: string): StateSpaceMatrices & { inputs: 
       .map((part) => {
         const [, name, value] = /^\s*(\w+)\s*=(.*)$/s.exec(part) ?? [];
         if (!name) throw new Error(`“${part.trim()}” is not a matrix: write its name, = and its cells.`);
+        if (!MATRIX_NAMES.includes(name))
+          throw new Error(`There is no matrix ${name}: the model is written as T, Z, Q, H, a0 and P0.`);
         return [name, value.trim()] as const;
       }),
   );

@@ -1,15 +1,34 @@
 import type { GlmRow, GlmSpec } from '../document/learningTypes';
 
+/** A network cannot hold more rows of a linear regression as nodes. */
+export const MOST_ROW_NODES = 19_000;
 /** Above so many distinct rows one node holds them all. */
-const MOST_DISTINCT_ROWS = 50;
+export const MOST_DISTINCT_ROWS = 50;
 /** So many covariates can be weighed in every combination. */
 const MOST_SELECTED = 12;
 const COLLAPSIBLE_FAMILIES = ['bernoulli', 'binomial', 'poisson', 'categorical', 'ordinal'];
+
+/** Whether the rows of a regression can be summed up in a few nodes: the levels of fixed factors are columns like others. */
+export function summarisesRows({ family, compact, factors = [] }: Partial<GlmSpec>): boolean {
+  const isLinear = (family ?? 'gaussian').toLowerCase() === 'gaussian';
+  return isLinear && compact !== false && factors.every(({ effect }) => effect === 'fixed');
+}
+
+/** Whether rows that say the same can share nodes, when the user wants it. */
+export function canSummariseRows({ family, link, factors = [] }: Partial<GlmSpec>): boolean {
+  if (factors.some(({ effect }) => effect !== 'fixed')) return false;
+  return (
+    ['gaussian', 'binomial', 'poisson'].includes(family ?? 'gaussian') ||
+    (family === 'bernoulli' && link === 'logit')
+  );
+}
 
 /** Whether the network of a regression is one node that holds every row, with its coefficients. */
 export function collapsesToOneNode(spec: Partial<GlmSpec>, distinctRows?: number): boolean {
   const { coefPrior, selection, covariates = [], factors = [], rows = [] } = spec;
   const family = (spec.family ?? 'gaussian').toLowerCase();
+  if (family === 'gaussian')
+    return rows.length > MOST_ROW_NODES && factors.some(({ effect }) => effect !== 'fixed');
   const { interceptPrior } = spec as { interceptPrior?: unknown };
   if (!COLLAPSIBLE_FAMILIES.includes(family)) return false;
   if ((coefPrior?.treatment ?? 'fixed').toLowerCase() === 'learned') return false;

@@ -39,6 +39,21 @@ export const isMultiSeriesKind = kindsTest('var', 'commonTrend');
 /** Takes a number of hidden regimes. */
 export const isRegimeKind = kindsTest('hiddenMarkov', 'regimeSwitching');
 
+/** Can be shown as a dynamic network of one time step. */
+export const hasSeriesStep = kindsTest(
+  'ar',
+  'ma',
+  'arma',
+  'localLevel',
+  'localTrend',
+  'dampedTrend',
+  'seasonal',
+  'tracking',
+  'timeVaryingRegression',
+  'commonTrend',
+  'stateSpace',
+);
+
 function kindsTest(...kinds: TimeSeriesKind[]) {
   return (kind: TimeSeriesKind): boolean => kinds.includes(kind);
 }

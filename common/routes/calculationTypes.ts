@@ -10,18 +10,24 @@ import type {
   RunStopReason,
   SharpenedFigure,
 } from '../document/resultTypes';
+import type { AnswerMembers } from './answerMembers';
 
 /** The JSON answer of every route. */
-export interface EngineReply {
+export interface EngineReply extends AnswerMembers {
   status?: 'success' | 'failure' | 'error' | 'rejected' | 'ok' | string;
+  /** How a request ended whose progress was told. */
+  type?: 'result' | 'error' | string;
   /** Whole sentences for the user. */
   messages?: string[];
+  /** The same as one text, where a listener wants it. */
+  message?: string;
   reason?: string;
   code?: number;
   results?: unknown;
   modelToken?: string;
   run?: RunResources;
-  [key: string]: unknown;
+  /** A service that does not know the route answers with its name. */
+  service?: string;
 }
 
 /** The body of `calculate/stream`. */
@@ -29,9 +35,12 @@ export interface CalcRequest {
   model?: Model;
   /** In place of `model`: the document that the engine still holds. */
   modelToken?: string;
+  /** `bases` of a case say from what it is calculated now; who reads its draws later names them again. */
   dataSets: Case[];
   /** Absent = every network. */
   networkIds?: string[];
+  /** Networks whose stored results are read as they are: solved by themselves they would give others. */
+  storedOnly?: string[];
   /** "WITH_ANCESTORS", "CALCULATE_LOGPE". */
   flags?: string[];
   calcId?: string;
@@ -85,7 +94,6 @@ export interface RefusedObservation {
   dataSet?: string;
   network?: string;
   node?: string;
-  [key: string]: unknown;
 }
 
 export type CalcStreamEvent = CalcProgress | CalcAnswer | CalcFailure;

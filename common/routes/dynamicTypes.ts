@@ -1,4 +1,5 @@
-import type { Network, NodeType } from '../document/documentTypes';
+import type { Network, NetworkLink, NodeType } from '../document/documentTypes';
+import type { DbnResult } from '../document/resultTypes';
 
 /**
  * A dynamic network as the engine reads it: one step's nodes, the time table, and what other networks
@@ -94,4 +95,26 @@ export interface DbnPrecisionRequest {
   target: number;
   maxParticles: number;
   start: number;
+}
+
+/** The answer for one of several cases. */
+export interface DbnCaseAnswer {
+  id: string;
+  results: DbnResult;
+  version?: string | number;
+}
+
+/** The dynamic network that the engine makes of a run of steps. */
+export interface FoldedRun {
+  network: Network;
+  dataTable: { id: string; name: string; columns: string[]; rows: unknown[][] };
+  /** Into the new network. */
+  links: NetworkLink[];
+  /** The networks that it stands for. */
+  replaces: string[];
+  steps: number;
+  /** How the run was read. */
+  notes?: string[];
+  /** What the calculation of dynamic networks does not take. */
+  notReady?: string[];
 }

@@ -118,6 +118,13 @@ export interface DecomposedFit extends ElicitationFit {
   seed: Omit<FitAnswer, 'id'>[];
 }
 
+/** Priors of a regression's coefficients, from what an expert said of an elicited node. */
+export interface ElicitedPriors {
+  /** Law texts by the id of the coefficient's node. */
+  coefPriors: Record<string, string>;
+  unmatched: { term: string; reason: string }[];
+}
+
 /** A law that a numeric node can be fitted to. */
 export interface ElicitationFamily {
   family: string;

@@ -1,3 +1,5 @@
+import type { AcrossConfig } from '../../common/routes/analysisRouteTypes';
+import type { AcrossReport, SharedValueFactor } from '../../common/routes/hypothesisRouteTypes';
 import {
   type AnalysisRequest,
   type CalculatedCase,
@@ -10,8 +12,9 @@ import { record, texts } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { isNumeric } from './columns';
-import { classicalTests, type GroupData } from './hypothesis/classicalTests';
-import { comparisonSummary, largestOf, pairwiseComparisons } from './hypothesis/comparisons';
+import { classicalTests } from './hypothesis/classicalTests';
+import { comparisonSummary, furtherLines } from './hypothesis/comparisonSummary';
+import { largestOf, pairwiseComparisons } from './hypothesis/comparisons';
 import {
   beliefFrom,
   EVEN_DRAWS,
@@ -22,21 +25,11 @@ import {
 } from './hypothesis/parameter';
 import { priorDraws } from './hypothesis/priorDraws';
 
-export interface AcrossSettings {
-  networks: string[];
-  node: string;
-  /** By network, where it has another name there. */
-  nodes: Record<string, string>;
-  credibleLevel: number;
-  /** Differences below this count as none. */
-  margin: number;
-  classical: boolean;
-  /** What each network has learned the quantity from. */
-  data: Record<string, GroupData>;
-}
-
 /** Compares one quantity that several networks estimate apart. */
-export async function acrossReport(request: AnalysisRequest<AcrossSettings>, context: RouteContext) {
+export async function acrossReport(
+  request: AnalysisRequest<AcrossConfig>,
+  context: RouteContext,
+): Promise<AcrossReport> {
   const settings = settingsOf(request);
   const { credibleLevel = 0.95, margin, classical = true } = settings;
   const networks = texts(settings.networks);
@@ -70,16 +63,21 @@ export async function acrossReport(request: AnalysisRequest<AcrossSettings>, con
     return own ? [{ label: nameOf(network), data: own }] : [];
   });
   const exact = parameters.every((parameter) => parameter.exact);
+  const told = parameters.map((parameter) => parameterFigures(parameter, credibleLevel));
+  const tests = classical && tested.length > 1 ? classicalTests(tested, credibleLevel) : undefined;
   return {
     ...common,
     ...(exact && { exact }),
-    parameters: parameters.map((parameter) => parameterFigures(parameter, credibleLevel)),
+    parameters: told,
     pairwise,
     largest,
     spread: spreadOf(parameters, credibleLevel),
     bayesOverall: sharedValueFactor(parameters),
-    summary: comparisonSummary(largest, pairwise),
-    ...(classical && tested.length > 1 && { classical: classicalTests(tested, credibleLevel) }),
+    summary: [
+      ...comparisonSummary({ parameters: told, pairwise, largest, credibleLevel }),
+      ...furtherLines(told, tests),
+    ],
+    ...(tests && { classical: tests }),
   };
 }
 
@@ -87,7 +85,7 @@ export async function acrossReport(request: AnalysisRequest<AcrossSettings>, con
 async function readEach(
   calculated: CalculatedCase,
   networks: string[],
-  { node = '', nodes }: Partial<AcrossSettings>,
+  { node = '', nodes }: AcrossConfig,
   context: RouteContext,
 ) {
   const read: ReadNode[] = [];
@@ -133,7 +131,7 @@ const GRID = 2000;
  * A value for each network against one for all. One shared value is as probable as all laws agree on it, after the data
  * against before them.
  */
-function sharedValueFactor(parameters: Parameter[]) {
+function sharedValueFactor(parameters: Parameter[]): SharedValueFactor {
   const priors = parameters.flatMap(({ prior }) => prior ?? []);
   if (priors.length < parameters.length)
     return {
@@ -164,7 +162,7 @@ function agreement(beliefs: Pick<Parameter, 'law' | 'density'>[], ends: number[]
 }
 
 /** The states of a node in each network, and how likely two networks would agree. */
-function compareStates(read: ReadNode[], nameOf: (network: string) => string) {
+function compareStates(read: ReadNode[], nameOf: (network: string) => string): AcrossReport {
   const labels = read[0].model.states?.labels ?? [];
   const named = (label: string) => label.trim().toLowerCase();
   const rows = read.map(({ network, result }) => ({
@@ -193,6 +191,6 @@ function compareStates(read: ReadNode[], nameOf: (network: string) => string) {
     }),
   );
   const [widest] = [...statePairs].sort((a, b) => b.totalVariation - a.totalVariation);
-  const text = `**${widest.labelA}** and **${widest.labelB}** lie farthest apart: ${(100 * widest.totalVariation).toFixed(0)} % of the probability lies in other states.`;
+  const text = `**${widest.labelA}** and **${widest.labelB}** lie farthest apart: ${(100 * widest.totalVariation).toFixed(0)}% of the probability lies in other states.`;
   return { states: { labels, ordered, rows }, statePairs, summary: [{ level: 'finding', text }] };
 }

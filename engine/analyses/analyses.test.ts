@@ -166,6 +166,20 @@ describe('discrete networks', () => {
   });
 });
 
+test('an input that was observed moves nothing, whichever engine is asked', async () => {
+  const observations = [finding('x', 10)];
+  const config = { network: 'normal', targetNode: 'y', sensitivityNodes: ['x', 'w'] };
+  const ask = await calculated(model, observations);
+  const { results: discretised } = await engine.ask('tools/sensitivity', {
+    model: { ...model, dataSets: [{ ...data, observations }] },
+    config,
+  });
+  for (const report of [await ask('sensitivity', { ...config, engine: 'tpx' }), discretised]) {
+    expect(report.reportSummary.driversNotCovered).toEqual(['x']);
+    expect(report.tornadoGraphs[0].graphBars).toHaveLength(1);
+  }
+});
+
 describe('what draws show agrees with what is computed', () => {
   test('pairs, also where findings make independent nodes depend on one another', async () => {
     for (const observations of [[], [finding('y', 45)]]) {
@@ -220,6 +234,31 @@ describe('what draws show agrees with what is computed', () => {
     });
     const swings = [...reports, results].map(({ tornadoGraphs: [mean] }) => mean.graphBars[0].diff);
     for (const swing of swings) expect(Math.abs(swing - swings[0])).toBeLessThan(1.5);
+  });
+
+  test('percentiles of the user’s choice among the statistics', async () => {
+    const config = {
+      network: 'normal',
+      targetNode: 'y',
+      sensitivityNodes: ['x'],
+      engine: 'tpx',
+      reportSettings: {
+        summaryStats: ['lowerPercentile'],
+        sumsLowerPercentileValue: 10,
+        percentiles: [10],
+      },
+    };
+    const { tornadoGraphs, tables, sensitivityCurves } = await (await calculated(model))(
+      'sensitivity',
+      config,
+    );
+    expect(tornadoGraphs[1]).toMatchObject({ summaryStatistic: 'lowerPercentile' });
+    expect(tornadoGraphs[1].originalValue).toBeCloseTo(30 - 10 * 1.2815515655446, 6);
+    const chosen = tables[0].rows.map((row: number[]) => row[2]);
+    const { points } = sensitivityCurves[0];
+    expect(chosen).toEqual(
+      points.map(({ percentiles }: { percentiles: Record<string, number> }) => percentiles['10']),
+    );
   });
 
   test('tails, with errors as wide as they should be', async () => {

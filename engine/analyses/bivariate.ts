@@ -1,8 +1,8 @@
+import type { BivariateConfig } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
   FROM_EXACT_LAW,
-  type NodeName,
   type ReadNode,
   readNodes,
   requireAll,
@@ -17,12 +17,8 @@ import { errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
 import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
 
-export interface BivariateSettings {
-  nodes: NodeName[];
-}
-
 /** How two nodes go together, drawn as their types allow. */
-export async function bivariateReport(request: AnalysisRequest<BivariateSettings>, context: RouteContext) {
+export async function bivariateReport(request: AnalysisRequest<BivariateConfig>, context: RouteContext) {
   const { nodes: names } = settingsOf(request);
   if (names?.length !== 2) throw new Refusal('Choose two nodes.');
   const calculated = await calculatedCase(request, context);

@@ -1,10 +1,10 @@
+import type { DependencyConfig } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
   type Block,
   type CalculatedCase,
   calculatedCase,
   FROM_EXACT_LAW,
-  type NodeName,
   type ReadNode,
   readNodes,
   settingsOf,
@@ -17,12 +17,6 @@ import { numbersOf, scaleOf } from './columns';
 import { type Correlations, informationFigures, type PairFigures } from './dependencyPairs';
 import { type ExactJoints, exactJoints } from './exactJoints';
 import { isExact } from './nodeLaw';
-
-export interface DependencySettings {
-  nodes: NodeName[];
-  /** Only how long it would take, when that is long. */
-  estimate: boolean;
-}
 
 interface Cell extends Partial<PairFigures> {
   /** Positions in the report's nodes. */
@@ -43,7 +37,7 @@ const SECONDS_PER_DRAW = 6e-9;
 const SECONDS_PER_PAIR = 3e-4;
 
 /** How strongly each pair of nodes depends on one another. */
-export async function dependencyReport(request: AnalysisRequest<DependencySettings>, context: RouteContext) {
+export async function dependencyReport(request: AnalysisRequest<DependencyConfig>, context: RouteContext) {
   const { nodes: names, estimate } = settingsOf(request);
   const calculated = await calculatedCase(request, context);
   const read = await readNodes(calculated, names, context);

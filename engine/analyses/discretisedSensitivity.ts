@@ -1,5 +1,6 @@
 import type { Case, Model } from '../../common/document/documentTypes';
-import { type AnalysisRequest, type NodeName, settingsOf } from '../calculation/calculatedCase';
+import type { NodeName, SensitivityConfig } from '../../common/routes/analysisRouteTypes';
+import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
 import type { Solved } from '../calculation/solveInStages';
 import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
 import type { DiscretisedAnswer } from '../discretise/answer';
@@ -23,13 +24,13 @@ import { nodeResults } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { categoryLabels, isNumeric } from './columns';
-import { namedInputs, type SensitivitySettings, stillInputs, wantedFigures } from './sensitivity';
+import { namedInputs, stillInputs, wantedFigures } from './sensitivity';
 import { type SweptInput, sensitivityReport } from './sensitivityReport';
 import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type WantedFigures } from './sweep';
 
 /** What moves a node most, calculated anew by dynamic discretisation: each input is known in turn. */
 export async function discretisedSensitivity(
-  request: AnalysisRequest<SensitivitySettings>,
+  request: AnalysisRequest<SensitivityConfig>,
   context: RouteContext,
 ) {
   const settings = settingsOf(request);
@@ -167,6 +168,8 @@ function partsOf(
     const parts = node.states!.labels.map((label) => ({ label, x: placeOf({ label }) }));
     return { parts, of: parts.map((_, state) => state) };
   }
+  // An observed number has one bin, and no range of values.
+  if (!axis.lower) return { parts: [{ label: node.name }], of: new Array(size).fill(0) };
   const shares = new Float64Array(size);
   table.forEach((share, cell) => {
     shares[cell % size] += share;

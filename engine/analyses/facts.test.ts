@@ -105,6 +105,18 @@ test('networks are weighed by how well they explain the same facts', async () =>
   });
 });
 
+test('the unit of a number does not matter, and a range without error is exact', async () => {
+  const [fact] = map.facts;
+  const evidence = { 'mc:first:full': { log: -9, se: 0 }, 'mc:second:full': { log: -10, se: 0.1 } };
+  const ask = async (kind: string) =>
+    (await engine.ask('compare/evidence', { map: { ...map, facts: [{ ...fact, kind }] }, evidence })).compare;
+  const number = await ask('value');
+  expect(number.warnings).toEqual([]);
+  expect(number.logGuess).toBeUndefined();
+  expect(number.candidates.map(({ exact }: { exact: boolean }) => exact)).toEqual([true, false]);
+  expect((await ask('state')).warnings).toHaveLength(1);
+});
+
 test('what leaves nothing to compare is said', async () => {
   const { plan } = await engine.ask('compare/plan', { ...map, networks: map.networks.slice(1) });
   expect(plan.error).toContain('at least two networks');

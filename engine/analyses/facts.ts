@@ -1,53 +1,23 @@
-import type { Case, Observation, ObservationEntry } from '../../common/document/documentTypes';
+import type { Observation, ObservationEntry } from '../../common/document/documentTypes';
+import type {
+  CaseEvidence,
+  ComparedNetwork,
+  Fact,
+  FactComparison,
+  FactEvidence,
+  FactMap,
+  FactPlan,
+  PlannedCase,
+  StateShares,
+} from '../../common/routes/comparisonRouteTypes';
+import { chanceText } from '../../common/text/chanceText';
 import { record, records } from '../document/foreignRecords';
 import { strengthOf } from '../learning/compareEvidence';
-
-/** Networks that were built apart, and the facts that each of them words in its own way. */
-export interface FactMap {
-  networks: ComparedNetwork[];
-  facts: Fact[];
-  averageLabel?: string;
-}
-
-interface ComparedNetwork {
-  id: string;
-  label: string;
-  prior?: number;
-  /** The conclusion that the network puts forward. */
-  assertion?: { node: string; state: string };
-}
-
-interface Fact {
-  id: string;
-  label: string;
-  kind: 'value' | 'state' | 'range';
-  value?: number;
-  /** How many states there are to choose from. */
-  states?: number;
-  min?: number;
-  max?: number;
-  /** By network. `scale`: how much greater the fact's number is than the network's. */
-  in: Record<string, { node: string; state?: string; scale?: number }>;
-  /** By network that doesn't hold it: how likely it is there, or in which range it could lie anywhere. */
-  ignored?: Record<string, number | { lo: number; hi: number }>;
-}
-
-/** What a calculation tells of the probability of its findings. */
-interface Evidence {
-  log?: number | null;
-  se?: number | null;
-  exact?: boolean;
-  impossible?: boolean;
-}
-
-interface PlannedCase extends Pick<Case, 'id' | 'observations'> {
-  network: string;
-}
 
 const NOT_ENOUGH = 'Choose at least two networks to compare.';
 
 /** The cases whose evidence tells how well each network explains the facts, together and one after another. */
-export function factPlan(map: FactMap): { dataSets: PlannedCase[] } | { error: string } {
+export function factPlan(map: FactMap): FactPlan {
   const networks = records(map.networks);
   if (networks.length < 2) return { error: NOT_ENOUGH };
   if (!records(map.facts).length) return { error: 'There are no observations to compare the networks by.' };
@@ -77,11 +47,12 @@ function heldFacts({ facts }: FactMap, { id }: ComparedNetwork): Fact[] {
 }
 
 function observationOf({ kind, value, min, max, in: holders }: Fact, network: string): Observation {
-  const { node, state = '', scale } = holders[network];
+  const { node, state, scale } = holders[network];
   const scaled = (number: number) => number / (scale || 1);
+  // What is a range in one network may be a state in another.
   const entry: ObservationEntry =
-    kind === 'state'
-      ? { value: state, weight: 1 }
+    kind === 'state' || state !== undefined
+      ? { value: state ?? '', weight: 1 }
       : kind === 'value'
         ? { value: scaled(Number(value)), weight: 1 }
         : {
@@ -102,21 +73,8 @@ function conclusionOf({ id, assertion }: ComparedNetwork, held: Fact[]): Observa
   return { network: id, node: assertion.node, entries: [{ value: assertion.state, weight: 1 }] };
 }
 
-export interface FactEvidence {
-  map: FactMap;
-  /** By case of the plan. */
-  evidence: Record<string, Evidence>;
-  /** What each network says of the node that is averaged. */
-  queries?: Record<string, Answer>;
-}
-
-interface Answer {
-  labels: string[];
-  probabilities: number[];
-}
-
 /** Which network explains the facts best. */
-export function factComparison({ map, evidence, queries }: FactEvidence) {
+export function factComparison({ map, evidence, queries }: FactEvidence): FactComparison {
   const networks = records(map?.networks);
   if (networks.length < 2) return { error: NOT_ENOUGH };
   const found = record(evidence);
@@ -151,32 +109,41 @@ export function factComparison({ map, evidence, queries }: FactEvidence) {
       posterior: shares[i] / all,
     };
   });
-  const logGuess = -sumOf(records(map.facts).map(({ states = 2 }) => Math.log(Math.max(2, states))));
+  // A number has a density, which depends on its unit: nobody can guess as well as that.
+  const guessable = records(map.facts).every(({ kind }) => kind !== 'value');
+  const logGuess = guessable
+    ? -sumOf(records(map.facts).map(({ states = 2 }) => Math.log(Math.max(2, states))))
+    : undefined;
   const average = queries && averageOf(networks, candidates, queries);
   return {
     candidates,
     best: top.id,
     ...(average && { average }),
-    ...wordsOf(scores, top, logGuess),
+    ...wordsOf(scores, top, shares[scores.indexOf(top)] / all, logGuess),
     userPriors: networks.some(({ prior }) => prior !== undefined),
-    logGuess,
+    ...(logGuess !== undefined && { logGuess }),
   };
 }
 
 type Score = ReturnType<typeof scoreOf> & { label: string };
 
-function wordsOf(scores: Score[], top: Score, logGuess: number) {
+function wordsOf(scores: Score[], top: Score, posterior: number, logGuess = -Infinity) {
   const others = scores.filter((each) => each !== top).sort((a, b) => b.log - a.log);
   const [next] = others;
+  const isTie = top.log - next.log < 1e-9;
+  const observations = top.chain.length > 1 ? `${top.chain.length} observations` : 'observation';
   const impossible = others.filter(({ log }) => log === -Infinity);
   const close = others.filter(({ log, se }) => {
     const error = Math.hypot(se ?? 0, top.se ?? 0);
     return error > 0 && top.log - log < 2 * error;
   });
   return {
-    summary: [
-      `“${top.label}” explains the observations best: against “${next.label}”, the next best, the evidence is ${strengthOf(top.log - next.log)}.`,
-    ],
+    summary: isTie
+      ? [`**“${top.label}” and “${next.label}” explain the ${observations} equally well.**`]
+      : [
+          `**“${top.label}” explains the ${observations} best**, with a probability of **${chanceText(posterior)}**.`,
+          `Against “${next.label}”, the next best, the evidence is ${strengthOf(top.log - next.log)}.`,
+        ],
     warnings: [
       ...impossible.map(({ label }) => `“${label}” says that the observations are impossible together.`),
       ...(top.log < logGuess
@@ -190,14 +157,14 @@ function wordsOf(scores: Score[], top: Score, logGuess: number) {
   };
 }
 
-function isKnown(evidence: Evidence | undefined): evidence is Evidence {
+function isKnown(evidence: CaseEvidence | undefined): evidence is CaseEvidence {
   return !!evidence && (!!evidence.impossible || Number.isFinite(evidence.log ?? Number.NaN));
 }
 
-const logOf = (evidence: Evidence | undefined) =>
+const logOf = (evidence: CaseEvidence | undefined) =>
   evidence?.impossible ? -Infinity : (evidence?.log ?? Number.NaN);
 
-function scoreOf(map: FactMap, network: ComparedNetwork, evidence: Record<string, Evidence | undefined>) {
+function scoreOf(map: FactMap, network: ComparedNetwork, evidence: Record<string, CaseEvidence | undefined>) {
   const { id, assertion } = network;
   const of = (name: string) => evidence[`mc:${id}:${name}`];
   const full = of('full')!;
@@ -223,7 +190,8 @@ function scoreOf(map: FactMap, network: ComparedNetwork, evidence: Record<string
     id,
     log,
     se: full.se ?? undefined,
-    exact: !!full.exact,
+    // A range in closed form is exact as well, and has no error.
+    exact: !!full.exact || full.se === 0,
     chain,
     ...(assertion &&
       isKnown(granted) &&
@@ -252,7 +220,7 @@ function ignoredLog({ ignored, states = 2 }: Fact, network: string): number {
 function averageOf(
   networks: ComparedNetwork[],
   candidates: { id: string; posterior: number }[],
-  queries: Record<string, Answer>,
+  queries: Record<string, StateShares>,
 ) {
   const answers = networks.map(({ id }) => queries[id]);
   if (answers.some((answer) => !answer)) return undefined;

@@ -1,9 +1,9 @@
 import { standardNormalCdf, standardNormalDensity } from '../../common/laws/standardNormal';
+import type { SurfaceConfig } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
   FROM_EXACT_LAW,
-  type NodeName,
   type ReadNode,
   readNodes,
   requireAll,
@@ -23,14 +23,6 @@ import {
 import { exactJoints, type LinearLaw } from './exactJoints';
 import { normalCuts, normalPlaces } from './normalPairs';
 
-export interface SurfaceSettings {
-  target: NodeName;
-  /** The two drivers. */
-  nodes: NodeName[];
-  /** Parts of a driver on the number line. */
-  bins: number;
-}
-
 interface Cell {
   count: number;
   mean: number | null;
@@ -42,7 +34,7 @@ const BINS = 8;
 const MOST_BINS = 64;
 
 /** The mean of a target over the joint grid of two other nodes. */
-export async function surfaceReport(request: AnalysisRequest<SurfaceSettings>, context: RouteContext) {
+export async function surfaceReport(request: AnalysisRequest<SurfaceConfig>, context: RouteContext) {
   const { target: targetName, nodes: names, bins: asked } = settingsOf(request);
   if (!targetName || names?.length !== 2) throw new Refusal('Choose a numeric target and two drivers.');
   const bins = Math.min(MOST_BINS, Math.max(2, Math.round(Number(asked)) || BINS));

@@ -1,7 +1,7 @@
+import type { RiskConfig } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
-  type NodeName,
   type ReadNode,
   readNodes,
   settingsOf,
@@ -14,16 +14,10 @@ import type { RouteContext } from '../work/routeContext';
 import { isNumeric, numbersOf } from './columns';
 import { isExact, lawOfNode } from './nodeLaw';
 
-export interface RiskSettings {
-  nodes: NodeName[];
-  /** Levels in per cent. */
-  alphas: number[];
-}
-
 const ALPHAS = [90, 95, 99, 99.5, 99.9];
 
 /** What the upper tail of each node holds. */
-export async function riskReport(request: AnalysisRequest<RiskSettings>, context: RouteContext) {
+export async function riskReport(request: AnalysisRequest<RiskConfig>, context: RouteContext) {
   const { nodes: names, alphas = ALPHAS } = settingsOf(request);
   const calculated = await calculatedCase(request, context);
   const read = await readNodes(calculated, names, context);

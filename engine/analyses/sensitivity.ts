@@ -1,10 +1,10 @@
-import type { NodeRef } from '../../common/document/documentTypes';
 import { standardNormalQuantile } from '../../common/laws/standardNormal';
+import { SWEPT_STATISTICS } from '../../common/results/statistics';
+import type { NodeName, SensitivityConfig, SensitivityFigures } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
   FROM_EXACT_LAW,
-  type NodeName,
   type ReadNode,
   readNodes,
   refuseUnread,
@@ -32,33 +32,15 @@ import {
   type WantedFigures,
 } from './sweep';
 
-export interface SensitivitySettings {
-  /** One network, or that of the target where the inputs come from several. */
-  network: string;
-  targetNetwork: string;
-  targetNode: string;
-  sensitivityNodes: (string | NodeRef)[];
-  reportSettings: Partial<ReportSettings>;
-  engine: string;
-  mutualInformationOnly: boolean;
-}
-
-interface ReportSettings {
-  summaryStats: string[];
-  percentiles: number[];
-  sensLowerPercentileValue: number;
-  sensUpperPercentileValue: number;
-}
-
-const STATISTICS = ['mean', 'median', 'variance', 'standardDeviation'];
-
 /** What a report is asked to show, the mean first. */
-export function wantedFigures(settings?: Partial<ReportSettings>): WantedFigures {
+export function wantedFigures(settings?: SensitivityFigures): WantedFigures {
   const {
-    summaryStats = STATISTICS,
+    summaryStats = SWEPT_STATISTICS,
     percentiles,
     sensLowerPercentileValue: lower = 0,
     sensUpperPercentileValue: upper = 100,
+    sumsLowerPercentileValue = 25,
+    sumsUpperPercentileValue = 75,
   } = record(settings);
   const share = (percent: number) => Math.min(1, Math.max(0, Number(percent) / 100)) || 0;
   const between: [number, number] = [share(lower), share(upper)];
@@ -67,18 +49,19 @@ export function wantedFigures(settings?: Partial<ReportSettings>): WantedFigures
     percents: texts(percentiles)
       .map(Number)
       .filter((percent) => percent >= 0 && percent <= 100),
+    chosen: [share(sumsLowerPercentileValue), share(sumsUpperPercentileValue)],
     between: between[0] < between[1] ? between : [0, 1],
   };
 }
 
-export function namedInputs({ network, sensitivityNodes }: Partial<SensitivitySettings>): NodeName[] {
+export function namedInputs({ network, sensitivityNodes }: SensitivityConfig): NodeName[] {
   const named = Array.isArray(sensitivityNodes) ? sensitivityNodes : [];
   return records(named.map((each) => (typeof each === 'string' ? { node: each, network } : each)));
 }
 
 /** What moves a node most in a calculated case, read from its exact laws and its particles. */
 export async function particleSensitivity(
-  request: AnalysisRequest<SensitivitySettings>,
+  request: AnalysisRequest<SensitivityConfig>,
   context: RouteContext,
 ) {
   const settings = settingsOf(request);

@@ -1,6 +1,8 @@
 import type { NodeRef } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
-import type { Sweep, WantedFigures } from './sweep';
+import { marginalBins } from '../../common/results/marginalBins';
+import { valueAtPercentile } from '../../common/results/percentileReading';
+import { chosenShare, type Sweep, type WantedFigures } from './sweep';
 
 /** Where exact figures come from. */
 export type ExactSource = 'independent' | 'discreteJoint' | 'gaussian';
@@ -35,7 +37,7 @@ export function sensitivityReport(target: SensitivityTarget, swept: SweptInput[]
     tornadoGraphs: target.numeric
       ? wanted.statistics.map((summaryStatistic, figure) => ({
           summaryStatistic,
-          originalValue: statisticOf(target.result, summaryStatistic),
+          originalValue: statisticOf(target.result, summaryStatistic, wanted),
           graphBars: inputs.flatMap((input) => barOf(input, figure)),
         }))
       : target.result.resultValues.map(({ label, value }, figure) => ({
@@ -65,7 +67,12 @@ function named({ node, network, name }: Named) {
   return { sensitivityNode: node, sensitivityNetwork: network, sensitivityName: name };
 }
 
-function statisticOf({ summaryStatistics }: NodeResult, name: string) {
+function statisticOf({ summaryStatistics, resultValues }: NodeResult, name: string, wanted: WantedFigures) {
+  const share = chosenShare(name, wanted);
+  if (share !== undefined) {
+    const source = { ss: summaryStatistics, mb: marginalBins(resultValues) };
+    return valueAtPercentile(100 * share, source).value ?? null;
+  }
   return (summaryStatistics as Record<string, number | null | undefined> | undefined)?.[name] ?? null;
 }
 

@@ -1,16 +1,18 @@
 import { expect, test } from 'vitest';
 import type { LearningConstruct, SeriesSpec } from '../../common/document/learningTypes';
 import type { TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
+import type { SeriesConfig } from '../../common/routes/analysisRouteTypes';
+import type { SeriesClassicalFit } from '../../common/routes/seriesReportTypes';
 import { filter, type LinearSeries } from '../learning/series/kalman';
 import { courses } from '../learning/series/smoother';
 import { randomStream } from '../numeric/random';
 import { neverStop } from '../work/stop';
-import { type SeriesSettings, seriesReport } from './seriesReport';
+import { seriesReport } from './seriesReport';
 
 const random = randomStream({ seed: 5 });
 const noise = Array.from({ length: 60 }, () => random.normal());
 
-function report(model: TimeSeriesKind, spec: Partial<SeriesSpec>, settings: Partial<SeriesSettings> = {}) {
+function report(model: TimeSeriesKind, spec: Partial<SeriesSpec>, settings: SeriesConfig = {}) {
   const construct = {
     kind: 'timeSeries',
     spec: { model, horizon: 3, ...spec },
@@ -62,9 +64,69 @@ test('a wandering level is followed, and its forecasts take account of what is e
   const known = report('localLevel', { series }, { future: { points: { 2: 30 } } });
   expect(known.forecast[1][2]).toBeCloseTo(30, 6);
   expect(known.forecast[0][2]).toBeGreaterThan(found.forecast[0][2] + 3);
-  expect(() => report('localLevel', { series }, { future: { ranges: { 1: [0, null] } } })).toThrow(
-    'Remove them',
+  // Entered with a little room, it says nearly the same.
+  const [point, near] = [{ points: { 2: 13 } }, { ranges: { 2: [12.9, 13.1] as [number, number] } }].map(
+    (future) => report('localLevel', { series }, { future }),
   );
+  expect(Math.abs(near.forecast[0][2] - point.forecast[0][2])).toBeLessThan(0.3);
+  expect(near.forecast[1][0]).toBeGreaterThanOrEqual(12.9);
+  const raised = report('localLevel', { series }, { future: { points: { 0: 12 } } });
+  expect(Math.abs(raised.forecast[0][2] - 12)).toBeLessThan(0.3);
+});
+
+test('courses that cannot be are refused, and likely ones weigh more', () => {
+  const series = noise.map((y, i) => ({ y: y + (i < 40 ? 0 : 6) }));
+  const spec = { states: 2, series };
+  const low = report('hiddenMarkov', spec, { future: { ranges: { 1: [null, 2] } } });
+  expect(low.forecast[1][2]).toBeLessThan(report('hiddenMarkov', spec).forecast[1][2] - 3);
+  expect(() => report('garch', spec, { future: { ranges: { 0: [1e6, null] } } })).toThrow(
+    'Hardly any course',
+  );
+});
+
+test('what lies behind the values is told row by row', () => {
+  const high = (row: number) => row % 20 >= 10;
+  const { regimes } = report('hiddenMarkov', {
+    states: 2,
+    series: noise.map((y, i) => ({ y: y + (high(i) ? 6 : 0) })),
+  });
+  expect(regimes!.every(([, chance], row) => chance > 0.5 === high(row))).toBe(true);
+
+  const calm = noise.map((y, i) => ({ y: y * (i >= 30 && i < 45 ? 6 : 1) }));
+  for (const model of ['garch', 'stochasticVolatility'] as const) {
+    const { volatility } = report(model, { series: calm });
+    expect(volatility![44][2], model).toBeGreaterThan(2 * volatility![20][2]);
+  }
+
+  const seen = noise.map((z, i) => Math.round(50 * (i < 30 ? 0.2 : 0.6) + 2 * z));
+  const shares = report('proportions', { series: seen.map((y) => ({ y, n: 50 })) });
+  expect(shares.latentLabel).toBe('prevalence');
+  expect(shares.latent![10][2]).toBeCloseTo(0.2, 1);
+  expect(shares.latent![50][2]).toBeCloseTo(0.6, 1);
+  expect(shares.latentObserved![50]).toBe(seen[50] / 50);
+  const rates = report('changeRate', { changes: 1, series: seen.map((y) => ({ y, n: 10 })) });
+  expect(rates.latent![10][2]).toBeCloseTo(1, 0);
+  expect(rates.latent![50][2]).toBeCloseTo(3, 0);
+});
+
+test('several series show what they share, and which of them leads', () => {
+  let shared = 5;
+  const both = noise.map((step, i) => {
+    shared += step;
+    return { y: [shared + 0.3 * noise[(i + 5) % 60], 20 - 2 * shared + 0.3 * noise[(i + 11) % 60]] };
+  });
+  const { trend } = report('commonTrend', { variables: ['u', 'v'], series: both });
+  expect(Math.abs(trend![59][2] - both[59].y[0])).toBeLessThan(1);
+
+  const led = noise.map((y, i) => ({ y: [y, 2 * noise[(i + 59) % 60] + 0.3 * noise[(i + 31) % 60]] }));
+  const { cross, classical } = report('var', { order: 1, variables: ['u', 'v'], series: led });
+  const [back, forth] = cross!;
+  expect([forth.from, forth.to]).toEqual(['u', 'v']);
+  expect(forth.quantiles[2]).toBeCloseTo(2, 0);
+  expect(forth.pPositive).toBe(1);
+  expect(back.pPositive).toBeLessThan(1);
+  const { granger } = classical as SeriesClassicalFit;
+  expect(granger!.find(({ from }) => from === 'u')!.p).toBeLessThan(1e-6);
 });
 
 const plain = noise.map((y) => ({ y }));

@@ -1,3 +1,4 @@
+import { type StatisticKey, SWEPT_STATISTICS, statisticNamed } from '../../common/results/statistics';
 import { drawsQuantile } from '../results/sortedDraws';
 import type { TaskContext } from '../work/taskContext';
 import { type Category, categoriesOf, categoryLabels, orderedDraws } from './columns';
@@ -8,6 +9,8 @@ export interface WantedFigures {
   /** Of a target on the number line: statistics by name, and percentiles. */
   statistics: string[];
   percents: number[];
+  /** The shares below the lower and the upper percentile among the statistics. */
+  chosen: [lower: number, upper: number];
   /** Shares between which an input on the number line is swept. */
   between: [lower: number, upper: number];
 }
@@ -35,23 +38,32 @@ export interface Figures {
   quantile(share: number): number;
 }
 
-const STATISTICS: Record<string, (figures: Figures) => number> = {
-  mean: ({ mean }) => mean,
-  median: ({ quantile }) => quantile(0.5),
-  variance: ({ variance }) => variance,
-  standardDeviation: ({ variance }) => Math.sqrt(variance),
-  lowerPercentile: ({ quantile }) => quantile(0.25),
-  upperPercentile: ({ quantile }) => quantile(0.75),
-};
+/** Under these names an analysis may ask for two percentiles of its choice. */
+const CHOSEN_PERCENTILES = ['lowerPercentile', 'upperPercentile'];
 
 export function isStatistic(name: unknown): name is string {
-  return typeof name === 'string' && Object.hasOwn(STATISTICS, name);
+  return [...SWEPT_STATISTICS, ...CHOSEN_PERCENTILES].includes(name as string);
 }
 
-export function figuresOf(figures: Figures, { statistics, percents }: WantedFigures): number[] {
+/** The share below the percentile that the name stands for; undefined for a statistic. */
+export function chosenShare(name: string, { chosen }: WantedFigures): number | undefined {
+  return chosen[CHOSEN_PERCENTILES.indexOf(name)];
+}
+
+export function figuresOf({ mean, variance, quantile }: Figures, wanted: WantedFigures): number[] {
+  const summary = {
+    mean,
+    variance,
+    std: Math.sqrt(variance),
+    median: quantile(0.5),
+    mode: Number.NaN,
+  };
   return [
-    ...statistics.map((name) => STATISTICS[name](figures)),
-    ...percents.map((percent) => figures.quantile(percent / 100)),
+    ...wanted.statistics.map((name) => {
+      const share = chosenShare(name, wanted);
+      return share === undefined ? statisticNamed(name as StatisticKey).read(summary) : quantile(share);
+    }),
+    ...wanted.percents.map((percent) => quantile(percent / 100)),
   ];
 }
 

@@ -1,5 +1,6 @@
 import type { Model, NodeRef } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import type { CaseConfig, NodeName } from '../../common/routes/analysisRouteTypes';
 import { engineModelOf } from '../document/engineModel';
 import { record, records } from '../document/foreignRecords';
 import type { GroupAddress } from '../document/groupAnswer';
@@ -10,18 +11,11 @@ import type { HeldValues, TaskContext } from '../work/taskContext';
 import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork, heldNetworkIds } from './populations';
 
 /** What every analysis of a calculated case is asked by: the settings stand in `config` or beside the token. */
-export type AnalysisRequest<Settings> = Partial<Settings & CaseName> & {
+export type AnalysisRequest<Settings> = Partial<Settings & CaseConfig> & {
   model?: Model;
   modelToken?: string;
-  config?: Partial<Settings & CaseName>;
+  config?: Partial<Settings & CaseConfig>;
 };
-
-interface CaseName {
-  /** Absent: the first case that was calculated. */
-  dataSet: string;
-  /** Read all from draws, also where exact laws are known. */
-  sample: boolean;
-}
 
 /** A case as its last calculation left it. */
 export interface CalculatedCase {
@@ -35,11 +29,6 @@ export interface CalculatedCase {
 
 /** What an answer says of figures that were to be read from draws although their laws are known. */
 export const FROM_EXACT_LAW = { sampledFromExactLaw: true, label: 'sampled from the exact law' };
-
-export interface NodeName {
-  node: string;
-  network?: string;
-}
 
 /** A node with its joint draws. */
 export interface ReadNode extends NodeRef {
@@ -63,7 +52,7 @@ export interface Block extends Pick<HeldDraws, 'count' | 'weights' | 'index'> {
 
 /** The settings of a request, wherever they stand. */
 export function settingsOf<Settings>({ config, ...body }: AnalysisRequest<Settings>) {
-  return { ...body, ...record(config) } as Partial<Settings & CaseName>;
+  return { ...body, ...record(config) } as Partial<Settings & CaseConfig>;
 }
 
 export async function calculatedCase<Settings>(
@@ -72,9 +61,9 @@ export async function calculatedCase<Settings>(
 ): Promise<CalculatedCase> {
   const { model: document } = await documents.of(request);
   const modelId = String(document.id ?? '');
-  const { dataSet, sample = false } = settingsOf(request);
+  const { dataSet, bases, sample = false } = settingsOf(request);
   const id = dataSet || (await firstCase(modelId, held));
-  const networks = new Set(id === undefined ? [] : await heldNetworkIds(held, modelId, id));
+  const networks = new Set(id === undefined ? [] : await heldNetworkIds(held, modelId, id, bases));
   if (id === undefined || !networks.size)
     throw new Refusal('This case has not been calculated with the particle engine: calculate it first.');
   return { modelId, id, model: engineModelOf(document, true), networks, sample };

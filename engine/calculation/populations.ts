@@ -11,7 +11,6 @@ import { solveGroup } from './solveGroup';
 
 /** What stays of a network in a case. */
 export interface HeldNetwork {
-  fingerprint: string;
   engine: EngineName;
   /** By node id. */
   results: ReadonlyMap<string, NodeResult>;
@@ -61,16 +60,26 @@ export function heldRun(held: HeldValues, modelId: string, caseId: string): Prom
 }
 
 const networkKey = (caseId: string, network: string) => `network ${JSON.stringify([caseId, network])}`;
+const basisKey = (caseId: string, network: string) => `basis ${JSON.stringify([caseId, network])}`;
 const drawsKey = (caseId: string, network: string) => `draws ${JSON.stringify([caseId, network])}`;
 
+/** Both are sent at once, so that they arrive before the answer of the run that held them. */
 export function holdNetwork(
   held: HeldValues,
   modelId: string,
   caseId: string,
   network: string,
-  value: HeldNetwork,
+  { basis, ...value }: HeldNetwork & { basis: string },
 ) {
-  return held.put(modelId, networkKey(caseId, network), value);
+  return Promise.all([
+    held.put(modelId, basisKey(caseId, network), basis),
+    held.put(modelId, networkKey(caseId, network), value),
+  ]);
+}
+
+/** What a network's results were calculated from; read for many networks, which their results are too large for. */
+export function heldBasis(held: HeldValues, modelId: string, caseId: string, network: string) {
+  return held.get<string>(modelId, basisKey(caseId, network));
 }
 
 export function heldNetwork(held: HeldValues, modelId: string, caseId: string, network: string) {
@@ -78,18 +87,27 @@ export function heldNetwork(held: HeldValues, modelId: string, caseId: string, n
 }
 
 export async function dropNetwork(held: HeldValues, modelId: string, caseId: string, network: string) {
+  await held.remove(modelId, basisKey(caseId, network));
   await held.remove(modelId, networkKey(caseId, network));
   await held.remove(modelId, drawsKey(caseId, network));
 }
 
-/** The networks of which results are held in a case. */
-export async function heldNetworkIds(held: HeldValues, modelId: string, caseId: string): Promise<string[]> {
+/** The networks of which results are held in a case; with `bases` only those that were calculated from these. */
+export async function heldNetworkIds(
+  held: HeldValues,
+  modelId: string,
+  caseId: string,
+  bases?: Readonly<Record<string, string>>,
+): Promise<string[]> {
   const keys = await held.keys(modelId);
-  return keys
+  const ids = keys
     .filter((key) => key.startsWith('network '))
     .map((key) => JSON.parse(key.slice('network '.length)) as [string, string])
     .filter(([id]) => id === caseId)
     .map(([, network]) => network);
+  if (!bases) return ids;
+  const known = await Promise.all(ids.map((id) => heldBasis(held, modelId, caseId, id)));
+  return ids.filter((id, i) => known[i] === bases[id]);
 }
 
 /**

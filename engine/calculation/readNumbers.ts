@@ -12,10 +12,17 @@ import { Refusal } from '../work/refusal';
 /** A variable as others read figures of it. */
 export function readableVariable(variable: Variable, answer: GroupAnswer): ReadableNode {
   const { node, index } = variable;
+  const distribution = distributionOf(variable, answer);
+  // The node's own figures may be closer than those of its bins.
+  const { mean, variance } = answer.variables[index].statistics ?? {};
   return {
     node,
     shares: node.states && sharesOf(answer, index, node.states.labels.length),
-    distribution: distributionOf(variable, answer),
+    distribution: distribution && {
+      ...distribution,
+      ...(mean !== undefined && { mean: mean ?? Number.NaN }),
+      ...(variance !== undefined && { variance: variance ?? Number.NaN }),
+    },
   };
 }
 

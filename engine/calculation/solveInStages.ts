@@ -10,6 +10,8 @@ import { solveGroup } from './solveGroup';
 export interface Solved {
   task: GroupTask;
   answer: GroupAnswer;
+  /** Variables that rest on numbers taken from draws, whatever their own laws are. */
+  drawn?: ReadonlySet<number>;
 }
 
 /**

@@ -1,18 +1,21 @@
 import type { Case, Model } from '../../common/document/documentTypes';
+import type { NodeResult } from '../../common/document/resultTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import type { SolverContext } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
 import { passesDistribution } from '../document/links';
-import type { CaseSetting, EngineModel, ModelNode } from '../document/networkModel';
+import type { CaseSetting, EngineModel, ModelLink, ModelNode } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import type { TaskContext } from '../work/taskContext';
 import { feedsOf } from './feeds';
-import { networkFingerprint } from './fingerprints';
+import { basisOf } from './heldBasis';
 import { priorFeeds } from './particlePriors';
-import { drawsOf, heldNetwork } from './populations';
+import { drawsOf, heldBasis } from './populations';
 import { readableVariable, withNumber } from './readNumbers';
+import { isDrawn, withSampledNumbers } from './sampledNumbers';
 import { type Solved, solveInStages } from './solveInStages';
 import { type Source, sourceFromResult } from './sources';
 
@@ -25,6 +28,8 @@ export interface CaseRequest {
   networkIds?: string[];
   /** With them every network that they read. */
   ancestors?: boolean;
+  /** Networks whose stored results are read as they are. */
+  storedOnly?: string[];
   /** Only the evidence is asked for, so impossible findings are an answer. */
   evidence?: boolean;
   logPeOnly?: boolean;
@@ -43,6 +48,8 @@ export interface CaseState {
   solved: SolvedGroups;
 }
 
+type Asked = Pick<CaseState, 'model' | 'request' | 'data'>;
+
 /** By the place of the group. */
 export type SolvedGroups = ReadonlyMap<number, Solved>;
 
@@ -53,11 +60,11 @@ export interface Plan {
   told: ReadonlySet<string>;
 }
 
-export function planOf({
-  model,
-  request: { networkIds, ancestors },
-  data,
-}: Pick<CaseState, 'model' | 'request' | 'data'>): Plan {
+/** Sources are solved again where their stored results do not say enough; `held`: networks whose draws are known. */
+export function planOf(
+  { model, request: { networkIds, ancestors, storedOnly = [] }, data }: Asked,
+  held: ReadonlySet<string> = new Set(),
+): Plan {
   const { groups, networks, links } = model;
   const all = groups.map((_, place) => place);
   const asked = new Set(networkIds ?? networks.map(({ id }) => id));
@@ -73,13 +80,48 @@ export function planOf({
           groups[source].networks.includes(link.sourceNetwork) &&
           groups[place].networks.includes(link.targetNetwork),
       );
+      const isStored = idsOf(source).every((id) => stored.has(id));
+      const isGiven = isStored && idsOf(source).every((id) => storedOnly.includes(id));
       // Stored results say nothing of how two nodes go together. And without any there is nothing to read.
-      const enough = read.length < 2 && idsOf(source).every((id) => stored.has(id));
+      const enough =
+        isGiven || (isStored && read.length < 2 && links.every((link) => isKnown(link, source, place)));
       if (ancestors || !enough) needed.add(source);
     }
   }
   const told = ancestors ? new Set([...needed].flatMap(idsOf)) : asked;
   return { places: all.filter((place) => needed.has(place)), told };
+
+  /** Ranges of a sampled node are too coarse to be read: they stand for its chart. */
+  function isKnown(link: ModelLink, source: number, place: number) {
+    if (
+      !groups[source].networks.includes(link.sourceNetwork) ||
+      !groups[place].networks.includes(link.targetNetwork)
+    )
+      return true;
+    const { id, nodes } = networks[link.sourceNetwork];
+    const result = data.results.find(
+      ({ network, node }) => network === id && node === nodes[link.sourceNode].id,
+    );
+    return !isSampled(result) || (passesDistribution(link) && held.has(id));
+  }
+}
+
+function isSampled({ summaryStatistics: statistics }: Partial<NodeResult> = {}) {
+  return !!statistics?.percentiles && !statistics.exact;
+}
+
+/** The plan for what is held of the case. */
+export async function planWithHeld(
+  asked: Asked,
+  modelId: string,
+  { held }: Pick<TaskContext, 'held'>,
+): Promise<Plan> {
+  const { request, data } = asked;
+  const known = new Set<string>();
+  if (request.networkIds && !request.ancestors)
+    for (const id of new Set((data.results ?? []).filter(isSampled).map(({ network }) => network!)))
+      if ((await heldBasis(held, modelId, data.id, id)) === basisOf(data, id, request.token)) known.add(id);
+  return planOf(asked, known);
 }
 
 /** The run's work on groups: each is solved, and then its figures are taken, which can last as long. */
@@ -162,7 +204,17 @@ async function solvePlace(
     ...feedsOf(model, place, taken, count),
     ...priorFeeds(group, request.particlePrior ?? []),
   ]);
-  return solveInStages(model, { ...address, setting, feeds }, context);
+  const variableOf = ({ node, solved: from }: Source) => from?.task.group.positions.get(nodeKey(node)) ?? -1;
+  const isDrawnSource = (source: Source) =>
+    source.solved ? isDrawn(source.solved, variableOf(source)) : !!source.sampled;
+  const readers = numbers
+    .filter(({ variable, source }) => variable === undefined && isDrawnSource(sources.get(source)!))
+    .map(({ target }) => group.positions.get(nodeKey(target))!);
+  const fedByReaders = taken
+    .filter(({ source }) => source.solved?.drawn?.has(variableOf(source)))
+    .map(({ variable }) => variable);
+  const done = await solveInStages(model, { ...address, setting, feeds }, context);
+  return withSampledNumbers(done, numbers, [...readers, ...fedByReaders]);
 
   function readable({ node, solved: from, readable: known }: Source) {
     if (known) return known;
@@ -189,14 +241,11 @@ async function solvePlace(
         `The links between “${network.name}” and “${target.name}” go round in a circle, so neither can be calculated first.`,
       );
     }
-    const source = sourceFromResult(node, result);
-    const statistics = result.summaryStatistics;
-    if (!statistics?.percentiles || statistics.exact) return source;
-    // The draws themselves say more than their ranges, as long as they are those of this network and case.
+    const source = { ...sourceFromResult(node, result), sampled: isSampled(result) };
+    if (!isSampled(result) || request.storedOnly?.includes(network.id)) return source;
     const modelId = String(document.id ?? '');
-    const kept = await heldNetwork(held, modelId, data.id, network.id);
-    const now = document.networks.find(({ id }) => id === network.id)!;
-    if (kept?.fingerprint !== networkFingerprint(document, now, data)) return source;
+    if ((await heldBasis(held, modelId, data.id, network.id)) !== basisOf(data, network.id, request.token))
+      return source;
     const { nodes, index, count: drawn } = await drawsOf(context, modelId, data.id, network.id);
     const { column } = nodes.get(node.id)!;
     const draws = sharedColumn(drawn);

@@ -13,6 +13,8 @@ export interface Source {
   solved?: Solved;
   marginal?: Marginal;
   readable?: ReadableNode;
+  /** The stored result was drawn. */
+  sampled?: boolean;
   /** Draws of equal weight that are still held. */
   draws?: Float64Array;
 }

@@ -26,6 +26,11 @@ const numeric = (id: string, expression: string): Node => ({
     table: { type: 'Expression', expressions: [expression] },
   },
 });
+const whole = (expression: string): Node['configuration'] => ({
+  type: 'IntegerInterval',
+  simulated: true,
+  table: { type: 'Expression', expressions: [expression] },
+});
 const network = (id: string, nodes: Node[], links: string) => ({
   id,
   name: id,
@@ -64,6 +69,23 @@ const model: Model = {
         numeric('g', 'Gamma(2, exp(0.1 * b))'),
       ],
       'ab ac bc bg',
+    ),
+    network(
+      'doses',
+      [
+        {
+          ...{ id: 'd', name: 'd' },
+          configuration: {
+            type: 'Labelled',
+            states: ['none', 'half', 'full'],
+            table: { type: 'Manual', probabilities: [[0.1], [0.8], [0.1]] },
+          },
+        },
+        truth('e', 0.1, 0.5, 0.9),
+        { ...numeric('n', 'Poisson(3)'), configuration: whole('Poisson(3)') },
+        numeric('m', 'Normal(-abs(n - 3), 1)'),
+      ],
+      'de nm',
     ),
     network('mixed', [ranked, numeric('w', 'Normal(0, 1)'), numeric('v', 'Normal(10 * r + w, 1)')], 'rv wv'),
     network(
@@ -211,6 +233,14 @@ describe('policies', () => {
     });
   });
 
+  test('whole numbers are tried where a node takes no others', async () => {
+    const lever = { node: 'n', network: 'doses', domain: [0, 5], steps: 11 };
+    const found = await search([lever], {}, { network: 'doses', outcome: { node: 'm' } });
+    const tried = found.design.map(({ policy }: { policy: { value: number }[] }) => policy[0].value);
+    expect(tried).toEqual([0, 1, 2, 3, 4, 5]);
+    expect(found).toMatchObject({ gridSize: 6, recommended: { policy: [{ value: 3 }] } });
+  });
+
   test('a large design is searched within the budget', async () => {
     const found = await search([steps('a', -5, 5, 101), steps('b', -5, 5, 101)], {});
     expect(found.evaluations).toBeLessThanOrEqual(60);
@@ -276,5 +306,15 @@ describe('counterfactuals', () => {
     const { lower, upper } = found.tianPearlBounds;
     expect(lower).toBeLessThanOrEqual(found.pns.value + 1e-9);
     expect(upper).toBeGreaterThan(found.pns.value);
+  });
+
+  test('a cause with further settings bounds them less', async () => {
+    const found = await ask('counterfactual', {
+      network: 'doses',
+      treatment: { node: 'd', treated: 'full', control: 'none' },
+      outcome: { node: 'e', event: 'True' },
+    });
+    expect(found.pns.value).toBeCloseTo(0.8, 9);
+    expect(found.tianPearlBounds).toEqual({ lower: expect.closeTo(0.8, 9), upper: expect.closeTo(0.9, 9) });
   });
 });

@@ -1,15 +1,5 @@
+import type { Contrast } from '../../common/document/resultTypes';
 import { eventShare, numbersOf, type OutcomeLaw } from './outcomeLaw';
-
-/** A figure of the outcome in two worlds. */
-export interface Contrast {
-  name: 'ace' | 'quantileShift' | 'spreadSD' | 'spreadIQR' | 'exceedanceShift';
-  /** The percentile in per cent, or the number that is exceeded. */
-  level?: number;
-  /** B − A. */
-  value: number;
-  worldA: number;
-  worldB: number;
-}
 
 const LEVELS = [10, 25, 50, 75, 90];
 

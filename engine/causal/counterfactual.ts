@@ -1,4 +1,10 @@
-import type { CausalReference } from '../../common/routes/analysisRouteTypes';
+import type {
+  CausalSampling,
+  CounterfactualConfig,
+  CounterfactualReport,
+  IndividualEffect,
+  NecessityReport,
+} from '../../common/routes/causalRouteTypes';
 import { settingsOf } from '../calculation/calculatedCase';
 import type { JointDraws } from '../document/groupAnswer';
 import type { ModelNode } from '../document/networkModel';
@@ -8,71 +14,19 @@ import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import type { Background } from './background';
-import { type LawRecord, lawRecord } from './outcomeLaw';
-import {
-  type CausalRequest,
-  type CausalSettings,
-  type NodeSetting,
-  type Question,
-  readQuestion,
-} from './question';
+import { lawRecord } from './outcomeLaw';
+import { type CausalRequest, type Question, readQuestion } from './question';
 import { realWorld, worldsOf } from './worlds';
 
-export interface CounterfactualSettings extends CausalSettings {
-  /** `event`: the state of the outcome that is asked about. */
-  outcome: CausalReference & { event?: string };
-  /** What is forced in the other world … */
-  interventions: NodeSetting[];
-  /** … or one cause at two settings, to ask how necessary and sufficient it is. */
-  treatment: CausalReference & { treated?: string | number; control?: string | number };
-}
-
-/** What changes from one world to another, draw by draw. */
-interface IndividualEffect {
-  mean: number;
-  sd: number;
-  /** By per cent. */
-  quantiles: Record<string, number>;
-}
-
-interface Sampling {
-  particleCount: number;
-  /** 0: every case that can be was looked at. */
-  replicates: number;
-  seed: number;
-  exact?: boolean;
-}
-
-export interface CounterfactualReport {
-  factualOutcome: LawRecord;
-  counterfactualOutcome: LawRecord;
-  sampling: Sampling;
-  ite: IndividualEffect;
-}
-
-export interface NecessityReport {
-  /** How likely the event would not have happened without its cause, where both did. */
-  pn: { value: number };
-  /** How likely the cause would have brought the event about, where neither was. */
-  ps: { value: number };
-  /** How likely the event happens with the cause and not without. */
-  pns: { value: number };
-  /** What could be said of `pns` without knowing the model. */
-  tianPearlBounds: { lower: number; upper: number };
-  interventionalOutcomes: { pTreatedEvent: number; pControlEvent: number };
-  sampling: Sampling;
-  ite: IndividualEffect;
-}
-
-type Settings = Partial<CounterfactualSettings>;
+type Settings = Partial<CounterfactualConfig>;
 
 /** What would have happened to the outcome, given what did. */
 export async function counterfactualReport(
-  request: CausalRequest<CounterfactualSettings>,
+  request: CausalRequest<CounterfactualConfig>,
   context: RouteContext,
 ): Promise<CounterfactualReport | NecessityReport> {
   const question = await readQuestion(request, context.documents);
-  const settings = settingsOf<CounterfactualSettings>(request);
+  const settings = settingsOf<CounterfactualConfig>(request);
   return settings.interventions
     ? otherWorld(question, settings, context)
     : necessity(question, settings, context);
@@ -113,7 +67,6 @@ async function necessity(
   const { treated, control } = treatment!;
   if (treated === undefined || control === undefined)
     throw new Refusal('Say at which two settings the cause is compared.');
-  if (!node.states) throw new Refusal(`“${node.name}” has no states, so there is no event to ask about.`);
   const at = (level: string | number) => {
     const reference = { node: treatment!.node, network: treatment!.network };
     const forced = question.forced([{ ...reference, state: String(level) }]);
@@ -132,6 +85,15 @@ async function necessity(
   const real = draws.columns[variable.index].map(happens);
   const yes = world(withCause.forced)[variable.index].map(happens);
   const no = world(without.forced)[variable.index].map(happens);
+  const individual = {
+    sampling: samplingOf(question, background),
+    ite: effectOf(
+      yes.map((value, i) => value - no[i]),
+      draws,
+    ),
+  };
+  // A number is no event, so it has no probabilities of causation.
+  if (!node.states) return individual;
 
   const share = (holds: (i: number) => boolean) => {
     let [sum, all] = [0, 0];
@@ -151,25 +113,28 @@ async function necessity(
   const treatedNone = share((i) => isTreated(i) && real[i] === 0);
   const controlEvent = share((i) => isControl(i) && real[i] === 1);
   const controlNone = share((i) => isControl(i) && real[i] === 0);
+  // A cause at neither setting leaves open what it would have done at both.
+  const neither = share((i) => !isTreated(i) && !isControl(i));
+  const twoSettings = neither < 1e-12;
   return {
     pn: { value: share((i) => isTreated(i) && real[i] === 1 && no[i] === 0) / treatedEvent },
     ps: { value: share((i) => isControl(i) && real[i] === 0 && yes[i] === 1) / controlNone },
     pns: { value: share((i) => yes[i] === 1 && no[i] === 0) },
     tianPearlBounds: {
-      lower: Math.max(0, pTreatedEvent - pControlEvent, event - pControlEvent, pTreatedEvent - event),
+      lower: Math.max(
+        0,
+        pTreatedEvent - pControlEvent,
+        ...(twoSettings ? [event - pControlEvent, pTreatedEvent - event] : []),
+      ),
       upper: Math.min(
         pTreatedEvent,
         1 - pControlEvent,
-        treatedEvent + controlNone,
-        pTreatedEvent - pControlEvent + treatedNone + controlEvent,
+        treatedEvent + controlNone + neither,
+        ...(twoSettings ? [pTreatedEvent - pControlEvent + treatedNone + controlEvent] : []),
       ),
     },
     interventionalOutcomes: { pTreatedEvent, pControlEvent },
-    sampling: samplingOf(question, background),
-    ite: effectOf(
-      yes.map((value, i) => value - no[i]),
-      draws,
-    ),
+    ...individual,
   };
 }
 
@@ -197,7 +162,7 @@ function effectOf(column: Float64Array, { weights }: JointDraws): IndividualEffe
   };
 }
 
-function samplingOf({ model }: Question, { draws, exact }: Background): Sampling {
+function samplingOf({ model }: Question, { draws, exact }: Background): CausalSampling {
   const { count, replicates } = draws;
   const { seed } = model.settings.particle;
   return { particleCount: count, replicates: exact ? 0 : replicates, seed, ...(exact && { exact }) };

@@ -1,45 +1,20 @@
-import type { CausalReference } from '../../common/routes/analysisRouteTypes';
+import type { EffectsConfig, EffectsReport } from '../../common/routes/causalRouteTypes';
 import { settingsOf } from '../calculation/calculatedCase';
 import { record, records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
-import { type Contrast, contrastsOf } from './contrasts';
-import { type LawRecord, lawRecord, type OutcomeLaw } from './outcomeLaw';
-import {
-  type CausalRequest,
-  type CausalSettings,
-  type NodeSetting,
-  overridden,
-  readQuestion,
-} from './question';
+import { contrastsOf } from './contrasts';
+import { lawRecord, type OutcomeLaw } from './outcomeLaw';
+import { type CausalRequest, overridden, readQuestion } from './question';
 import { worldsOf } from './worlds';
-
-interface World {
-  interventions: NodeSetting[];
-}
-
-export interface EffectsSettings extends CausalSettings {
-  /** Two worlds to compare … */
-  worldA: World;
-  worldB: World;
-  /** … or any number of them, told one by one. */
-  policies: World[];
-}
-
-export interface EffectsReport {
-  contrasts?: Contrast[];
-  outcomeLaws?: { policyIndex: number; result: LawRecord }[];
-  /** Observed nodes that are set in some world. */
-  overridden: CausalReference[];
-}
 
 /** What interventions change in an outcome. */
 export async function effectsReport(
-  request: CausalRequest<EffectsSettings>,
+  request: CausalRequest<EffectsConfig>,
   context: RouteContext,
 ): Promise<EffectsReport> {
   const question = await readQuestion(request, context.documents);
-  const { outcome, policies, worldA, worldB } = settingsOf<EffectsSettings>(request);
+  const { outcome, policies, worldA, worldB } = settingsOf<EffectsConfig>(request);
   const node = question.nodeOf(outcome, 'outcome');
   const given = policies ? records(policies) : [record(worldA), record(worldB)];
   if (!given.length) throw new Refusal('Name at least one policy.');

@@ -1,5 +1,10 @@
-import type { Network, NetworkLink, Node } from '../../common/document/documentTypes';
-import type { CausalReference } from '../../common/routes/analysisRouteTypes';
+import type { DerivedFrom, GeneratedNodes, Node } from '../../common/document/documentTypes';
+import type {
+  GenerateConfig,
+  GeneratedCausal,
+  GeneratedNetwork,
+  NodeSetting,
+} from '../../common/routes/causalRouteTypes';
 import { settingsOf } from '../calculation/calculatedCase';
 import { record, records } from '../document/foreignRecords';
 import type { CaseSetting, ModelNode } from '../document/networkModel';
@@ -7,31 +12,7 @@ import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
 import type { Documents } from '../work/taskContext';
 import { copiedNode, forcedNode } from './copiedNode';
-import type { CounterfactualSettings } from './counterfactual';
-import type { EffectsSettings } from './effects';
-import {
-  type CausalRequest,
-  type CausalSettings,
-  type NodeSetting,
-  overridden,
-  type Question,
-  readQuestion,
-} from './question';
-
-export type GenerateSettings = CausalSettings &
-  Pick<CounterfactualSettings, 'interventions'> &
-  Pick<EffectsSettings, 'policies'> & { kind: 'effects'; referenceIndex: number };
-
-/** A question about causes as a network of its own: its worlds side by side, with one background. */
-export interface GeneratedNetwork {
-  network: Omit<Network, 'derivedFrom'> & { derivedFrom: Record<string, unknown> };
-  observations: NodeSetting[];
-  interventions: NodeSetting[];
-  /** From the model's networks into the generated one. */
-  fixedInputLinks: NetworkLink[];
-  read: Record<string, string | string[]>;
-  overridden?: CausalReference[];
-}
+import { type CausalRequest, overridden, type Question, readQuestion } from './question';
 
 interface World {
   /** Ends the ids of its nodes. */
@@ -42,17 +23,11 @@ interface World {
 
 /** Nothing where the question cannot be written as a network; it can then still be answered by itself. */
 export async function generatedNetwork(
-  request: CausalRequest<GenerateSettings>,
+  request: CausalRequest<GenerateConfig>,
   documents: Documents,
-): Promise<{ counterfactual?: GeneratedNetwork; effects?: GeneratedNetwork } | undefined> {
+): Promise<GeneratedCausal | undefined> {
   const question = await readQuestion(request, documents);
-  const {
-    outcome,
-    interventions,
-    policies,
-    kind,
-    referenceIndex = 0,
-  } = settingsOf<GenerateSettings>(request);
+  const { outcome, interventions, policies, kind, referenceIndex = 0 } = settingsOf<GenerateConfig>(request);
   const node = question.nodeOf(outcome, 'outcome');
   if (kind !== 'effects') {
     const forced = question.forced(interventions);
@@ -167,7 +142,7 @@ function worldsNetwork(question: Question, outcome: ModelNode, worlds: World[]) 
       links.push(...[...new Set([there, before])].map((parent) => ({ parent, child: id })));
       return id;
     },
-    finish(read: GeneratedNetwork['read'], more: Record<string, unknown> = {}): GeneratedNetwork {
+    finish(read: GeneratedNodes, more: Pick<DerivedFrom, 'contrasts'> = {}): GeneratedNetwork {
       const { id, name, settings } = source;
       return {
         network: {

@@ -31,6 +31,7 @@ test.each([
   expect(found.identifiable).toBe(reason === undefined);
   expect(found.adjustmentSet.map(({ node }) => node).join('')).toBe(adjust ?? '');
   expect(found.reason ?? '').toContain(reason ?? '');
+  expect(!!found.noPath).toBe(!!reason?.startsWith('there is no causal path'));
 });
 
 test('a mark between two nodes is a common cause that nobody measured', () => {

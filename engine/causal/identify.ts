@@ -2,15 +2,9 @@ import { activeTrails } from '../../common/document/activeTrails';
 import type { Model } from '../../common/document/documentTypes';
 import { networkOfKey, nodeKey, nodeOfKey } from '../../common/document/ids';
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
+import type { Identification } from '../../common/routes/causalRouteTypes';
 import { records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
-
-export interface Identification {
-  identifiable: boolean;
-  /** Nodes to hold fixed so that only the effect is left; as few as will do. */
-  adjustmentSet: CausalReference[];
-  reason?: string;
-}
 
 interface Arc {
   parent: string;
@@ -56,7 +50,7 @@ export function identifyEffect(
   const first = free.filter(({ parent, child }) => causes.has(parent) && aboveEffect.has(child));
   if (!first.length) {
     const reason = `there is no causal path from ${causeNames} to “${nameOf(effect)}”: its effect is 0`;
-    return { identifiable: false, adjustmentSet: [], reason };
+    return { identifiable: false, adjustmentSet: [], reason, noPath: true };
   }
   const fromCauses = reached(
     first.map(({ child }) => child),

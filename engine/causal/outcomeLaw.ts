@@ -1,4 +1,4 @@
-import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
+import type { LawRecord } from '../../common/routes/causalRouteTypes';
 import type { GroupAnswer, JointDraws, Marginal } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import type { Distribution } from '../results/distribution';
@@ -10,13 +10,6 @@ import { distributionOf, sharesOf, variableResult } from '../results/nodeResult'
 export interface OutcomeLaw {
   variable: Variable;
   answer: GroupAnswer;
-}
-
-/** A law as answers tell it. */
-export interface LawRecord {
-  resultValues: ResultValue[];
-  summaryStatistics?: SummaryStatistics;
-  samples?: { samples: number[] };
 }
 
 /** Enough for a smooth curve. */

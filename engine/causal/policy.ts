@@ -1,4 +1,10 @@
-import type { CausalReference } from '../../common/routes/analysisRouteTypes';
+import type {
+  NodeSetting,
+  PolicyConfig,
+  PolicyLever,
+  PolicyObjective,
+  PolicyReport,
+} from '../../common/routes/causalRouteTypes';
 import { settingsOf } from '../calculation/calculatedCase';
 import { record, records, texts } from '../document/foreignRecords';
 import type { Distribution } from '../results/distribution';
@@ -6,39 +12,9 @@ import { standardError } from '../results/errors';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { isDrawn, numbersOf, runsOfLaw } from './outcomeLaw';
-import {
-  type CausalRequest,
-  type CausalSettings,
-  type NodeSetting,
-  overridden,
-  readQuestion,
-} from './question';
+import { type CausalRequest, overridden, type Question, readQuestion } from './question';
 import { searchPolicies } from './search';
 import { worldsOf } from './worlds';
-
-/** A node that policies may set, with the levels to try. */
-interface Lever extends CausalReference {
-  states?: string[];
-  /** Or so many even steps from one number to another, both included. */
-  domain?: [number, number];
-  steps?: number;
-}
-
-interface Objective {
-  kind: 'max' | 'min';
-  statistic: 'mean' | 'quantile' | 'exceedance' | 'utility';
-  /** The quantile, from 0 to 1. */
-  q?: number;
-  /** The number to exceed. */
-  t?: number;
-  utilityNode?: CausalReference;
-}
-
-export interface PolicySettings extends CausalSettings {
-  policy: Lever[];
-  objective: Objective;
-  budget: { evaluations?: number };
-}
 
 /** What came out under one policy. */
 export interface Run {
@@ -50,13 +26,17 @@ export interface Run {
 }
 
 const EVALUATIONS = 60;
+const MOST_LEVELS = 10_000;
 
 /** Tries policies and recommends the one under which a figure of the outcome is best. */
-export async function policyReport(request: CausalRequest<PolicySettings>, context: RouteContext) {
+export async function policyReport(
+  request: CausalRequest<PolicyConfig>,
+  context: RouteContext,
+): Promise<PolicyReport> {
   const question = await readQuestion(request, context.documents);
-  const settings = settingsOf<PolicySettings>(request);
-  const objective = record(settings.objective) as Objective;
-  const levers = records(settings.policy).map((lever) => levelsOf(lever, settings.network));
+  const settings = settingsOf<PolicyConfig>(request);
+  const objective = record(settings.objective) as PolicyObjective;
+  const levers = records(settings.policy).map((lever) => levelsOf(lever, question, settings.network));
   if (!levers.length) throw new Refusal('Name at least one node that policies may set.');
   const { statistic = 'mean', kind = 'max' } = objective;
   const node = question.nodeOf(
@@ -64,12 +44,13 @@ export async function policyReport(request: CausalRequest<PolicySettings>, conte
     statistic === 'utility' ? 'utility' : 'outcome',
   );
   const { figure, words } = figureOf(objective);
-  const first = question.forced(levers.map(([level]) => level));
+  const forced = (policy: NodeSetting[]) => question.forced([...records(settings.interventions), ...policy]);
+  const first = forced(levers.map(([level]) => level));
   const worlds = worldsOf(question, node, [first], context);
 
   const evaluate = async (policy: NodeSetting[]): Promise<Run> => {
     context.stop.check();
-    const law = await worlds.law(question.forced(policy));
+    const law = await worlds.law(forced(policy));
     const read = (each: typeof law) => {
       const numbers = numbersOf(each);
       if (numbers) return figure(numbers);
@@ -110,7 +91,11 @@ export async function policyReport(request: CausalRequest<PolicySettings>, conte
   };
 }
 
-function levelsOf({ node, network = '', states, domain, steps }: Lever, home?: string): NodeSetting[] {
+function levelsOf(
+  { node, network = '', states, domain, steps }: PolicyLever,
+  question: Question,
+  home?: string,
+): NodeSetting[] {
   const reference = { node, network: network || home };
   if (states) {
     const levels = texts(states).map((state) => ({ ...reference, state }));
@@ -121,14 +106,20 @@ function levelsOf({ node, network = '', states, domain, steps }: Lever, home?: s
   const count = Math.floor(Number(steps));
   if (!(Number.isFinite(from) && Number.isFinite(to) && to > from && count >= 2))
     throw new Refusal(`Give “${node}” a range of numbers to try, and at least 2 steps.`);
-  return Array.from({ length: count }, (_, i) => ({
-    ...reference,
-    value: i === count - 1 ? to : from + (i * (to - from)) / (count - 1),
-  }));
+  if (count > MOST_LEVELS)
+    throw new Refusal(`At most ${MOST_LEVELS.toLocaleString('en')} steps of “${node}” can be tried.`);
+  const whole = question.nodeOf(reference, 'policy variable').type === 'IntegerInterval';
+  if (whole && Math.ceil(from) > Math.floor(to))
+    throw new Refusal(`“${node}” takes whole numbers, and there is none from ${from} to ${to}.`);
+  const values = Array.from({ length: count }, (_, i) => {
+    const value = i === count - 1 ? to : from + (i * (to - from)) / (count - 1);
+    return whole ? Math.min(Math.floor(to), Math.max(Math.ceil(from), Math.round(value))) : value;
+  });
+  return [...new Set(values)].map((value) => ({ ...reference, value }));
 }
 
 /** The figure to make best, and its name. */
-function figureOf({ statistic = 'mean', q, t }: Partial<Objective>): {
+function figureOf({ statistic = 'mean', q, t }: PolicyObjective): {
   figure: (law: Distribution) => number;
   words: string;
 } {
@@ -153,7 +144,7 @@ function errorBetween(a: Run, b: Run): number {
 }
 
 /** How the figure goes along with the only variable. */
-function doseResponse(runs: Run[]): string {
+function doseResponse(runs: Run[]): PolicyReport['doseResponse'] {
   let [rises, falls] = [false, false];
   // Small steps may hide in the error, but not the way from one end to a far one.
   for (const [i, run] of runs.entries()) {

@@ -1,6 +1,7 @@
 import type { Case, Model, Observation } from '../../common/document/documentTypes';
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
+import type { CausalConfig, NodeSetting } from '../../common/routes/causalRouteTypes';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
 import { completePriors } from '../calculation/particlePriors';
 import { engineModelOf } from '../document/engineModel';
@@ -10,21 +11,6 @@ import type { CaseSetting, EngineModel, ModelNode } from '../document/networkMod
 import { nodeKey } from '../document/networkModel';
 import { Refusal } from '../work/refusal';
 import type { Documents } from '../work/taskContext';
-
-/** A node with what it is forced to, or was seen to be. */
-export interface NodeSetting extends CausalReference {
-  state?: string;
-  value?: number;
-}
-
-/** What all questions about causes say. */
-export interface CausalSettings {
-  /** Of the outcome, and of references that name none. */
-  network: string;
-  outcome: CausalReference;
-  /** What is known of the real world. */
-  factual: { observations?: NodeSetting[] };
-}
 
 export type CausalRequest<Settings> = AnalysisRequest<Settings> & { particlePrior?: ParticlePrior[] };
 
@@ -41,13 +27,13 @@ export interface Question {
   forced(settings: NodeSetting[] | undefined): CaseSetting['interventions'];
 }
 
-export async function readQuestion<Settings extends CausalSettings>(
+export async function readQuestion<Settings extends CausalConfig>(
   request: CausalRequest<Settings>,
   documents: Documents,
 ): Promise<Question> {
   const { token, model: document } = await documents.of(request);
   const model = engineModelOf(document, true);
-  const settings = settingsOf<CausalSettings>(request);
+  const settings = settingsOf<CausalConfig>(request);
   const id = settings.dataSet ?? 'Case';
 
   const nodeOf = ({ node, network = settings.network }: CausalReference) => {

@@ -18,7 +18,7 @@ export interface Solved {
 }
 
 /** Joint tables of one variable with others, its own bins or states changing slowest. */
-export type Joints = (variable: number, others: readonly number[], stop: Stop) => Float64Array[];
+type Joints = (variable: number, others: readonly number[], stop: Stop) => Float64Array[];
 
 /** It can tell how variables go together, by the bins that they ended with. */
 export interface DiscretisedAnswer extends GroupAnswer {

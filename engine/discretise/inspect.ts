@@ -10,7 +10,7 @@ import type { Stop } from '../work/stop';
 import { cellsWithFewestBins, MOST_CELLS, type Plan, planOf, tooManyInputs } from './plan';
 
 /** How large a network's tree gets when each of its numeric nodes without states has so many. */
-export interface TreeSizes {
+interface TreeSizes {
   cliques: Clique[];
   /** Of nodes, then of the steps into which expressions are cut. */
   sizes: number[];

@@ -9,7 +9,7 @@ import { neverStop } from '../work/stop';
 import { solveDiscretised } from './calculate';
 
 /** A network whose mean and standard deviation are known in closed form, by node. */
-export interface KnownAnswer extends SmallModel {
+interface KnownAnswer extends SmallModel {
   name: string;
   truth: Record<string, [mean: number, deviation: number]>;
 }

@@ -25,7 +25,7 @@ export function momentsOf(axis: Axis, shares: ArrayLike<number>): Moments {
   return { mean, variance: Math.max(0, variance) };
 }
 
-export interface BinErrors {
+interface BinErrors {
   /** How far the density in each bin may be from an even one, weighed by the bin's share. */
   entropy: Float64Array;
   /** How much that may change the variance, as a share of it. */
@@ -75,7 +75,7 @@ function distance(ratio: number) {
   return ratio > 0 ? ratio * Math.log(ratio) - ratio + 1 : 1;
 }
 
-export interface RefineOptions {
+interface RefineOptions {
   /** The summed error below which bins stay as they are. */
   target: number;
   metric: DdSettings['splitMetric'];

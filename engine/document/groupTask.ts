@@ -27,7 +27,7 @@ export function groupTask(model: EngineModel, address: GroupAddress): GroupTask 
 const parts = new WeakMap<CalculationGroup, Map<string, CalculationGroup>>();
 
 /** The group without some variables and all that depends on them; those before them keep their positions. */
-export function groupWithout(group: CalculationGroup, left: readonly number[]): CalculationGroup {
+function groupWithout(group: CalculationGroup, left: readonly number[]): CalculationGroup {
   const known = parts.get(group) ?? new Map<string, CalculationGroup>();
   parts.set(group, known);
   const key = left.join();

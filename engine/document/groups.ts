@@ -1,4 +1,4 @@
-import { planCrossNetworkCalculation } from '../../common/document/crossNetworkPlan';
+import { jointNetworks } from '../../common/document/crossNetworkPlan';
 import type { Model } from '../../common/document/documentTypes';
 import type { ModelGroup, ModelLink, ModelNetwork } from './networkModel';
 
@@ -8,13 +8,9 @@ import type { ModelGroup, ModelLink, ModelNetwork } from './networkModel';
  */
 export function groupsOf(model: Model, networks: ModelNetwork[], links: ModelLink[]): ModelGroup[] {
   const onParticles = new Set(networks.filter(({ engine }) => engine === 'particle').map(({ id }) => id));
-  const joinable = (model.links ?? []).filter(
-    ({ sourceNetwork, targetNetwork }) => onParticles.has(sourceNetwork) && onParticles.has(targetNetwork),
-  );
-  const plan = planCrossNetworkCalculation({ ...model, links: joinable }, true);
   const positions = new Map(networks.map(({ id, index }) => [id, index]));
-  const sets = plan.groups
-    .map(({ networkIds }) => networkIds.map((id) => positions.get(id)!))
+  const sets = jointNetworks(model, onParticles)
+    .map((ids) => ids.map((id) => positions.get(id)!))
     .sort((a, b) => a[0] - b[0]);
   const setOf = new Map(sets.flatMap((set, i) => set.map((network) => [network, i])));
 
@@ -34,7 +30,7 @@ export function groupsOf(model: Model, networks: ModelNetwork[], links: ModelLin
 }
 
 /** Positions ordered so that each comes after its sources; those in a circle come last, in their own order. */
-export function sourcesFirst(sources: ReadonlyArray<ReadonlySet<number>>): number[] {
+function sourcesFirst(sources: ReadonlyArray<ReadonlySet<number>>): number[] {
   const placed = new Set<number>();
   for (let before = -1; placed.size > before; ) {
     before = placed.size;

@@ -49,7 +49,7 @@ export function passesDistribution(link: ModelLink): boolean {
 }
 
 /** The names in a node's expressions. */
-export function namesRead({ table }: ModelNode): Set<string> {
+function namesRead({ table }: ModelNode): Set<string> {
   if (table.kind !== 'expressions') return new Set();
   return new Set(table.expressions.flatMap(formulasOf).flatMap(formulaNames));
 }

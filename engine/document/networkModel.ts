@@ -206,6 +206,8 @@ export interface DataColumns {
   rows: number;
   /** Cell texts by column name; a blank cell is a missing value. */
   columns: ReadonlyMap<string, string[]>;
+  /** The file whose rows did not come along. */
+  fileWithoutRows?: string;
 }
 
 /** Names a node across networks. */

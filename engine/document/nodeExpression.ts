@@ -3,6 +3,7 @@ import { isLabelType } from '../../common/document/nodeTypeClasses';
 import { type Formula, type FormulaCall, FormulaError, parseFormula } from '../../common/expressions/formula';
 import { lawOf, parameterCounts } from '../../common/laws/lawTable';
 import type { Law } from '../../common/laws/lawTypes';
+import { LEARNING_FUNCTIONS_WITH_REGRESSION } from '../../common/learning/learningFunctionNames';
 
 /** The whole expression of a node, taken apart. */
 export type NodeExpression =
@@ -23,7 +24,7 @@ export type NodeExpression =
   /** Calls of generated learning networks: TimeSeries, Regression … */
   | { kind: 'generated'; call: FormulaCall };
 
-export type BuilderName = keyof typeof BUILDERS;
+type BuilderName = keyof typeof BUILDERS;
 
 /** The number of arguments, and the positions of those that name a node whose whole law is read. */
 const BUILDERS = {
@@ -34,13 +35,6 @@ const BUILDERS = {
   AggregateLoss: { count: 5, laws: [2, 4] },
   pointAvailability: { count: 3, laws: [0, 1] },
 };
-
-const GENERATED = new Set(
-  `TimeSeries SeriesForecast SeriesState SeriesChangeTime ARForecast MultivariateNormal MvnMean MvnSd MvnCorrelation
-  MvnPredict FactorModel NormalMixture MultiResponse MultiResponseValue Regression RegressionCoefficient`.split(
-    /\s+/,
-  ),
-);
 
 /** Reads the expression of a node of that type, or throws a FormulaError. */
 export function readExpression(text: string, type: NodeType): NodeExpression {
@@ -54,7 +48,7 @@ export function readExpression(text: string, type: NodeType): NodeExpression {
     for (const position of BUILDERS[name].laws) nodeNamed(args[position]);
     return { kind: 'builder', name, call: formula };
   }
-  if (GENERATED.has(name)) return { kind: 'generated', call: formula };
+  if (LEARNING_FUNCTIONS_WITH_REGRESSION.has(name)) return { kind: 'generated', call: formula };
   switch (name) {
     case 'Arithmetic':
       expectArguments(formula, 1);

@@ -10,7 +10,7 @@ import { formulasOf, type NodeExpression } from './nodeExpression';
  * A group with all that reaches it from outside made part of it, so that solvers see variables and constants only.
  * The same for every case.
  */
-export interface PreparedGroup {
+interface PreparedGroup {
   group: CalculationGroup;
   /** Variables that take the distribution of another group's node. */
   fed: FedVariable[];
@@ -18,7 +18,7 @@ export interface PreparedGroup {
   numbers: ReadNumber[];
 }
 
-export interface FedVariable {
+interface FedVariable {
   /** Position in `group.variables`. */
   variable: number;
   source: ModelNode;
@@ -35,7 +35,7 @@ export interface ReadNumber {
 }
 
 /** Which figure of a node: a statistic function with what it says after the node. */
-export interface FigureCall {
+interface FigureCall {
   function: string;
   /** Formulas of constants. */
   args: Formula[];

@@ -32,7 +32,7 @@ export function tableOfNode(node: ModelNode, nodes: ModelNode[], table: NodeTabl
 }
 
 /** One column for each combination of the parents' states; a parent without states counts once. */
-export function columnCount(node: ModelNode, nodes: ModelNode[]): number {
+function columnCount(node: ModelNode, nodes: ModelNode[]): number {
   return node.parents.reduce((count, parent) => count * (nodes[parent].states?.labels.length ?? 1), 1);
 }
 

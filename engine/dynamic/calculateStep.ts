@@ -55,7 +55,7 @@ export async function calculateStep(
     ...(Object.keys(forecasts).length && { forecasts }),
     ...lawsOfPaths(model, firstDraws(paths, draws), options),
     ...(options.downstream && { downstream: declinedHandover(options.downstream) }),
-    diagnostics: { ...(diagnostics as object), ...(precision && { precision: { ...precision, elapsedMs } }) },
+    diagnostics: { ...diagnostics, ...(precision && { precision: { ...precision, elapsedMs } }) },
   };
 }
 

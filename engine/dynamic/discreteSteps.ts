@@ -41,6 +41,8 @@ export interface DiscreteSolver {
   /** The logarithm of the probability of the time table, given the values of `numbers`. */
   evidence(numbers: ReadonlyMap<string, number>, run: Run): number;
   solve(numbers: ReadonlyMap<string, number>, run: Run): DiscreteAnswer;
+  /** By changing node, then step: the law of its state given only the steps before. */
+  foretold(numbers: ReadonlyMap<string, number>, run: Run): Float64Array[][];
 }
 
 /** `known`: the nodes fixed for the run whose values each calculation gets; all others have states. */
@@ -50,6 +52,19 @@ export function discreteSolver(model: StepModel, known: ReadonlySet<string>): Di
   return {
     evidence: (numbers, run) =>
       forward(model, sums, stepTables(model, numbers, sums, makers), run).logEvidence,
+    foretold(numbers, run) {
+      const laws: Float64Array[][] = model.changing.map(() => []);
+      const { impossible } = forward(
+        model,
+        sums,
+        stepTables(model, numbers, sums, makers),
+        run,
+        undefined,
+        laws,
+      );
+      if (impossible !== undefined) throw new Refusal(impossibleRow(impossible));
+      return laws;
+    },
     solve(numbers, run) {
       const tablesAt = stepTables(model, numbers, sums, makers);
       const found: DiscreteAnswer['filtered'] = model.changing.map(() => []);
@@ -73,7 +88,14 @@ function tableSize(slice: Slice, variables: number[]) {
 }
 
 /** The law of what each step reads, given all findings before it. */
-function forward(model: StepModel, sums: Sums, tablesAt: TablesAt, run: Run, filtered?: Float64Array[][]) {
+function forward(
+  model: StepModel,
+  sums: Sums,
+  tablesAt: TablesAt,
+  run: Run,
+  filtered?: Float64Array[][],
+  foretold?: Float64Array[][],
+) {
   const { steps } = model;
   const before: Float64Array[] = [Float64Array.of(1)];
   let logEvidence = 0;
@@ -81,8 +103,21 @@ function forward(model: StepModel, sums: Sums, tablesAt: TablesAt, run: Run, fil
   for (let step = 0; step < steps; step++) {
     run.stop.check();
     const slice = model.sliceAt(step);
-    const { tree, outgoing, marginals, handOver } = sums.get(slice)!;
-    const tables = collect(tree, [...tablesAt(step), new Float64Array(tableSize(slice, outgoing)).fill(1)]);
+    const { tree, outgoing, marginals, handOver, observed } = sums.get(slice)!;
+    const handed = new Float64Array(tableSize(slice, outgoing)).fill(1);
+    const own = tablesAt(step);
+    if (foretold) {
+      // The findings of the step come last among its tables.
+      const found = own.length - observed.length;
+      const free = own.map((table, i) => (i < found ? table : new Float64Array(table.length).fill(1)));
+      const unseen = collect(tree, [...free, handed]);
+      weighRoot(unseen, before[step]);
+      distribute(tree, unseen);
+      marginals(unseen).forEach((shares, node) => {
+        foretold[node].push(shares);
+      });
+    }
+    const tables = collect(tree, [...own, handed]);
     const total = weighRoot(tables, before[step]);
     if (!(total > 0)) return { logEvidence: -Infinity, before, impossible: step };
     logEvidence += Math.log(total);

@@ -47,6 +47,8 @@ export interface FilterOptions {
   evidenceOnly?: boolean;
   /** The values of nodes that were drawn elsewhere, with all that is known of them. */
   known?: (node: number, step: number) => Float64Array | undefined;
+  /** Gets what each reading could have been, drawn from the steps before it alone, with the particles' weights. */
+  foretell?: (node: number, step: number, values: Float64Array, weights: Float64Array) => void;
 }
 
 /**
@@ -60,11 +62,12 @@ export function filterParticles(
   count: number,
   key: RandomKey,
   run: Pick<Run, 'stop' | 'done'>,
-  { blocks = 1, evidenceOnly = false, known }: FilterOptions = {},
+  { blocks = 1, evidenceOnly = false, known, foretell }: FilterOptions = {},
 ): ParticleRun {
   const asNumbers = nodesReadAsNumbers(model);
   const size = count / blocks;
   const same = Int32Array.from({ length: count }, (_, i) => i);
+  const unseen = foretell ? new Float64Array(model.steps).fill(Number.NaN) : new Float64Array();
   const steps: ParticleStep[] = [];
   const weights = new Float64Array(count).fill(1 / size);
   const logEvidence = new Float64Array(blocks);
@@ -84,6 +87,18 @@ export function filterParticles(
       draws.columns[variable.index] = earlier[i];
     });
     setKnown(draws, slice, fixed, step);
+    if (foretell && model.changing.some(({ observed }) => !Number.isNaN(observed[step]))) {
+      for (const each of slice.changing) {
+        const node = { ...model.changing[each.node], observed: unseen };
+        drawNode(slice, each, node, draws, step);
+        if (asNumbers.has(each.node))
+          addNumbers(draws.columns[each.variable.index], each.variable.node, draws.key);
+      }
+      for (const { variable, node } of slice.changing)
+        if (!Number.isNaN(model.changing[node].observed[step]))
+          foretell(node, step, valuesOf(draws.columns[variable.index]), weights);
+      draws.weight.fill(0);
+    }
     const values = new Array<ParentColumns>(model.changing.length);
     for (const each of slice.changing) {
       const drawn = known?.(each.node, step);

@@ -2,30 +2,17 @@ import type {
   Case,
   DbnSettings,
   Model,
-  Network,
-  NetworkLink,
   Node,
   ParentLink,
   TimeRole,
 } from '../../common/document/documentTypes';
 import type { NodeTable } from '../../common/document/tableTypes';
+import type { FoldedRun } from '../../common/routes/dynamicTypes';
 import { renamedReads } from '../expressions/stepText';
 import { type Copies, type Copy, copiesOf } from './copies';
 
-export interface RolledUp {
-  network: Network;
-  steps: number;
-  /** From other networks into the new one. */
-  links: NetworkLink[];
-  replaces: string[];
-  dataTable: { id: string; name: string; columns: string[]; rows: string[][] };
-  notes: string[];
-  /** What keeps the new network from being calculated. */
-  notReady: string[];
-}
-
 /** Folds networks that are written out over their steps into one dynamic network. */
-export function rolledUp(model: Model, networkIds: readonly string[], data: Case | undefined): RolledUp {
+export function rolledUp(model: Model, networkIds: readonly string[], data: Case | undefined): FoldedRun {
   const copies = copiesOf(model, networkIds);
   const { steps, all } = copies;
   const notes = new Set<string>();

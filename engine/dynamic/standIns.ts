@@ -1,9 +1,9 @@
+import { isStatisticLink } from '../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink, Node } from '../../common/document/documentTypes';
 import type { DbnForecast, DbnNodeSeries, DbnParameter, DbnResult } from '../../common/document/resultTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { texts } from '../document/foreignRecords';
 import { nodeWith } from './ordinaryNodes';
-import type { DrawnLaw } from './passedLaws';
 
 export interface StandIns {
   /** The model with ordinary networks in the places of the dynamic ones. */
@@ -105,14 +105,15 @@ interface Served {
   how: string;
 }
 
-/** No ordinary network reads another value of the run, so that nothing has to stay joint with it. */
+/** Nothing that reads the value has to stay joint with another value of the run. */
 function isAlone({ links = [] }: Model, dynamic: ReadonlyMap<string, Network>, link: NetworkLink) {
-  return links.every(
-    ({ sourceNetwork, targetNetwork, sourceNode, step }) =>
-      sourceNetwork !== link.sourceNetwork ||
-      dynamic.has(targetNetwork) ||
-      (sourceNode === link.sourceNode && step === link.step),
+  // A statistic is one number, whatever else is read.
+  const drawn = links.filter(
+    (each) =>
+      each.sourceNetwork === link.sourceNetwork && !dynamic.has(each.targetNetwork) && !isStatisticLink(each),
   );
+  const isSame = ({ sourceNode, step }: NetworkLink) => sourceNode === link.sourceNode && step === link.step;
+  return drawn.every(isSame) || !drawn.some(isSame);
 }
 
 function nameOf({ nodes }: Network, id: string) {
@@ -178,10 +179,8 @@ function lawOfFigures(
 /** A node's draws at a step, in an order that all draws of the run share. */
 function drawsOf(result: DbnResult, id: string, step: number | undefined): number[] | undefined {
   const laws = [
-    ...((result.stepLaws ?? []) as (Partial<DrawnLaw> & { step: number })[]).filter(
-      (law) => law.step === step,
-    ),
-    ...(step === undefined && result.endLaws ? [result.endLaws as Partial<DrawnLaw>] : []),
+    ...(result.stepLaws ?? []).filter((law) => law.step === step),
+    ...(step === undefined && result.endLaws ? [result.endLaws] : []),
   ];
   for (const { particles } of laws) {
     const place = particles?.nodes.indexOf(id) ?? -1;

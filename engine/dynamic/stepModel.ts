@@ -8,8 +8,10 @@ import { nodeKey } from '../document/networkModel';
 import { readModel } from '../document/readModel';
 import { stateNamed, statesOf } from '../document/states';
 import { readsOf } from '../expressions/stepText';
+import { stepsAhead } from '../learning/series/stepsAhead';
 import { type Sampling, samplingOf } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
+import { checkLaws } from './checkLaws';
 import { withKnownWrittenOut } from './knownNodes';
 import { firstSteps, lawText, nodeWith, ordinaryNodes, readTexts } from './ordinaryNodes';
 
@@ -72,6 +74,7 @@ export function stepValueName(id: string, step: number): string {
 
 export function stepModel(given: DbnStepPlan): StepModel {
   const plan = completePlan(given);
+  checkLaws(plan.nodes);
   const rows = plan.table.rows.length;
   const steps = rows + plan.horizon;
   if (!steps)
@@ -110,6 +113,8 @@ export function completePlan(plan: DbnStepPlan): DbnStepPlan {
   const nodes = records(plan?.nodes).map((node) => ({ ...node, role: node.role ?? 'dynamic' }));
   if (!nodes.length) throw new Refusal('The dynamic network has no nodes.');
   const { columns = [], rows = [], times } = plan.table ?? {};
+  if (!Array.isArray(columns) || !Array.isArray(rows) || !rows.every(Array.isArray))
+    throw new Refusal('The time table must have a list of columns and a list for each row.');
   const laws = plan.initialLaws ?? {};
   return {
     ...plan,
@@ -118,7 +123,7 @@ export function completePlan(plan: DbnStepPlan): DbnStepPlan {
       return law ? { ...node, initial: lawText(law), initialExpressions: undefined } : node;
     }),
     table: { columns, rows, ...(times?.length === rows.length && times.length && { times }) },
-    horizon: Math.max(0, Math.floor(plan.horizon ?? 0)),
+    horizon: stepsAhead(plan.horizon),
   };
 }
 

@@ -143,7 +143,7 @@ function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place)
       mean: series.mean[step]!,
       sd: series.sd![step]!,
       bands: series.bands![step]!,
-      ...(series.density?.[step][0].length && { density: series.density[step] }),
+      ...(series.density?.[step]?.[0].length && { density: series.density[step] }),
       sampled,
     };
   }

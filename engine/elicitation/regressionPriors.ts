@@ -1,9 +1,12 @@
-import { safeIdentifier, termIdentifier } from '../../common/document/identifiers';
+import { safeIdentifier } from '../../common/document/identifiers';
 import type { GlmSpec } from '../../common/document/learningTypes';
 import { regressionLink } from '../../common/learning/regressionKinds';
+import { mainFactors } from '../../common/learning/regressionRows';
+import { coefficientId, type RegressionTerms, regressionTerms } from '../../common/learning/regressionTerms';
 import type {
   ElicitationCase,
   ElicitationFitRequest,
+  ElicitedPriors,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
 import { Refusal } from '../work/refusal';
@@ -19,58 +22,50 @@ export interface PriorsRequest {
   glm: GlmSpec;
 }
 
-export interface RegressionPriors {
-  /** Law texts by the id of the coefficient's node. */
-  coefPriors: Record<string, string>;
-  unmatched: { term: string; reason: string }[];
-}
-
 /** A logistic curve is about as steep as a normal one with this standard deviation. */
 const LOGIT_PER_PROBIT = 1.702;
 /** The default standard deviation of a coefficient's prior. */
 const USUAL_SCALE = 2.5;
 
 /** Priors of a regression's coefficients, centred on the effects that an expert's answers imply. */
-export function regressionPriors({ elicitation, glm }: PriorsRequest): RegressionPriors {
+export function regressionPriors({ elicitation, glm }: PriorsRequest): ElicitedPriors {
   checkRequest(elicitation ?? {});
   if (!Array.isArray(glm?.covariates) || !Array.isArray(glm.rows))
     throw new Refusal('The regression is incomplete.');
-  const outcomes = outcomesOf(elicitation, glm);
+  const regression = regressionTerms(glm);
+  const { terms } = regression;
+  const outcomes = outcomesOf(elicitation, glm, regression);
   const scale =
     (glm.coefPrior?.treatment === 'fixed' ? glm.coefPrior.scale : USUAL_SCALE) * outcomeScale(glm);
-  const result: RegressionPriors = { coefPriors: {}, unmatched: [] };
+  const result: ElicitedPriors = { coefPriors: {}, unmatched: [] };
   const add = (
-    id: string,
+    term: RegressionTerms['terms'][number],
     effect: (config: ElicitationCase) => number[],
     size: number,
     from: ElicitationCase,
     to: ElicitationCase,
   ) => {
     const [low, high] = [effect(from), effect(to)];
-    outcomes.suffixes.forEach((suffix, i) => {
+    outcomes.equations.forEach((equation, i) => {
       const centre = (high[i] - low[i]) * size;
       const spread = Math.max(Math.abs(centre) / 2, 0.2 * scale);
-      result.coefPriors[id + suffix] = `Normal(${numberText(centre)}, ${numberText(spread ** 2)})`;
+      result.coefPriors[coefficientId(term, equation)] =
+        `Normal(${numberText(centre)}, ${numberText(spread ** 2)})`;
     });
   };
   const usual = referenceCase(elicitation.parents);
   for (const parent of elicitation.parents) {
     const { id, states = [] } = parent;
     const covariate = glm.covariates.findIndex((name) => isNamed(name, id));
-    const place = (glm.factors ?? [])
-      .filter(({ interaction }) => !interaction)
-      .findIndex(({ name }) => isNamed(name, id));
-    const factor = (glm.factors ?? []).filter(({ interaction }) => !interaction)[place];
+    const factor = mainFactors(glm).find(({ name }) => isNamed(name, id));
     const ends = covariate >= 0 ? numericEnds(parent) : undefined;
     if (ends) {
       const [low, high] = ends;
       const size = deviationOf(glm, covariate) / (high.number - low.number);
-      const name = `b_${safeIdentifier(glm.covariates[covariate])}`;
-      add(name, outcomes.predictors, size, { ...usual, [id]: low.value }, { ...usual, [id]: high.value });
+      const slope = terms.find((term) => term.covariate === covariate)!;
+      add(slope, outcomes.predictors, size, { ...usual, [id]: low.value }, { ...usual, [id]: high.value });
     } else if (factor?.effect === 'fixed' && isDiscrete(parent)) {
-      const levels = [...new Set(glm.rows.map(({ levels: own }) => own?.[place] ?? ''))].filter((level) =>
-        level.trim(),
-      );
+      const levels = regression.levels.get(factor.name)!;
       const stateOf = (level: string) =>
         states.find((state) => String(state).toLowerCase() === level.toLowerCase());
       const first = stateOf(levels[0] ?? '');
@@ -80,8 +75,8 @@ export function regressionPriors({ elicitation, glm }: PriorsRequest): Regressio
           result.unmatched.push({ term: `${id}: ${level}`, reason: 'the elicited node has no such state' });
           continue;
         }
-        const name = `u_${safeIdentifier(factor.name)}_${termIdentifier(level)}`;
-        add(name, outcomes.predictors, 1, { ...usual, [id]: first }, { ...usual, [id]: state });
+        const term = terms.find((each) => each.factor === factor.name && each.level === level)!;
+        add(term, outcomes.predictors, 1, { ...usual, [id]: first }, { ...usual, [id]: state });
       }
     } else result.unmatched.push({ term: id, reason: 'not a regressor of this regression' });
   }
@@ -109,14 +104,15 @@ function numericEnds(parent: FitFactor): { value: string | number; number: numbe
 }
 
 interface Outcomes {
-  /** Of the coefficients' ids, one for each quantity that the regressors move. */
-  suffixes: string[];
+  /** One for each quantity that the regressors move. */
+  equations: RegressionTerms['equations'];
   /** Those quantities in a case, on the regression's scale. */
   predictors(config: ElicitationCase): number[];
 }
 
 /** The answers fitted on the scale of the regression. */
-function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec): Outcomes {
+function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec, regression: RegressionTerms): Outcomes {
+  const { equations } = regression;
   const { child } = request;
   const link = regressionLink(glm);
   const numeric = child.type === 'ContinuousInterval' || child.type === 'IntegerInterval';
@@ -128,7 +124,7 @@ function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec): Outcomes {
     throw new Refusal(`“${child.id}” and the outcome of this regression are of different kinds.`);
   const family = link === 'identity' ? 'Normal' : child.type === 'IntegerInterval' ? 'Poisson' : 'LogNormal';
   if (link === 'identity' && child.type === 'IntegerInterval') {
-    return outcomesOf({ ...request, child: { ...child, type: 'ContinuousInterval' } }, glm);
+    return outcomesOf({ ...request, child: { ...child, type: 'ContinuousInterval' } }, glm, regression);
   }
   const model = {
     ...request.model,
@@ -141,15 +137,15 @@ function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec): Outcomes {
       `The answers for “${child.id}” don’t pin down every effect yet: answer the open questions first.`,
     );
   const at = (config: ElicitationCase) => predictorsOf(fit, config);
-  if (numeric) return { suffixes: [''], predictors: at };
+  if (numeric) return { equations, predictors: at };
   const states = child.states ?? [];
   if (glm.family !== 'categorical') {
     if (states.length > 2)
       throw new Refusal(`“${child.id}” has more than two states, and this regression’s outcome has not.`);
     const turn = (trueStateOf(child) === 0 ? -1 : 1) / (link === 'probit' ? LOGIT_PER_PROBIT : 1);
-    return { suffixes: [''], predictors: (config) => at(config).map((odds) => odds * turn) };
+    return { equations, predictors: (config) => at(config).map((odds) => odds * turn) };
   }
-  const categories = (glm.categories ?? []).map((name) => ({
+  const categories = regression.categories.map((name) => ({
     name,
     state: states.findIndex((state) => state.toLowerCase() === name.toLowerCase()),
   }));
@@ -160,7 +156,7 @@ function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec): Outcomes {
     );
   const [first, ...others] = categories;
   return {
-    suffixes: others.map(({ name }) => `_${safeIdentifier(name)}`),
+    equations,
     predictors(config) {
       const odds = [0, ...at(config)];
       return others.map(({ state }) => odds[state] - odds[first.state]);

@@ -143,17 +143,14 @@ it('adds up payouts over the rows of a table, each with its own values', () => {
   );
   expect(mean).toBeCloseTo(6000, -1);
   expect(Math.abs(variance / 20 - 1)).toBeLessThan(0.1);
+  const links: [string, string][] = [
+    ['exposure', 'hit'],
+    ['exposure', 'cost'],
+  ];
   const missing = { ...nodes, loss: ['AggregateLoss("Plants", "Number", hit, "Yes", cost)'] as [string] };
-  expect(() =>
-    drawn(
-      missing,
-      [
-        ['exposure', 'hit'],
-        ['exposure', 'cost'],
-      ],
-      [table],
-    ),
-  ).toThrow('the model has no data table “Plants”');
+  expect(() => drawn(missing, links, [table])).toThrow('the model has no data table “Plants”');
+  const link = { absPath: '/sites.csv', format: 'csv', fingerprint: { size: 1, modified: 1, hash: '' } };
+  expect(() => drawn(nodes, links, [{ ...table, rows: [], link }])).toThrow('gave no rows: /sites.csv');
 });
 
 it('finds the availability of a unit that fails and is repaired', () => {

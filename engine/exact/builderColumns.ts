@@ -1,3 +1,4 @@
+import type { CountTrue } from '../../common/document/resultTypes';
 import { type Formula, FormulaError } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
 import { lawNodesOf, type NodeExpression } from '../document/nodeExpression';
@@ -13,13 +14,7 @@ import { inWords } from '../expressions/variableTable';
 import { addAggregate, addBinomials, stateOfUnit, unitShares, unitTable } from './counts';
 
 /** How units were counted, for the record of the run. */
-export interface CountRouting {
-  units: number;
-  unit: string;
-  state: string;
-  method: string;
-  private: string[];
-  shared: string[];
+export interface CountRouting extends CountTrue {
   /** All units agree, because nothing is uncertain for each alone. */
   decision?: string;
 }

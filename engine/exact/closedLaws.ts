@@ -1,11 +1,10 @@
 import type { ExactForm, MixtureComponent } from '../../common/document/resultTypes';
 import { CDF_FAMILIES } from '../../common/laws/lawCdf';
 import type { Law } from '../../common/laws/lawTypes';
-import { measureWindow, OPEN_BOUND, type Window } from '../../common/laws/truncation';
-import { massBetween } from '../expressions/lawColumns';
+import { massBetween, measureWindow, OPEN_BOUND, type Window } from '../../common/laws/truncation';
 
 /** A law with known numbers, and how much of a mixture it makes. */
-export interface WeighedLaw {
+interface WeighedLaw {
   law: Law;
   /** Its four parameters, then the bounds of its window when it has one. */
   values: number[];

@@ -23,7 +23,7 @@ const UNITS_EACH = 1000;
 const UNITS_ALONE = 100_000;
 
 /** The probability of a unit's state in each draw of the group, and how it was found. */
-export interface UnitShares {
+interface UnitShares {
   source: LawSource;
   shares: Float64Array;
   exact: boolean;
@@ -146,7 +146,7 @@ export function addBinomials(
 }
 
 /** A table whose rows are groups of equal units: how many there are, and what is the same for all in a row. */
-export interface UnitTable {
+interface UnitTable {
   counts: Float64Array;
   /** For each row: values of the nodes that the other columns are named for. */
   rows: FixedValues[];
@@ -161,6 +161,9 @@ export function unitTable(
 ): UnitTable {
   const counts = data?.columns.get(column);
   if (!data) throw new FormulaError(`the model has no data table “${name}”`, 0);
+  // A total over nothing would read as a total of 0.
+  if (data.fileWithoutRows)
+    throw new FormulaError(`the file of the data table “${name}” gave no rows: ${data.fileWithoutRows}`, 0);
   if (!counts) throw new FormulaError(`the table “${name}” has no column “${column}”`, 0);
   const ancestors = withAncestors(group.variables, targets);
   const named = [...data.columns].flatMap(([title, cells]) => {

@@ -73,7 +73,7 @@ export function discreteSolver(task: GroupTask, context: SolverContext) {
   return { solver: solverOf(parts, context), findings: findingsOf(parts) };
 }
 
-export function isDiscrete({ node }: Variable, feed?: Feed): boolean {
+function isDiscrete({ node }: Variable, feed?: Feed): boolean {
   return node.states !== undefined && (!feed || feed.marginal.kind === 'states');
 }
 

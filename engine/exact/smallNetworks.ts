@@ -48,7 +48,7 @@ export function randomCase({ sizes }: FactorNetwork, seed: number): Findings {
   return { observed, likelihoods, fixed };
 }
 
-export interface Enumerated {
+interface Enumerated {
   evidence: number;
   marginals: number[][];
   /** Probability of a combination of states that agrees with the given ones. */

@@ -24,7 +24,7 @@ export interface Leaf {
   open: number[];
 }
 
-export interface TreeRequest {
+interface TreeRequest {
   /** Variables with one known state: they have no axis. */
   known?: ReadonlySet<number>;
   /** Those of them whose own table doesn't count. */

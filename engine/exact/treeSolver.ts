@@ -32,7 +32,7 @@ export interface SolveOptions {
   stop?: Stop;
 }
 
-export interface TreeSolution {
+interface TreeSolution {
   possible: boolean;
   logEvidence: number;
   /** By variable. Empty for those not asked for, and for all when the findings are impossible. */

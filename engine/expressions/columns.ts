@@ -14,11 +14,7 @@ export interface ColumnProgram {
 }
 
 /** Runs a program: `inputs` and `outs` hold at least `count` cells; each of `outs` takes one result. */
-export type ColumnRunner = (
-  inputs: readonly Float64Array[],
-  outs: readonly Float64Array[],
-  count: number,
-) => void;
+type ColumnRunner = (inputs: readonly Float64Array[], outs: readonly Float64Array[], count: number) => void;
 
 /** Cells worked on at a time: so few that all columns stay in the processor's nearest memory. */
 const BLOCK = 512;

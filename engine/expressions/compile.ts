@@ -52,7 +52,7 @@ export interface Scope {
 }
 
 /** Formulas of one scope as columns of one program. They throw a FormulaError for what cannot be read. */
-export interface FormulaColumns {
+interface FormulaColumns {
   /** A column of numbers; no value is NaN. */
   number(formula: Formula): number;
   /** A column of 1 and 0. */

@@ -1,6 +1,7 @@
 import type { Law, RandomSource } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import {
+  massBetween,
   measureWindow,
   truncatedLogDensity,
   truncatedQuantile,
@@ -9,7 +10,7 @@ import {
 import { quantileAt, quantileTable } from './quantileTable';
 
 /** A law whose parameters are columns: one law for each draw. */
-export interface LawColumns {
+interface LawColumns {
   /** The quantile of each Φ(z): draws from standard normal ones, monotone in them. */
   fromNormal(out: Float64Array, z: Float64Array, count: number): void;
   /** Draws by the law's own sampler, which for some laws is much faster. */
@@ -183,28 +184,6 @@ export function lawRow(
       return usable;
     },
   };
-}
-
-/** The probability between two numbers, exact in both tails; `window` cuts the law. */
-export function massBetween(
-  law: Law,
-  window: Window | undefined,
-  from: number,
-  to: number,
-  a: number,
-  b: number,
-  c: number,
-  d: number,
-): number {
-  const low = window ? Math.max(from, window.lower) : from;
-  const high = window ? Math.min(to, window.upper) : to;
-  if (!(low < high)) return 0;
-  const below = low === -Infinity ? 0 : law.cdf(low, a, b, c, d);
-  const mass =
-    below > 0.5
-      ? law.survival(low, a, b, c, d) - (high === Infinity ? 0 : law.survival(high, a, b, c, d))
-      : (high === Infinity ? 1 : law.cdf(high, a, b, c, d)) - below;
-  return Math.max(0, window ? mass / window.mass : mass);
 }
 
 type DirectDraws = (

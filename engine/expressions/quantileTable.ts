@@ -6,7 +6,7 @@ import {
 } from '../../common/laws/standardNormal';
 
 /** Writes the quantile of each Φ(z). */
-export type QuantileTable = (out: Float64Array, z: Float64Array, count: number) => void;
+type QuantileTable = (out: Float64Array, z: Float64Array, count: number) => void;
 
 /** Laws whose quantile is searched for: a thousand draws cost more than a table. */
 const SEARCHED = new Set([

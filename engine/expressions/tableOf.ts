@@ -8,7 +8,7 @@ import { type CompiledExpression, compileNode } from './compileNode';
 import { lawRow } from './lawColumns';
 import { closedRange } from './stateNumbers';
 
-export interface TableRequest {
+interface TableRequest {
   node: ReadNode & { states: NodeStates };
   /** The axes of the table; a parent without states counts once and has no value. */
   parents: ReadNode[];
@@ -144,7 +144,7 @@ function fillPattern(out: Float64Array, start: number, rows: number, values: Flo
 }
 
 /** The values that stand for each state of a parent: its position for labels, else points spread over its range. */
-export function statePoints({ type, states }: ReadNode, points: number): Float64Array[] {
+function statePoints({ type, states }: ReadNode, points: number): Float64Array[] {
   if (!states) return [];
   return states.labels.map((_, state) => {
     if (!states.lower) return Float64Array.of(state);

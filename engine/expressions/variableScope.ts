@@ -17,22 +17,6 @@ export const NOTHING_OUTSIDE: OutsideValues = {
   figure: () => Number.NaN,
 };
 
-/** A column that a compiled expression expects, in order. */
-export type ExpressionInput =
-  /** Draws of a variable of the group. */
-  | { kind: 'variable'; variable: number }
-  /** Draws that a link passes from another group. */
-  | { kind: 'link'; link: number };
-
-/** The columns that a variable's expressions read: its parents, then what links pass from other groups. */
-export function expressionInputs({ model }: CalculationGroup, variable: Variable): ExpressionInput[] {
-  const fed = fedLinks(model.links, variable).map((link): ExpressionInput => ({ kind: 'link', link }));
-  return [
-    ...variable.parents.map((parent): ExpressionInput => ({ kind: 'variable', variable: parent })),
-    ...fed,
-  ];
-}
-
 /** The names of a variable's expressions in one case. */
 export function variableScope(
   group: CalculationGroup,

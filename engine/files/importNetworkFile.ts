@@ -10,7 +10,7 @@ import { readHugin } from './readHugin';
 import { readNetica } from './readNetica';
 import { readXmlBif } from './readXmlBif';
 
-export interface NetworkImport {
+interface NetworkImport {
   model: Model;
   warnings: string[];
   formatTitle: string;

@@ -77,13 +77,13 @@ function singleText(value: number): string {
   return String(Number(value.toPrecision(9)));
 }
 
-/** A Parquet file: numbers where every filled cell of a column is one, else texts. */
-export function writeParquet({ columns, rows }: TextTable): Uint8Array {
+/** A Parquet file: numbers where every filled cell of a column is one, else texts, as in the columns named for that. */
+export function writeParquet({ columns, rows }: TextTable, textColumns: readonly string[] = []): Uint8Array {
   if (!columns.length) throw new Refusal('The table has no columns.');
   const columnData = columns.map((name, i) => {
     const cells = rows.map((row) => row[i] || null);
     const filled = cells.filter((cell) => cell !== null);
-    return filled.length && filled.every(isDouble)
+    return filled.length && !textColumns.includes(name) && filled.every(isDouble)
       ? { name, type: 'DOUBLE' as const, data: cells.map((cell) => (cell === null ? null : Number(cell))) }
       : { name, type: 'STRING' as const, data: cells };
   });

@@ -32,7 +32,7 @@ const GZIP = 'application/gzip';
 const PARQUET = 'application/vnd.apache.parquet';
 const ZIP = 'application/zip';
 
-export interface GenerateRequest extends TableFormat {
+interface GenerateRequest extends TableFormat {
   model?: Model;
   rows?: number;
   seed?: number;
@@ -112,7 +112,7 @@ async function priorDraws(
     .map((each) => ({ network: each, draws: drawn.get(each.id)! }));
 }
 
-export interface ExportSettings extends TableFormat {
+interface ExportSettings extends TableFormat {
   /** Absent: all that were calculated. */
   network: string;
   /** Rows to write: draws come again until there are so many. */
@@ -161,7 +161,7 @@ export async function exportParticles(
   return { path: await writeFileFor(settings.out, [archive]), contentType: ZIP, headers };
 }
 
-export interface CalculatedDraws {
+interface CalculatedDraws {
   caseId: string;
   network: ModelNetwork;
   draws: HeldDraws;

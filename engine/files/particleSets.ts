@@ -5,7 +5,7 @@ import type { Case, Model } from '../../common/document/documentTypes';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
-import { networkFingerprint } from '../calculation/fingerprints';
+import { basisOf } from '../calculation/heldBasis';
 import {
   type DrawnNode,
   type HeldDraws,
@@ -38,7 +38,7 @@ export async function caseSignatures(request: { model?: Model }, { documents }: 
   }));
 }
 
-export interface SaveSettings {
+interface SaveSettings {
   header: string;
   modelName: string;
   modelHash: string;
@@ -203,17 +203,16 @@ export async function loadParticleSet({ file, setId, ...request }: LoadRequest, 
   let ess = Infinity;
   for (const saved of manifest.networks) {
     const network = model.networks.find(({ id }) => id === saved.id);
-    const source = document.networks.find(({ id }) => id === saved.id);
-    if (!network || !source) throw unfit();
+    if (!network) throw unfit();
     // Networks that were calculated as one keep their draws in step.
     const group = model.groups.findIndex(({ networks }) => networks.includes(network.index));
     const { seed } = model.settings.particle;
     const draws = await readDraws(network, saved, members.get(saved.file)!, { seed, group });
     const own = results.filter(({ network: id, node }) => id === network.id && network.positions.has(node));
     const byNode = new Map(own.map((result) => [result.node, result]));
-    const fingerprint = networkFingerprint(document, source, home ?? data);
+    const basis = basisOf(home ?? data, network.id, token);
     await holdNetwork(context.held, modelId, dataSet, network.id, {
-      fingerprint,
+      basis,
       engine: 'particle',
       results: byNode,
     });

@@ -4,7 +4,7 @@ import type { Variable } from '../document/networkModel';
 import { closedForm } from '../exact/closedLaws';
 import { closedLaws } from '../particles/ownLaws';
 import { constantValue, type Sampling } from '../particles/sampling';
-import { predictiveForm } from './predictive';
+import { missingMoments, predictiveForm } from './predictive';
 
 interface KnownLaws {
   forms: ReadonlyMap<number, ExactForm>;
@@ -44,7 +44,7 @@ export function answersOf(
     const column = columns[index];
     if (!node.states && column.every((each) => each === column[0]))
       return { marginal: { kind: 'value', value: column[0] }, routing: { kind: 'closed' } };
-    return sampled(false);
+    return { ...sampled(false), statistics: missingMoments(sampling.group, variable, answers) };
   };
   for (const variable of variables) answers.push(answerOf(variable));
   return answers;

@@ -1,42 +1,37 @@
-import type { LearningSpec } from '../../common/document/learningTypes';
+import type {
+  ComparisonCandidate,
+  EvidenceComparison,
+  WeighedNetwork,
+} from '../../common/routes/learningRouteTypes';
+import { chanceText } from '../../common/text/chanceText';
 import { randomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { isLearnable, kindRules, specOf } from './kinds/kindTable';
 
-export interface ComparisonCandidate {
-  id: string;
-  label: string;
-  construct?: string;
-  spec?: LearningSpec | null;
-  /** What a calculation found, where there was one. */
-  logEvidence?: number | null;
-  logEvidenceSe?: number | null;
-  evidenceExact?: boolean;
-  particles?: number;
-  prior?: number;
-}
+type Weighed = Pick<WeighedNetwork, 'id' | 'label' | 'logEvidence' | 'logEvidenceSe' | 'exact' | 'prior'>;
 
-interface Weighed {
-  id: string;
-  label: string;
-  logEvidence: number;
-  logEvidenceSe?: number;
-  exact: boolean;
-  prior: number;
-}
+type Evidence = Pick<Weighed, 'logEvidence' | 'logEvidenceSe' | 'exact'>;
+
+/** What another part of the engine knows of a candidate's evidence. */
+export type EvidenceSource = (candidate: ComparisonCandidate) => Promise<Evidence | undefined>;
 
 /** Which of several networks the data favour: their evidence, weighed against each other. */
-export async function comparedEvidence(candidates: ComparisonCandidate[], stop: Stop) {
+export async function comparedEvidence(
+  candidates: ComparisonCandidate[],
+  stop: Stop,
+  evidenceOf: EvidenceSource = async () => undefined,
+): Promise<EvidenceComparison> {
   if (!Array.isArray(candidates) || candidates.length < 2) throw new Refusal('Choose at least two networks.');
-  const closed = new Map<string, number>();
+  const found = new Map<string, Evidence>();
   for (const candidate of candidates) {
     const logEvidence = await closedEvidence(candidate, stop);
-    if (logEvidence !== undefined) closed.set(candidate.id, logEvidence);
+    const evidence = logEvidence === undefined ? await evidenceOf(candidate) : { logEvidence, exact: true };
+    if (evidence) found.set(candidate.id, evidence);
   }
-  const exactCandidates = [...closed.keys()];
+  const exactCandidates = [...found.keys()];
   const missing = candidates.filter(
-    ({ id, logEvidence }) => !closed.has(id) && !Number.isFinite(logEvidence ?? Number.NaN),
+    ({ id, logEvidence }) => !found.has(id) && !Number.isFinite(logEvidence ?? Number.NaN),
   );
   if (missing.length) {
     const names = missing.map(({ label }) => `“${label}”`).join(', ');
@@ -49,13 +44,19 @@ export async function comparedEvidence(candidates: ComparisonCandidate[], stop: 
   const priors = candidates.map(({ prior }) => (prior !== undefined && prior >= 0 ? prior : 1));
   const allPriors = priors.reduce((sum, each) => sum + each, 0);
   if (!(allPriors > 0)) throw new Refusal('Some network needs a prior probability above 0.');
-  const weighed = candidates.map(({ id, label, logEvidence, logEvidenceSe, evidenceExact }, i): Weighed => {
-    const exact = closed.has(id) || !!evidenceExact;
+  const weighed = candidates.map((candidate, i): Weighed => {
+    const { id, label, evidenceExact = false } = candidate;
+    const given = {
+      logEvidence: candidate.logEvidence!,
+      logEvidenceSe: candidate.logEvidenceSe ?? undefined,
+      exact: evidenceExact,
+    };
+    const { logEvidence, logEvidenceSe, exact } = found.get(id) ?? given;
     return {
       id,
       label,
-      logEvidence: closed.get(id) ?? logEvidence!,
-      ...(!exact && typeof logEvidenceSe === 'number' && { logEvidenceSe }),
+      logEvidence,
+      ...(!exact && logEvidenceSe !== undefined && { logEvidenceSe }),
       exact,
       prior: priors[i] / allPriors,
     };
@@ -105,9 +106,13 @@ function report(weighed: Weighed[]) {
   return {
     candidates,
     best: best.id,
-    summary: [
-      `The data favour “${best.label}”: against “${next.label}”, the next best, the evidence is ${strengthOf(next.logBfBestOverThis)}.`,
-    ],
+    summary:
+      next.logBfBestOverThis < 1e-9
+        ? [`**The data speak for “${best.label}” as much as for “${next.label}”.**`]
+        : [
+            `**The data favour “${best.label}”**, with a probability of **${chanceText(shares[weighed.indexOf(best)] / all)}**.`,
+            `Against “${next.label}”, the next best, the evidence is ${strengthOf(next.logBfBestOverThis)}.`,
+          ],
     warnings: [],
     cautions: unresolved.map(
       ({ label }) =>

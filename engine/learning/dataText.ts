@@ -1,17 +1,13 @@
 import { parseDelimitedText } from '../../common/files/delimitedText';
+import type { DataRequest, ImportedData, ReducedGroup } from '../../common/routes/learningRouteTypes';
+import { records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 
-export interface DataRequest {
-  text?: string;
-  groups?: { group?: string; values?: number[] }[];
-  reduce?: 'raw' | 'normal';
-}
-
 /** Pasted or imported data as a table, or groups of values as their means and spreads. */
-export function importedData({ text, groups, reduce }: DataRequest) {
+export function importedData({ text, groups, reduce }: DataRequest): ImportedData {
   if (reduce === 'normal') {
     if (!Array.isArray(groups)) throw new Refusal('There are no groups of values to reduce.');
-    return { normal: groups.map(meanAndSpread) };
+    return { normal: records(groups).map(meanAndSpread) };
   }
   const table = typeof text === 'string' ? parseDelimitedText(text) : undefined;
   if (!table) throw new Refusal('The text holds no data.');
@@ -25,7 +21,7 @@ function cellValue(cell: string): number | string | null {
   return Number.isFinite(number) && String(number) === cell ? number : cell;
 }
 
-function meanAndSpread({ group = '', values = [] }: { group?: string; values?: number[] }) {
+function meanAndSpread({ group = '', values = [] }: { group?: string; values?: number[] }): ReducedGroup {
   const numbers = values.filter(Number.isFinite);
   const mean = numbers.reduce((sum, value) => sum + value, 0) / numbers.length;
   const squares = numbers.reduce((sum, value) => sum + (value - mean) ** 2, 0);

@@ -1,36 +1,18 @@
 import { createHash } from 'node:crypto';
+import type { ConstructDescription, DescribeRequest } from '../../common/routes/learningRouteTypes';
 import { Refusal } from '../work/refusal';
-import type { ConstructRequest } from './build';
 import { hasFittedForm } from './exportFitted';
-import type { Alternative, PriorSlot } from './kinds/kindRules';
 import { kindRules, specOf } from './kinds/kindTable';
-
-export interface Description {
-  /** Empty: nothing is odd. */
-  diagnostics: { level: 'warning' | 'error'; text: string }[];
-  priors?: { model: string[]; slots: PriorSlot[] };
-  /** Ordinary nodes can take over what was learned. */
-  fittedForm: boolean;
-  /** Equal exactly for specifications that learn from the same data. */
-  dataSignature: string;
-  alternatives?: (Omit<Alternative, 'spec'> & { spec?: Alternative['spec'] })[];
-  [member: string]: unknown;
-}
-
-export interface DescribeRequest extends ConstructRequest {
-  /** Every alternative, or those of some types or ids. */
-  alternativeSpecs?: boolean | string[];
-}
 
 /** What a specification means, what is odd about it, and what it could be instead. It may be blank. */
 export async function describeConstruct({
   construct,
   spec,
   alternativeSpecs,
-}: DescribeRequest): Promise<Description> {
+}: DescribeRequest): Promise<ConstructDescription> {
   const rules = await kindRules(construct);
   const own = specOf(spec);
-  const diagnostics: Description['diagnostics'] = [];
+  const diagnostics: ConstructDescription['diagnostics'] = [];
   /** Nothing while a figure is missing; the reason is told once. */
   const attempt = <T>(make: () => T): T | undefined => {
     try {

@@ -1,34 +1,13 @@
 import type { LearningKind } from '../../common/document/learningTypes';
 import { learningKindTitle, learningPreset } from '../../common/learning/learningKinds';
+import type { ExportRequest, FittedForm } from '../../common/routes/learningRouteTypes';
 import { Refusal } from '../work/refusal';
-import type { ConstructRequest } from './build';
 import type { FittedLaw } from './kinds/kindRules';
 import { kindRules, specOf } from './kinds/kindTable';
 import { type BuiltNetwork, type NetworkWriter, networkWriter } from './networkWriter';
-import { type ExportOptions, exportRegression } from './regression/exportRegression';
+import { exportRegression } from './regression/exportRegression';
 
-export interface ExportRequest extends ConstructRequest {
-  options?: ExportOptions;
-}
-
-export interface FittedNetwork extends BuiltNetwork {
-  fit: {
-    /** Of a regression: "maximum likelihood", or the posterior mode and why. */
-    estimate?: string;
-    reason?: string;
-    family?: string;
-    n: number;
-    method: string;
-    failures: string[];
-  };
-  inputFamilies?: {
-    node: string;
-    chosen: string;
-    families: { family: string; aic: number; expression: string }[];
-  }[];
-  /** Why inputs that go together stand apart. */
-  droppedDependence?: string;
-}
+export type FittedNetwork = BuiltNetwork & FittedForm;
 
 /** What was learned as ordinary nodes with the estimates written in, which learn no more. */
 export async function exportFitted({ construct, spec, options = {} }: ExportRequest): Promise<FittedNetwork> {
@@ -37,6 +16,14 @@ export async function exportFitted({ construct, spec, options = {} }: ExportRequ
   const kind = construct === 'dirichletMultinomial' ? 'multinomial' : construct!;
   const label = `Fitted: ${learningKindTitle(kind, learningPreset({ kind, spec: own }))}`;
   if (construct === 'glm') return exportRegression(own, options, label);
+  if (rules.writeFitted) {
+    const network = networkWriter();
+    const { method, failures, ...fit } = rules.writeFitted(own, network);
+    return {
+      ...network.finish(label),
+      fit: { ...fit, method: sentence(method), failures: failures.map(sentence) },
+    };
+  }
   if (!rules.fittedLaws || !rules.classical)
     throw new Refusal(
       'This engine cannot write this kind of model as ordinary nodes yet. A learning copy keeps it as it is.',
@@ -51,17 +38,19 @@ export async function exportFitted({ construct, spec, options = {} }: ExportRequ
     return Number(found.toPrecision(8));
   });
   for (const law of laws) writeLaw(network, law);
-  const rows =
-    (own.rows as unknown[] | undefined)?.length ?? (own.table as unknown[] | undefined)?.length ?? 0;
+  const { rows, table, systems } = own;
+  const data = (rows ?? table ?? systems) as unknown[] | undefined;
   return {
     ...network.finish(label),
-    fit: { n: rows, method: sentence(method), failures: failures.map(sentence) },
+    fit: { n: data?.length ?? 0, method: sentence(method), failures: failures.map(sentence) },
   };
 }
 
 /** Kinds whose fitted form can be written. */
 export async function hasFittedForm(construct: LearningKind | string): Promise<boolean> {
-  return construct === 'glm' || !!(await kindRules(construct)).fittedLaws;
+  if (construct === 'glm') return true;
+  const { fittedLaws, writeFitted } = await kindRules(construct);
+  return !!(fittedLaws || writeFitted);
 }
 
 /** A law for each group, chosen by a labelled node where there are several. */

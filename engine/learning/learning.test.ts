@@ -3,10 +3,10 @@ import type { LearningKind } from '../../common/document/learningTypes';
 import { LAWS } from '../../common/laws/lawTable';
 import type { Law } from '../../common/laws/lawTypes';
 import { logBeta, logGamma } from '../../common/laws/specialFunctions';
+import type { ConstructDescription } from '../../common/routes/learningRouteTypes';
 import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
-import type { Description } from './describe';
 
 let engine: TestEngine;
 beforeAll(async () => {
@@ -113,6 +113,23 @@ test('predictions from closed laws are exact', async () => {
   expect(rate.figures('x_pred').variance).toBeCloseTo((15 / 11) * (1 + 3 / 11), 6);
 });
 
+test('a prediction that came true is learned from as the data are', async () => {
+  const chance = await learn(
+    'betaBinomial',
+    { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: '', n: 10, x: 3 }], predict: { n: 20 } },
+    { findings: { x_pred: 15 } },
+  );
+  expect(chance.figures('p')).toMatchObject({ exact: true });
+  expect(chance.figures('p').mean).toBeCloseTo(19 / 32, 8);
+  const events = [{ group: '', events: 4, exposure: 10 }];
+  const rate = await learn(
+    'eventRate',
+    { mean: 1, strength: 1, rows: events, predict: { exposure: 20 } },
+    { findings: { x_pred: 30 } },
+  );
+  expect(rate.figures('rate').mean).toBeCloseTo(35 / 31, 8);
+});
+
 test('groups with known errors learn from their population', async () => {
   const rows = [
     [28, 15],
@@ -200,6 +217,57 @@ test('units that still work count in a fitted Weibull law', async () => {
   expect(likelihood(k, eta)).toBeGreaterThan(Math.max(likelihood(k, 1.01 * eta), likelihood(k, 0.99 * eta)));
 });
 
+test('lives without enough failures have no mean, and say so', async () => {
+  const learnedFrom = (failed: number) =>
+    learn('lifetime', {
+      family: 'exponential',
+      mean: 0.001,
+      strength: 1,
+      rows: [200, 500, 300].map((time, i) => ({ group: '', time, survived: i >= failed })),
+      predict: {},
+    });
+  // The rate is Gamma with shape 1 and one more for each failure, over 2000: the mean of 1 / rate needs more than 1.
+  const [none, one, two] = await Promise.all([0, 1, 2].map(learnedFrom));
+  for (const node of ['life', 'life_pred']) {
+    expect(none.figures(node)).toMatchObject({ mean: null, momentsReason: 'no finite mean' });
+    expect(one.figures(node)).toMatchObject({ variance: null, momentsReason: 'no finite variance' });
+    expect(Math.abs(two.figures(node).mean! / 1000 - 1)).toBeLessThan(0.1);
+  }
+  // Two failures in 2000: 1 − 1 / (1 + t/2000)³ have failed by then.
+  expect(two.figures('life_pred').median).toBeCloseTo(2000 * (2 ** (1 / 3) - 1), 3);
+});
+
+test('tens of thousands of lives are learned from one node', async () => {
+  // Each of 500 lives of Weibull shape 2 stands for 50; a fifth of the units still works after 12.
+  const lives = Array.from({ length: 500 }, (_, i) => 10 * Math.sqrt(-Math.log((i + 0.5) / 500)));
+  const rows = lives.flatMap((life) =>
+    Array.from({ length: 50 }, () => ({ group: '', time: Math.min(12, life), survived: life > 12 })),
+  );
+  const spec = { family: 'weibull', typicalLife: 10, lifeSpread: 2, shapePrior: 'Uniform(0.2, 5.0)', rows };
+  const { figures, diagnostics, byNode } = await learn('lifetime', spec);
+  expect([...byNode.keys()]).toEqual(['k', 'eta', 'all_lives']);
+  const likelihood = (k: number, eta: number) =>
+    50 *
+    lives.reduce(
+      (sum, life) =>
+        sum -
+        (Math.min(12, life) / eta) ** k +
+        (life > 12 ? 0 : Math.log(k / eta) + (k - 1) * Math.log(life / eta)),
+      0,
+    );
+  const highest = likelihood(2, 10);
+  let [all, shapes] = [0, 0];
+  for (let k = 1.9; k < 2.1; k += 0.004)
+    for (let eta = 9.7; eta < 10.3; eta += 0.01) {
+      const prior = LAWS.LogNormal.density(eta, Math.log(10), 2, 0, 0) / 4.8;
+      const weight = Math.exp(likelihood(k, eta) - highest) * prior * 0.004 * 0.01;
+      all += weight;
+      shapes += weight * k;
+    }
+  expect(Math.abs(diagnostics.logEvidence! - highest - Math.log(all))).toBeLessThan(0.1);
+  expect(figures('k').mean).toBeCloseTo(shapes / all, 2);
+});
+
 test('classes that nobody told apart are found', async () => {
   const { uniform, normal } = randomStream({ seed: 4 });
   const rows = Array.from({ length: 200 }, () => {
@@ -253,7 +321,7 @@ describe('specifications', () => {
           alternativeSpecs: true,
         })
       ).describe;
-    const { alternatives, dataSignature } = (await told(spec)) as Description;
+    const { alternatives, dataSignature } = (await told(spec)) as ConstructDescription;
     expect(alternatives!.map(({ id, current }) => [id, current])).toEqual([
       ['pooled', true],
       ['separate', undefined],
@@ -283,6 +351,8 @@ describe('specifications', () => {
   test.each<[string, object, string]>([
     ['plate', {}, 'This engine does not know the kind “plate”.'],
     ['betaBinomial', {}, 'There are no data'],
+    ['betaBinomial', { rows: [null] }, '“rows” must be a list of records.'],
+    ['glm', { family: 'gaussian', rows: 'x, y' }, '“rows” must be a list of records.'],
     ['betaBinomial', { rows: [{ group: 'A', n: 3, x: 4 }] }, 'more successes than trials in “A”'],
     ['betaBinomial', { compact: false, rows: [{ group: 'A', n: 30000, x: 4 }] }, 'Choose Summary'],
     ['normal', { withinVar: 'known', rows: [{ group: 'A', estimate: 3, se: 0 }] }, 'must be above 0'],
@@ -293,6 +363,11 @@ describe('specifications', () => {
       'nothing above 0',
     ],
     ['distributionFit', { family: 'gamma', rows: [{ group: '', value: -3 }] }, 'every value above 0'],
+    [
+      'timeSeries',
+      { model: 'localLevel', series: [{ y: 3 }, { y: 1 }, { y: 4 }], horizon: 1e9 },
+      'At most 10,000',
+    ],
   ])('of %s %j are refused in words', async (construct, spec, words) => {
     await expect(build(construct, spec)).rejects.toThrow(words);
   });

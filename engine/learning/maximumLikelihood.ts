@@ -1,9 +1,9 @@
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { lawParameters } from '../../common/laws/lawTable';
+import type { ClassicalFitRecord, ClassicalTerm } from '../../common/routes/learningRouteTypes';
 import { readExpression } from '../document/nodeExpression';
 import { inverse, newtonMaximum } from '../numeric/optimise';
 import { neverStop } from '../work/stop';
-import type { ClassicalFit, ClassicalTerm } from './kinds/kindRules';
 import type { Support } from './priorLaws';
 
 export interface SoughtParameter {
@@ -34,7 +34,7 @@ export function maximumFit(
   parameters: SoughtParameter[],
   logLikelihood: (values: number[]) => number,
   rows: number,
-): ClassicalFit {
+): ClassicalFitRecord {
   const lines = parameters.map(({ support }) => LINES[support]);
   const start = Float64Array.from(parameters, ({ start: value }, i) => lines[i].to(value));
   const { place, value, curvature, settled } = newtonMaximum(

@@ -1,39 +1,24 @@
 import type { GlmSpec } from '../../common/document/learningTypes';
+import type {
+  ClassicalRows,
+  ConstructRequest,
+  PairCell,
+  PairVariable,
+  PairwiseDataReport,
+} from '../../common/routes/learningRouteTypes';
+import { deviationOf, meanOf } from '../numeric/moments';
 import { Refusal } from '../work/refusal';
-import type { ConstructRequest } from './build';
 import { kindRules, specOf } from './kinds/kindTable';
 import { correlation } from './regression/checks';
-import { designOf, deviationOf, meanOf } from './regression/design';
+import { designOf } from './regression/design';
 import { classicalRows } from './regression/rowDiagnostics';
-
-interface PairVariable {
-  name: string;
-  role: 'outcome' | 'factor' | 'regressor';
-  kind: 'numeric' | 'categorical';
-  /** Labels of a categorical one. */
-  states?: string[];
-  ordered?: boolean;
-  /** One for each row; positions in `states`; null where missing. */
-  values: (number | null)[];
-}
-
-interface PairCell {
-  a: number;
-  b: number;
-  pearson?: number;
-  spearman?: number;
-  /** In bits. */
-  mi?: number;
-  normalisedMi?: number;
-  eta?: number;
-}
 
 /** From here on two regressors say nearly the same. */
 const COLLINEAR = 0.9;
 const MOST_BINS = 20;
 
 /** A regression's data pair by pair, and the rows that a classical fit finds odd. */
-export async function pairwiseReport({ construct, spec }: ConstructRequest) {
+export async function pairwiseReport({ construct, spec }: ConstructRequest): Promise<PairwiseDataReport> {
   if (construct !== 'glm') throw new Refusal('Only regressions are looked at pair by pair.');
   await kindRules(construct);
   const own = specOf(spec) as GlmSpec;
@@ -44,7 +29,7 @@ export async function pairwiseReport({ construct, spec }: ConstructRequest) {
   for (let b = 1; b < columns.length; b++) for (let a = 0; a < b; a++) cells.push(pairCell(columns, a, b));
   const isRegressor = (i: number) => variables[i].role === 'regressor';
   const notes: string[] = [];
-  let fit: ReturnType<typeof classicalRows> | undefined;
+  let fit: ClassicalRows | undefined;
   try {
     fit = classicalRows(designOf(own));
   } catch (error) {

@@ -7,6 +7,8 @@ import type { Proposal } from './proposal';
 
 /** Draws must be worth at least this part of their number. */
 const LEAST_WORTH = 0.08;
+/** Or so many draws of a first few must count. */
+const FEWEST = 20;
 /** Terms of sums that a search, and the draws of a run, may take. */
 const [SEARCH_WORK, DRAWS_WORK] = [3e8, 6e8];
 
@@ -48,7 +50,11 @@ export function seek(
         ));
   if (!proposal) return undefined;
   const worth = proposal.worth ?? worthIn(likelihood, proposal, columnsOf(dimensions, pilot), random);
-  return worth > LEAST_WORTH ? { likelihood, proposal, worth, terms } : undefined;
+  // A proposal made for the model is the best there is: where draws are cheap, more of them make up for it.
+  const least = given
+    ? Math.min(LEAST_WORTH, FEWEST / Math.min(pilot, DRAWS_WORK / terms / 10))
+    : LEAST_WORTH;
+  return worth > least ? { likelihood, proposal, worth, terms } : undefined;
 }
 
 /** The start, or the best of some places that the priors find likely where the start is impossible. */
@@ -97,7 +103,7 @@ function worthIn(
   return worthOf(likelihood(places, densities.length).map((each, i) => each - densities[i]));
 }
 
-/** Places of equal weight, with the logarithm of the evidence that they show. */
+/** Places of equal weight, with the evidence that they show and how many independent ones they are worth. */
 export function posteriorPlaces(
   { likelihood, proposal, worth, terms }: Sought,
   dimensions: number,
@@ -115,7 +121,11 @@ export function posteriorPlaces(
   const relative = weights.map((each) => Math.exp(each - highest));
   const logEvidence = highest + Math.log(relative.reduce((a, b) => a + b, 0) / tried);
   const chosen = chosenDraws(relative, count, random);
-  return { places: places.map((column) => Float64Array.from(chosen, (i) => column[i])), logEvidence };
+  return {
+    places: places.map((column) => Float64Array.from(chosen, (i) => column[i])),
+    logEvidence,
+    effective: Math.min(count, tried * worthOf(weights)),
+  };
 }
 
 /** Positions of draws, each about as often as it weighs, evenly taken and then in random order. */

@@ -1,4 +1,4 @@
-import type { ExactForm, MixtureComponent } from '../../common/document/resultTypes';
+import type { ExactForm, MixtureComponent, SummaryStatistics } from '../../common/document/resultTypes';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, FormulaError, formulaNames } from '../../common/expressions/formula';
 import { logBeta, logChoose, logFactorial, logGamma } from '../../common/laws/specialFunctions';
@@ -9,6 +9,8 @@ import type { NodeExpression } from '../document/nodeExpression';
 /** Longer lists of whole numbers are better drawn. */
 const MOST_VALUES = 2000;
 const NEGLIGIBLE = 1e-12;
+/** A window that ends here is open. */
+const ENDLESS = 1e30;
 
 /**
  * The law of a prediction whose only uncertain parameter has a closed law that goes with it: successes, events or
@@ -45,8 +47,18 @@ export function predictiveForm(
     const component = lawOf(expression.formula);
     return component && { kind: 'mixture', components: [component] };
   }
-  if (expression.kind !== 'law' || expression.window) return undefined;
+  if (expression.kind !== 'law') return undefined;
   const [first, second] = expression.parameters;
+  if (expression.law.name === 'Exponential') {
+    const [from, to] = expression.window ? expression.window.map(numberOf) : [0, Infinity];
+    const rate = lawOf(first);
+    if (rate?.family !== 'Gamma' || !(from! >= 0 && to! >= ENDLESS)) return undefined;
+    const [shape, scale] = rate.params;
+    // What is left of such a life does not depend on the age reached.
+    const params = [from!, 1 / (shape * scale), 1 / shape];
+    return { kind: 'mixture', components: [{ family: 'GeneralisedPareto', params, weight: 1 }] };
+  }
+  if (expression.window) return undefined;
   switch (expression.law.name) {
     case 'Binomial': {
       const [trials, chance] = [numberOf(first), lawOf(second)];
@@ -87,6 +99,25 @@ export function predictiveForm(
     default:
       return undefined;
   }
+}
+
+/** Moments that draws seem to have, of a number over a rate that may be next to 0. */
+export function missingMoments(
+  { variables }: Pick<CalculationGroup, 'variables'>,
+  variable: Variable,
+  answers: readonly VariableAnswer[],
+): SummaryStatistics | undefined {
+  const expression = chosenExpression(variables, variable, answers);
+  const formula = expression?.kind === 'value' ? expression.formula : undefined;
+  if (formula?.kind !== 'binary' || formula.operator !== '/') return undefined;
+  if (formula.left.kind !== 'number' || formula.right.kind !== 'name') return undefined;
+  const marginal = answers[variable.parents[variable.names.get(formula.right.name) ?? -1]]?.marginal;
+  const [law] = marginal?.kind === 'form' && marginal.form.kind === 'mixture' ? marginal.form.components : [];
+  if (law?.family !== 'Gamma' || law.truncation || law.params[0] > 2) return undefined;
+  const without = { variance: null, standardDeviation: null, particleSamplingError: undefined };
+  return law.params[0] > 1
+    ? { ...without, momentsReason: 'no finite variance' }
+    : { ...without, mean: null, momentsReason: 'no finite mean' };
 }
 
 /** The one expression that holds, where labelled parents that are certain choose it. */

@@ -1,24 +1,23 @@
-import type { Node, Observation } from '../../common/document/documentTypes';
+import type { Observation } from '../../common/document/documentTypes';
 import type { BetaBinomialSpec, CountBound } from '../../common/document/learningTypes';
 import {
   isNumericList,
   parseExpressionCall,
   splitTopLevelArguments,
 } from '../../common/expressions/expressionCall';
+import type { NetworkReadBack, ReadRequest } from '../../common/routes/learningRouteTypes';
 import { Refusal } from '../work/refusal';
 import { dataIdsOf } from './kinds/betaBinomial';
 import { specOf } from './kinds/kindTable';
 
-export interface ReadRequest {
-  construct?: string;
-  spec?: unknown;
-  network?: { id?: string; nodes?: Node[] };
-  members?: string[];
-  observations?: Observation[];
-}
-
 /** Counts and prior as the nodes of a network have them now, where a user may have changed them. */
-export function readNetwork({ construct, spec, network, members, observations }: ReadRequest) {
+export function readNetwork({
+  construct,
+  spec,
+  network,
+  members,
+  observations,
+}: ReadRequest): NetworkReadBack {
   if (construct !== 'betaBinomial')
     throw new Refusal('Only networks of successes among trials are read back.');
   const own = specOf(spec) as BetaBinomialSpec;
@@ -88,7 +87,10 @@ const HYPERS: [node: string, member: keyof BetaBinomialSpec][] = [
   ['s', 'spreadPrior'],
 ];
 
-function priorOf({ parameter, priorParam }: BetaBinomialSpec, expressions: ReadonlyMap<string, string>) {
+function priorOf(
+  { parameter, priorParam }: BetaBinomialSpec,
+  expressions: ReadonlyMap<string, string>,
+): NetworkReadBack['prior'] {
   const learned = HYPERS.filter(([node]) => expressions.has(node));
   if (learned.length) {
     const form = expressions.has('alpha') ? 'ab' : expressions.has('s') ? 'meanSpread' : 'meanConc';

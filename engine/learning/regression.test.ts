@@ -1,10 +1,11 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { LearningKind } from '../../common/document/learningTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import { standardNormalCdf } from '../../common/laws/standardNormal';
+import type { ConstructDescription } from '../../common/routes/learningRouteTypes';
 import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
-import type { Description } from './describe';
 
 let engine: TestEngine;
 beforeAll(async () => {
@@ -85,6 +86,42 @@ test('a line is learned exactly, the same from its rows and from their summary',
   expect(summary.figures('y_pred').mean).toBeCloseTo(8, 0);
 });
 
+test('a prediction may be made for an uncertain input', async () => {
+  const predict = { x: [9], inputs: { x_pred: 'Uniform(8, 12)' } };
+  const { figures } = await learn('glm', { ...line, predict }, { count: 16_000 });
+  expect(figures('y_pred').mean).toBeCloseTo(3 + 0.5 * 10, 1);
+  const fixed = (await learn('glm', { ...line, predict: { x: [10] } }, { count: 16_000 })).figures('y_pred');
+  const spread = figures('y_pred').variance! - fixed.variance!;
+  expect(Math.abs(spread - (0.5 ** 2 * 4 ** 2) / 12)).toBeLessThan(0.2);
+});
+
+test('the spread around a line of six points is learned, long tail and all', async () => {
+  // Biochemical oxygen demand by day: data set "BOD" of R.
+  const days = [1, 2, 3, 4, 5, 7];
+  const demand = [8.3, 10.3, 19, 16, 15.6, 19.8];
+  const { figures } = await learn('glm', { ...line, rows: pairs(days, demand) });
+  // Least squares leave 38.069 beside the line; the rest of the likelihood is that of its two coefficients.
+  const [squares, deviation] = [38.069, 4.6306];
+  const density = (sigma: number) =>
+    Math.exp(-(squares + 1) / (2 * sigma ** 2)) /
+    (sigma ** 6 *
+      Math.sqrt((25 * deviation) ** 2 + sigma ** 2 / 6) *
+      Math.sqrt((2.5 * deviation) ** 2 + sigma ** 2 / 5));
+  const [sum, first, second] = [0, 1, 2].map((power) => {
+    let total = 0;
+    for (let sigma = 0.005; sigma < 400; sigma += 0.01) total += sigma ** power * density(sigma);
+    return total;
+  });
+  const mean = first / sum;
+  const { exact, mean: found, standardDeviation, percentiles } = figures('sigma');
+  expect(exact).toBe(true);
+  expect(found! / mean).toBeCloseTo(1, 3);
+  expect(standardDeviation! / Math.sqrt(second / sum - mean ** 2)).toBeCloseTo(1, 2);
+  let below = 0;
+  for (let sigma = 0.005; sigma < percentiles!['97.5']!; sigma += 0.01) below += density(sigma) / sum;
+  expect(below).toBeCloseTo(0.975, 3);
+});
+
 test('a yes/no outcome is learned as going through every coefficient finds it', async () => {
   const learned = await learn('glm', { ...exam, predict: { x: [3] } }, { count: 16_000 });
   const mean = HOURS.reduce((sum, each) => sum + each, 0) / HOURS.length;
@@ -109,6 +146,122 @@ test('a yes/no outcome is learned as going through every coefficient finds it', 
   expect(learned.byNode.get('y_pred')!.resultValues[1].value).toBeCloseTo(chances / all, 1);
 });
 
+describe('labels that judges give', () => {
+  /** How bitter nine judges found eight wines, four of them pressed cold: data set "wine" of R's package ordinal. */
+  const BITTER = [
+    '23344455',
+    '12132354',
+    '23325544',
+    '32323253',
+    '23433333',
+    '32322454',
+    '11222323',
+    '22233334',
+    '12323244',
+  ];
+  const LABELS = ['low', 'fair', 'high'];
+  const labelOf = (rating: string) => (Number(rating) < 3 ? 0 : rating === '3' ? 1 : 2);
+  const rows = BITTER.flatMap((ratings, judge) =>
+    [...ratings].map((rating) => ({ x: [], y: LABELS[labelOf(rating)], levels: [`judge ${judge}`] })),
+  );
+  const counts = BITTER.map((ratings) =>
+    LABELS.map((_, label) => [...ratings].filter((rating) => labelOf(rating) === label).length),
+  );
+  const spec = {
+    ...COLUMNS,
+    covariates: [],
+    factors: [{ name: 'judge', effect: 'random' }],
+    categories: LABELS,
+    rows,
+  };
+  const places = (from: number, to: number, count: number) =>
+    Array.from({ length: count }, (_, i) => from + ((i + 0.5) * (to - from)) / count);
+  const normal = (x: number, sd: number) => Math.exp(-0.5 * (x / sd) ** 2) / (sd * Math.sqrt(2 * Math.PI));
+
+  /** The evidence and the mean spread between judges, from going through the spread, two more parameters and all judges. */
+  function throughAll(
+    ranges: [number, number][],
+    prior: (a: number, b: number) => number,
+    effects: number[][],
+    chances: (a: number, b: number, effect: number[]) => number[],
+  ) {
+    const step = effects.length ** (1 / effects[0].length);
+    const width = (12 / step) ** effects[0].length;
+    const weights = effects.map((effect) =>
+      effect.reduce((product, each) => product * normal(each, 1), width),
+    );
+    const [spreads, first, second] = [[0, 5] as const, ...ranges].map(([from, to]) => places(from, to, 16));
+    const cell = (ranges[0][1] - ranges[0][0]) * (ranges[1][1] - ranges[1][0]);
+    let [all, sum] = [0, 0];
+    for (const tau of spreads)
+      for (const a of first)
+        for (const b of second) {
+          const told = effects.map((effect) =>
+            chances(
+              a,
+              b,
+              effect.map((each) => tau * each),
+            ),
+          );
+          const density = counts.reduce(
+            (product, own) =>
+              product *
+              told.reduce(
+                (total, p, i) => total + weights[i] * p[0] ** own[0] * p[1] ** own[1] * p[2] ** own[2],
+                0,
+              ),
+            prior(a, b),
+          );
+          all += (density * cell) / 16 ** 3;
+          sum += (tau * density * cell) / 16 ** 3;
+        }
+    return { logEvidence: Math.log(all), tau: sum / all };
+  }
+
+  test.each([
+    {
+      family: 'ordinal',
+      // The first cut, and the gap to the second.
+      expected: () =>
+        throughAll(
+          [
+            [-3, 2],
+            [0, 4],
+          ],
+          (cut, gap) => normal(cut, 5) * 0.5 * Math.exp(-0.5 * gap),
+          places(-6, 6, 30).map((each) => [each]),
+          (cut, gap, [effect]) => {
+            const [below, notAbove] = [cut - effect, cut + gap - effect].map(standardNormalCdf);
+            return [below, notAbove - below, 1 - notAbove];
+          },
+        ),
+    },
+    {
+      family: 'categorical',
+      expected: () =>
+        throughAll(
+          [
+            [-3, 3],
+            [-4, 3],
+          ],
+          (fair, high) => normal(fair, 25) * normal(high, 25),
+          places(-6, 6, 15).flatMap((one) => places(-6, 6, 15).map((other) => [one, other])),
+          (fair, high, [one, other]) => {
+            const parts = [1, Math.exp(fair + one), Math.exp(high + other)];
+            const sum = parts[0] + parts[1] + parts[2];
+            return parts.map((part) => part / sum);
+          },
+        ),
+    },
+  ])('are learned as going through every effect finds them: $family', async ({ family, expected }) => {
+    const { figures, diagnostics } = await learn('glm', { ...spec, family });
+    const { logEvidence, tau } = expected();
+    expect(diagnostics.logEvidence).toBeCloseTo(logEvidence, 1);
+    expect(Math.abs(figures('tau_judge').mean! / tau - 1)).toBeLessThan(0.05);
+    expect(diagnostics.routing!.learning![0].coefficients).toHaveLength(2);
+  });
+});
+
 describe('many rows', () => {
   const { uniform, normal } = randomStream({ seed: 3 });
   const SITES = ['North', 'South', 'East'];
@@ -131,6 +284,20 @@ describe('many rows', () => {
     expect(Math.abs(between - figures('u_site_East').mean!)).toBeLessThan(0.2);
   });
 
+  test('of a line are summed up, their categories too', async () => {
+    const sites = Array.from({ length: 21_000 }, (_, i) => {
+      const x = normal();
+      return { x: [x], y: 3 + 2 * x + [0, 1, -1][i % 3] + normal(), levels: [SITES[i % 3]] };
+    });
+    const wide = { ...COLUMNS, family: 'gaussian', covariates: ['x'], rows: sites };
+    const fixed = await learn('glm', { ...wide, factors: [{ name: 'site', effect: 'fixed' }] });
+    const random = await learn('glm', { ...wide, factors: [{ name: 'site', effect: 'random' }] });
+    expect(fixed.figures('u_site_South')).toMatchObject({ exact: true });
+    expect(Math.abs(fixed.figures('u_site_South').mean! - 1)).toBeLessThan(0.08);
+    const between = random.figures('u_site_South').mean! - random.figures('u_site_North').mean!;
+    expect(Math.abs(between - fixed.figures('u_site_South').mean!)).toBeLessThan(0.01);
+  });
+
   test('are looked at pair by pair', async () => {
     const copied = rows.map((row, i) => ({ ...row, x: [row.x[0], 2 * row.x[0] + 0.01 * Math.sin(i)] }));
     const body = { construct: 'glm', spec: { ...spec, covariates: ['x', 'copy'], rows: copied } };
@@ -149,7 +316,7 @@ describe('many rows', () => {
   test('have alternatives that can be built', async () => {
     const own = { ...spec, leftOut: [{ name: 'z', values: rows.map((_, i) => i % 7) }] };
     const body = { construct: 'glm', spec: own, alternativeSpecs: ['regressor', 'link'] };
-    const told: Description = (await engine.ask('constructs/describe', body)).describe;
+    const told: ConstructDescription = (await engine.ask('constructs/describe', body)).describe;
     expect(told.alternatives!.map(({ id }) => id)).toEqual([
       'current',
       'interceptOnly',

@@ -70,6 +70,70 @@ describe('series are learned with what made them', () => {
   });
 });
 
+/** The level of Lake Huron in feet, 1875 to 1972: data set "LakeHuron" of R. */
+const HURON = [
+  580.38, 581.86, 580.97, 580.8, 579.79, 580.39, 580.42, 580.82, 581.4, 581.32, 581.44, 581.68, 581.17,
+  580.53, 580.01, 579.91, 579.14, 579.16, 579.55, 579.67, 578.44, 578.24, 579.1, 579.09, 579.35, 578.82,
+  579.32, 579.01, 579.0, 579.8, 579.83, 579.72, 579.89, 580.01, 579.37, 578.69, 578.19, 578.67, 579.55,
+  578.92, 578.09, 579.37, 580.13, 580.14, 579.51, 579.24, 578.66, 578.86, 578.05, 577.79, 576.75, 576.75,
+  577.82, 578.64, 580.58, 579.48, 577.38, 576.9, 576.94, 576.24, 576.84, 576.85, 576.9, 577.79, 578.18,
+  577.51, 577.23, 578.42, 579.61, 579.05, 579.26, 579.22, 579.38, 579.1, 577.95, 578.12, 579.75, 580.85,
+  580.41, 579.96, 579.61, 578.76, 578.18, 577.21, 577.13, 579.1, 578.25, 577.91, 576.89, 575.96, 576.8,
+  577.68, 578.38, 578.52, 579.74, 579.31, 579.89, 579.96,
+].map((y) => ({ y }));
+
+describe('a series far from 0', () => {
+  test('leans on its last value as least squares find it', async () => {
+    const { figures } = await learn({ model: 'ar', order: 1, series: HURON, forecastNodes: [1, 2] });
+    // Each value on the one before it: 94.71 + 0.8364 · 579.96, with a spread of 0.7209.
+    expect(figures('phi1').mean).toBeCloseTo(0.836, 1);
+    expect(figures('sigma').mean).toBeCloseTo(0.721, 1);
+    expect(Math.abs(figures('forecast_1').mean! - 579.8)).toBeLessThan(0.1);
+    expect(Math.abs(figures('forecast_2').mean! - 579.66)).toBeLessThan(0.15);
+  });
+
+  test.each([
+    { model: 'ar', order: 1 },
+    { model: 'ar', order: 2 },
+    { model: 'arima', p: 1, d: 1, q: 0 },
+    { model: 'arima', p: 0, d: 2, q: 1 },
+  ])('goes on over a missing end: %o', async (spec) => {
+    const whole = await learn({ ...spec, series: HURON, forecastNodes: [2] });
+    const open = await learn({ ...spec, series: [...HURON, { y: null }], forecastNodes: [1] });
+    const [later, next] = [whole.figures('forecast_2'), open.figures('forecast_1')];
+    expect(Math.abs(next.mean! - later.mean!)).toBeLessThan(0.15);
+    expect(Math.abs(next.standardDeviation! / later.standardDeviation! - 1)).toBeLessThan(0.1);
+    // A value that nobody knows says nothing, whichever way the rest is summed out.
+    expect(Math.abs(open.diagnostics.logEvidence! - whole.diagnostics.logEvidence!)).toBeLessThan(0.1);
+  });
+
+  test('so do several series that lean on each other', async () => {
+    const pairs = HURON.slice(1).map(({ y }, i) => ({ y: [y, HURON[i].y / 2] as (number | null)[] }));
+    const spec = { model: 'var', order: 1, variables: ['now', 'before'] };
+    const whole = await learn({ ...spec, series: pairs, forecastNodes: [2] });
+    const open = await learn({ ...spec, series: [...pairs, { y: [null, null] }], forecastNodes: [1] });
+    for (const name of ['now', 'before'])
+      expect(
+        Math.abs(open.figures(`forecast_${name}_1`).mean! - whole.figures(`forecast_${name}_2`).mean!),
+      ).toBeLessThan(0.15);
+  });
+});
+
+test('a steep rise goes on as the line through it', async () => {
+  const random = randomStream({ seed: 21 });
+  const series = rows(60, (i) => ({ y: 100 * i + random.normal() }));
+  for (const model of ['localTrend', 'dampedTrend']) {
+    const { figures } = await learn({ model, series });
+    const { mean, standardDeviation } = figures('forecast_1');
+    expect(Math.abs(mean! - 6000), model).toBeLessThan(1.5);
+    expect(standardDeviation, model).toBeLessThan(1.6);
+  }
+  // A level without a slope can only move from each value to the next.
+  const { mean, standardDeviation } = (await learn({ model: 'localLevel', series })).figures('forecast_1');
+  expect(Math.abs(mean! - 5900)).toBeLessThan(15);
+  expect(Math.abs(standardDeviation! - 100)).toBeLessThan(20);
+});
+
 test('the evidence of a series is that of its joint law', async () => {
   // Three values of a wandering level: their covariance is known, and the two spreads are gone through.
   const values = [1, 3, 2];
@@ -190,4 +254,30 @@ test('hidden factors and shared noise are found behind measurements', async () =
   expect(Math.abs(figures('sigma_low').mean! - Math.sqrt(20))).toBeLessThan(0.8);
   expect(Math.abs(figures('cor_high_low').mean! - 24 / Math.sqrt(52 * 20))).toBeLessThan(0.15);
   expect(Math.abs(figures('new_high').mean! - 112)).toBeLessThan(6);
+  // One outcome of the new row tells of the other: their noise goes together.
+  const told = await learnedNetwork(engine, 'multiResponse', responses, { findings: { new_high: 132 } });
+  const [high, low, now] = [figures('new_high'), figures('new_low'), told.figures('new_low')];
+  const slope = 24 / high.standardDeviation! ** 2;
+  expect(Math.abs(now.mean! - low.mean! - slope * (132 - high.mean!))).toBeLessThan(1.5);
+  const left = Math.sqrt(low.standardDeviation! ** 2 - slope * 24);
+  expect(Math.abs(now.standardDeviation! - left)).toBeLessThan(0.4);
+});
+
+test('outcomes that hardly differ are learned as such', async () => {
+  const table = rows(60, (i) => {
+    const [dose, shared] = [Math.round(20 * uniform()), normal()];
+    const other = 9 - 0.2 * dose + 0.8 * shared + 0.5 * normal();
+    return [3 + 0.5 * dose + (i % 4) + shared, other, dose, `site ${i % 4}`];
+  });
+  const outcomes = ['pain', 'sleep'];
+  const spec = {
+    variables: [...outcomes, 'dose', 'site'],
+    table,
+    outcomes,
+    covariates: ['dose'],
+    group: 'site',
+  };
+  const { figures } = await learnedNetwork(engine, 'multiResponse', spec);
+  expect(Math.abs(figures('sigma_sleep').mean! - Math.hypot(0.8, 0.5))).toBeLessThan(0.3);
+  expect(Math.abs(figures('cor_pain_sleep').mean! - 0.85)).toBeLessThan(0.12);
 });

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SeriesSpec } from '../../common/document/learningTypes';
+import { hasSeriesStep } from '../../common/learning/seriesKinds';
+import { TimeSeriesCatalogue } from '../../common/learning/timeSeriesCatalogue';
 import type { DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import type { seriesStep } from './seriesStep';
@@ -56,6 +58,31 @@ test.each<[string, Partial<SeriesSpec>, string]>([
     },
     'y',
   ],
+  ['surprises that stay in part', { model: 'arma', p: 2, q: 1, series: rows((y) => ({ y })) }, 'y'],
+  [
+    'something that moves faster and faster',
+    { model: 'tracking', order: 2, series: rows((y) => ({ y })) },
+    'y',
+  ],
+  [
+    'an effect that drifts',
+    {
+      model: 'timeVaryingRegression',
+      series: rows((y, i) => ({ y, x: [i] })),
+      covariates: ['пол'],
+      future: [[8], [9]],
+    },
+    'y',
+  ],
+  [
+    'a trend that two series share',
+    {
+      model: 'commonTrend',
+      variables: ['North', 'East'],
+      series: rows((y, i) => ({ y: [y, 3 * y + (i % 3)] })),
+    },
+    'y1',
+  ],
   [
     'a position whose noise grows with the time between the rows, and a parameter named as a state is',
     {
@@ -87,6 +114,19 @@ test.each<[string, Partial<SeriesSpec>, string]>([
   const { mean, observed } = results.nodes[followed];
   expect(observed.slice(0, 8)).toEqual(values);
   expect(Math.abs(mean[8] - 17)).toBeLessThan(4);
+});
+
+test('the page offers just the kinds that can be shown so', async () => {
+  for (const { value: model, exampleSpec } of TimeSeriesCatalogue) {
+    const several = model === 'var' || model === 'commonTrend';
+    const spec = {
+      ...{ model, horizon: 1, ...exampleSpec },
+      ...(several && { variables: ['a', 'b'] }),
+      series: rows((y, i) => ({ y: several ? [Math.round(y), i] : Math.round(y), n: 30, t: i })),
+    };
+    const { messages } = await engine.ask('constructs/seriesstep', { spec });
+    expect(!messages?.join().includes('of this kind'), model).toBe(hasSeriesStep(model));
+  }
 });
 
 test.each([

@@ -3,7 +3,9 @@ import { sanitizeIdentifier } from '../../common/document/identifiers';
 import type { SeriesSpec } from '../../common/document/learningTypes';
 import { readsOf } from '../expressions/stepText';
 import { Refusal } from '../work/refusal';
+import { averagingStep, driftingStep, sharedTrendStep, trackingStep } from './series/hiddenSteps';
 import { matricesStep } from './series/matricesStep';
+import { stepsAhead } from './series/stepsAhead';
 import { autoregressiveStep, type StepPart, trendStep } from './series/trendStep';
 
 export interface SeriesStepRequest {
@@ -24,6 +26,11 @@ const STEPS: Partial<Record<SeriesSpec['model'], (spec: SeriesSpec) => StepPart[
   dampedTrend: trendStep,
   seasonal: trendStep,
   ar: autoregressiveStep,
+  ma: averagingStep,
+  arma: averagingStep,
+  tracking: trackingStep,
+  timeVaryingRegression: driftingStep,
+  commonTrend: sharedTrendStep,
   stateSpace: matricesStep,
 };
 
@@ -52,7 +59,7 @@ export function seriesStep({ spec, name = 'Series' }: SeriesStepRequest): Series
 }
 
 function horizonOf({ horizon = 5 }: SeriesSpec) {
-  return Math.max(0, Math.round(horizon));
+  return stepsAhead(horizon);
 }
 
 function nodeOf({ id, name, role, expression, first }: StepPart): Node {

@@ -7,11 +7,11 @@ import { calculate, emptyPopulation } from '../particles/population';
 import { drawGroup, sizesOf } from '../particles/replicates';
 import { aboveFindings, isFound, type Sampling, samplingOf } from '../particles/sampling';
 import type { Step } from '../particles/steps';
-import { effectiveSize } from '../results/errors';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { neverStop } from '../work/stop';
 import { answersOf } from './answers';
+import { differentDraws, effectiveSample } from './effectiveSample';
 import type { KindRules } from './kinds/kindRules';
 import { isLearnable, kindRules } from './kinds/kindTable';
 import { type SolvedPart, solvedPart } from './solvedPart';
@@ -57,18 +57,24 @@ export async function solveLearning(
   // Layouts hold the same data with different constants; their evidence is that of the data.
   const layout = laws.reduce((sum, { term }) => sum + term, 0);
   const solved = closed ? solvedParts(task, sampling, plan, laws, context) : undefined;
-  const answer = solved ?? (await solveParticles(task, context));
-  const ess = answer.draws ? effectiveSize(answer.draws) : task.count;
-  const how = {
-    exact: answer.exactEvidence,
-    solved: !!solved,
-    ess,
-    count: answer.draws?.count ?? task.count,
-  };
+  const answer = solved?.answer ?? (await solveParticles(task, context));
+  const { draws } = answer;
+  const how = { exact: answer.exactEvidence, solved: !!solved, count: draws?.count ?? task.count };
+  const sizesIn = ({ network, roles }: LearningConstruct) =>
+    new Map(
+      task.group.variables.flatMap(({ node, index }): [string, number][] => {
+        const { role = '', working } = roles?.[node.id] ?? {};
+        if (task.group.model.networks[node.network].id !== network || working) return [];
+        const sampled = !node.states && ['parameter', 'hyperparameter'].includes(role);
+        const column = sampled && !solved ? draws?.columns[index] : undefined;
+        const size = column ? differentDraws(column, draws?.weights) : solved?.sizes.get(index);
+        return size === undefined ? [] : [[node.id, size]];
+      }),
+    );
   return {
     ...answer,
     logEvidence: answer.logEvidence + layout - (solved ? 0 : designTerm(sampling, plan)),
-    learning: constructs.map(({ network, kind }) => learnedNetwork(String(network), kind, how)),
+    learning: constructs.map((each) => learnedNetwork(each, sizesIn(each), how)),
   };
 }
 
@@ -82,7 +88,7 @@ function solvedParts(
   plan: Plan,
   laws: { forms: [number, ExactForm][] }[],
   { stop }: SolverContext,
-): GroupAnswer | undefined {
+): { answer: GroupAnswer; sizes: Map<number, number> } | undefined {
   if (plan.tolerant || !plan.blocks.length || plan.blocks.flat().some(({ apart }) => apart)) return undefined;
   const { replicates, size } = sizesOf(task.count);
   const count = replicates * size;
@@ -102,6 +108,7 @@ function solvedParts(
   }
 
   const learned = new Set<number>();
+  const sizes = new Map<number, number>();
   let logEvidence = 0;
   let variance = 0;
   for (const part of parts) {
@@ -113,6 +120,7 @@ function solvedParts(
       for (const [index, values] of drawn.columns) {
         (columns[index] ??= sharedColumn(count)).set(values, replicate * size);
         learned.add(index);
+        if (part.dimensions) sizes.set(index, (sizes.get(index) ?? 0) + drawn.effective);
       }
     }
     const { mean, error } = logMean(evidence);
@@ -123,7 +131,7 @@ function solvedParts(
   const variables = new Set([...columns.keys()].filter((index) => columns[index]));
   const draws = { ...drawGroup(task, count, { variables, columns }, stop), replicates };
   const exact = parts.every(({ dimensions }) => !dimensions);
-  return {
+  const answer: GroupAnswer = {
     variables: answersOf(sampling, draws.columns, {
       forms: new Map(laws.flatMap(({ forms }) => forms)),
       closed: new Map(parts.flatMap(({ forms }) => [...forms])),
@@ -137,6 +145,7 @@ function solvedParts(
     route: exact ? 'conjugate learning' : 'learning around the posterior mode',
     diagnostics: exact ? {} : { evidence: { se: Math.sqrt(variance) } },
   };
+  return { answer, sizes };
 }
 
 /** The trials of a count are no outcome: they are known because someone chose them. */
@@ -177,24 +186,25 @@ async function lawsOf({ group, known }: Sampling, constructs: readonly LearningC
 }
 
 function learnedNetwork(
-  network: string,
-  kind: string,
-  { exact, solved, ess, count }: { exact: boolean; solved: boolean; ess: number; count: number },
+  { network, kind }: LearningConstruct,
+  sizes: ReadonlyMap<string, number>,
+  { exact, solved, count }: { exact: boolean; solved: boolean; count: number },
 ): LearnedNode {
   const method = exact
     ? 'conjugate updates'
     : solved
       ? 'weighted draws around the posterior mode, the rest in closed form'
       : 'particles led to the data step by step';
+  const effective = effectiveSample(exact ? new Map() : sizes, count);
   return {
-    node: network,
+    node: String(network),
     construct: 'network',
     model: kind,
     method,
     ...(exact && { exact: 'exact: conjugate priors updated in closed form' }),
     particles: count,
-    ess,
-    summary: { method, effectiveSampleSize: ess },
+    ess: effective.effectiveSampleSize,
+    summary: { method, ...effective },
   };
 }
 

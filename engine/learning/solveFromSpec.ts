@@ -11,6 +11,7 @@ import { isFound, type Sampling } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { answersOf } from './answers';
+import { effectiveSample } from './effectiveSample';
 import type { KindPosterior, KindRules } from './kinds/kindRules';
 import { networkWriter } from './networkWriter';
 
@@ -36,14 +37,17 @@ export function solveFromSpec(
   const places = new Map(own.map((variable) => [variable.node.id, variable]));
   const generated = variables.some(isGenerated);
   const found = new Map<string, number>();
+  const within = new Map<string, [min: number, max: number]>();
   const beside = variables.find((variable) => {
     const { node, index } = variable;
     // Nodes of networks that are calculated along may have the same ids.
     const { role = '' } = (places.get(node.id) === variable && roles?.[node.id]) || {};
-    const { value } = known[index];
-    if (value !== undefined && places.get(node.id) === variable && rules.takesFindings?.(node.id)) {
-      found.set(node.id, value);
-      return false;
+    const { value, ranges } = known[index];
+    if (places.get(node.id) === variable && rules.takesFindings?.(node.id, spec)) {
+      if (value !== undefined) found.set(node.id, value);
+      else if (ranges?.length === 1 && rules.takesRanges)
+        within.set(node.id, [ranges[0].lower, ranges[0].upper]);
+      if (found.has(node.id) || within.has(node.id)) return false;
     }
     const { set } = known[index];
     return (isFound(known[index]) && role !== 'likelihood') || (set !== undefined && role !== 'input');
@@ -59,12 +63,12 @@ export function solveFromSpec(
   const key = { seed: group.model.settings.particle.seed, group: task.address.place };
   const inputs = inputsOf(own, roles, known);
   // Cases mostly hold the same data.
-  const asked = JSON.stringify([key, ...found, ...inputs]);
+  const asked = JSON.stringify([key, ...found, ...inputs, ...within], finiteText);
   const before = lastPosterior.get(spec);
   const posterior =
     before?.asked === asked
       ? before.posterior
-      : rules.posterior!(spec, randomStream({ ...key, purpose: SEARCH }), stop, found, inputs);
+      : rules.posterior!(spec, randomStream({ ...key, purpose: SEARCH }), stop, found, inputs, within);
   lastPosterior.set(spec, { asked, posterior });
   if (!posterior) {
     if (!generated) return undefined;
@@ -76,9 +80,11 @@ export function solveFromSpec(
   const count = replicates * size;
   const drawn = new Map<string, Float64Array>();
   const evidence: number[] = [];
+  let effective = 0;
   for (let replicate = 0; replicate < replicates; replicate++) {
     const each = posterior.draw(size, randomStream({ ...key, replicate, purpose: PLACES }));
     evidence.push(each.logEvidence);
+    effective += each.effective ?? size;
     for (const [id, values] of each.columns) {
       if (!drawn.has(id)) drawn.set(id, sharedColumn(count));
       drawn.get(id)!.set(values, replicate * size);
@@ -109,6 +115,13 @@ export function solveFromSpec(
   const mean = evidence.reduce((sum, each) => sum + each, 0) / evidence.length;
   const squares = evidence.reduce((sum, each) => sum + (each - mean) ** 2, 0);
   const exact = posterior.logEvidence !== undefined;
+  const learned = posterior.learned(drawn);
+  // Drawn together: each is worth as much as all.
+  const sizes = new Map(
+    [...drawn.keys()].flatMap((id): [string, number][] =>
+      places.has(id) && !posterior.forms.has(id) && !roles?.[id]?.working ? [[id, effective]] : [],
+    ),
+  );
   const holder = own.find(({ node }) => roles?.[node.id]?.role === 'regression');
   return {
     variables: answersOf(sampling, draws.columns, {
@@ -126,10 +139,19 @@ export function solveFromSpec(
       ? {}
       : { evidence: { se: Math.sqrt(squares / Math.max(1, evidence.length - 1) / evidence.length) } },
     learning: [
-      { ...posterior.learned(drawn), node: holder?.node.id ?? String(network), construct: 'network' },
+      {
+        ...learned,
+        summary: { ...learned.summary, ...(!exact && effectiveSample(sizes, count)) },
+        node: holder?.node.id ?? String(network),
+        construct: 'network',
+      },
     ],
   };
 }
+
+/** Open ends are no JSON. */
+const finiteText = (_key: string, value: unknown) =>
+  typeof value === 'number' && !Number.isFinite(value) ? String(value) : value;
 
 const lastPosterior = new WeakMap<LearningSpec, { asked: string; posterior?: KindPosterior }>();
 
@@ -157,8 +179,19 @@ export function isGenerated({ node: { table } }: Variable): boolean {
   return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'generated');
 }
 
-/** Whether parameters and data of the network are still those of the specification. */
+/** Whether parameters and data of the network are still those of the specification, in whichever of its layouts. */
 function isAsBuilt(
+  rules: KindRules,
+  spec: LearningSpec,
+  sampling: Sampling,
+  places: ReadonlyMap<string, Variable>,
+): boolean {
+  // Older files hold one node for each row where the rows are summed up today.
+  const layouts = spec.compact === false ? [spec] : [spec, { ...spec, compact: false }];
+  return layouts.some((layout) => isBuiltFrom(rules, layout, sampling, places));
+}
+
+function isBuiltFrom(
   { build }: KindRules,
   spec: LearningSpec,
   { known }: Sampling,

@@ -29,7 +29,15 @@ export interface SolvedPart {
   /** Without such parameters: the laws themselves. */
   forms: Map<number, ExactForm>;
   /** Joint draws of equal weight, with the logarithm of the evidence that they show. */
-  draw(count: number, key: RandomKey): { columns: Map<number, Float64Array>; logEvidence: number };
+  draw(
+    count: number,
+    key: RandomKey,
+  ): {
+    columns: Map<number, Float64Array>;
+    logEvidence: number;
+    /** How many independent draws these are worth. */
+    effective: number;
+  };
 }
 
 /** Nothing where draws around the posterior's highest place don't do it justice. */
@@ -136,7 +144,11 @@ export function solvedPart(
       };
       // The places are chosen already, so the data need not be weighed again.
       const weights = run(found?.places ?? [], count, key, take, found ? wanted : steps);
-      return { columns, logEvidence: found ? found.logEvidence : weights[0] };
+      return {
+        columns,
+        logEvidence: found ? found.logEvidence : weights[0],
+        effective: found?.effective ?? count,
+      };
     },
   };
 }
@@ -222,11 +234,15 @@ function dependsOn(sampling: Sampling, { parents }: Variable, index: number): bo
 
 /** The laws that findings leave of single variables. */
 function formsOf(steps: Step[], around: Surroundings): Map<number, ExactForm> {
-  const { draws } = emptyPopulation(steps, 1, around);
+  const { draws, noise } = emptyPopulation(steps, 1, around);
   const forms = new Map<number, ExactForm>();
-  for (const step of steps) {
+  for (const [i, step] of steps.entries()) {
     const found = step.learned?.(draws);
-    if (!found) continue;
+    if (!found) {
+      // Findings may be read through it, as those on a prediction are through its number of trials.
+      step.run(draws, noise[i]);
+      continue;
+    }
     const values = found.parameters.map(([value]) => value);
     const form = closedForm([{ law: found.law, values, weight: 1 }], false);
     if (form) forms.set(step.variable.index, form);

@@ -67,7 +67,8 @@ export function soughtPosterior(
         if (at % 16 === 0) stop.check();
         show(found ? valuesAt(found.places, at) : new Float64Array(), stream, put);
       }
-      return { columns, logEvidence: found ? found.logEvidence + turn : closed! };
+      if (!found) return { columns, logEvidence: closed! };
+      return { columns, logEvidence: found.logEvidence + turn, effective: found.effective };
     },
   };
 }

@@ -33,7 +33,7 @@ export interface Region {
   generation: number;
 }
 
-export interface MemoryViews {
+interface MemoryViews {
   doubles: Float64Array;
   words: Int32Array;
 }
@@ -108,7 +108,7 @@ function compiled(shared: WebAssembly.Memory) {
 const PLAIN_KINDS = [CELLWISE, SCALED, DOT, SUM, SCALED, SCALED, DOT, CELLWISE, CELLWISE];
 
 /** The same loops without WebAssembly. */
-export function runPlain({ doubles, words }: MemoryViews, from: number, to: number) {
+function runPlain({ doubles, words }: MemoryViews, from: number, to: number) {
   for (let p = from >>> 2; p < to >>> 2; p += STEP_WORDS) {
     const [
       kind,

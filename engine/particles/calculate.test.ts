@@ -337,6 +337,8 @@ test('findings that cannot be true together have no draws', async () => {
   const cases: SmallModel[] = [
     { nodes: { a: 'Uniform(0, 1)', b: 'Arithmetic(a)' }, links: 'a b', findings: { b: 3 } },
     { nodes: { a: 'Uniform(0, 1)', b: 'Arithmetic(a^2)' }, links: 'a b', findings: { b: '2 - 3' } },
+    { nodes: { a: 'Normal(0, 1)', b: 'Arithmetic(a^2)' }, links: 'a b', findings: { b: -1 } },
+    { nodes: { a: 'Normal(0, 1)', b: 'Arithmetic(max(a, 0))' }, links: 'a b', findings: { b: -3 } },
     {
       nodes: { a: 'Gamma(2, 1)', b: { ...yesNo, expression: 'Comparative(if(a < 0, "Yes", "No"))' } },
       links: 'a b',
@@ -378,6 +380,14 @@ function contextFor(model: Model): TaskContext {
     memoryLimit: 2 ** 33,
   };
 }
+
+test('a finding that no draws can be led to ends the calculation with a sentence that names it', async () => {
+  const squares = ['b a', 'c b', 'd c', 'e d'].map((pair) => pair.split(' '));
+  const nodes = Object.fromEntries(squares.map(([id, of]) => [id, `Normal(${of} * ${of}, 1)`]));
+  const links = squares.map(([id, of]) => `${of} ${id}`).join(', ');
+  const far = { nodes: { a: 'Normal(3, 1)', ...nodes }, links, findings: { b: -20, e: 1e16 } };
+  await expect(solveSmall(far)).rejects.toThrow(/“e”: it lies too far/);
+});
 
 test('figures do not depend on who draws', async () => {
   const small = { ...MIXED, findings: { q: 20, k: 7 }, settings: { count: 64_000 } };

@@ -1,4 +1,4 @@
-import type { NetworkDiagnostics, SummaryStatistics } from '../../common/document/resultTypes';
+import type { CountTrue, NetworkDiagnostics, SummaryStatistics } from '../../common/document/resultTypes';
 import type {
   Feed,
   GroupAnswer,
@@ -8,6 +8,7 @@ import type {
   VariableAnswer,
 } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
+import type { CountRouting } from '../exact/builderColumns';
 import { requireMemory } from '../work/memory';
 import { exactIslands } from './islands';
 import { drawGroup, type SampledGroup, sampleGroup, sizesOf } from './replicates';
@@ -65,10 +66,10 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
   const tempered = temperedFigures(sampled);
   return {
     variables: variables.map(({ index }): VariableAnswer => {
-      const { decision: _, ...counting } = sampled.counted.get(index) ?? {};
+      const counted = sampled.counted.get(index);
       const routing = {
         kind: fedKind(feeds.get(index)) ?? 'sampled',
-        ...(sampled.counted.has(index) && { countTrue: counting }),
+        ...(counted && { countTrue: withoutDecision(counted) }),
       };
       return answers[index] ?? { marginal: { kind: 'draws' }, routing, statistics: tempered.get(index) };
     }),
@@ -80,6 +81,10 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
     decisions: [...sampled.counted.values()].flatMap(({ decision }) => decision ?? []),
     diagnostics: diagnosticsOf(task, sampled),
   };
+}
+
+function withoutDecision({ decision: _, ...counted }: CountRouting): CountTrue {
+  return counted;
 }
 
 function fedKind(feed: Feed | undefined) {

@@ -37,6 +37,7 @@ export function conjugateOf(
   const found = variable.children.filter((child) => relevant.has(child)).map((child) => variables[child]);
   const fits = (child: Variable) =>
     !taken.has(child.index) &&
+    !sampling.held?.has(child.index) &&
     sampling.known[child.index].value !== undefined &&
     speaksOf(sampling, child, variable);
   if (!family || !found.length || !found.every(fits)) return undefined;

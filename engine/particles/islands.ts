@@ -21,7 +21,7 @@ import { aboveFindings, isFound, type Sampling } from './sampling';
  * The exact parts of a group that must be sampled otherwise: discrete variables, normal ones that are linear in each
  * other, and single laws. A part is exact when no finding connects it with the rest.
  */
-export interface Islands {
+interface Islands {
   /** What is known exactly, by variable. */
   answers: Map<number, VariableAnswer>;
   /** Of the findings that belong to these parts. */

@@ -1,6 +1,6 @@
 import { standardNormalQuantile } from '../../common/laws/standardNormal';
+import { massBetween } from '../../common/laws/truncation';
 import type { Variable } from '../document/networkModel';
-import { massBetween } from '../expressions/lawColumns';
 import { rowLaws } from './rowLaws';
 import { type Draws, type Sampling, valuesOf } from './sampling';
 

@@ -9,7 +9,7 @@ import type { Step } from './steps';
 export type Target = (draws: Pick<Draws, 'weight' | 'outside'>) => Float64Array;
 
 /** Moves all draws about until they have forgotten where they were; gives the share that left its place. */
-export type Mover = (target: Target, atEnd?: boolean) => number;
+type Mover = (target: Target, atEnd?: boolean) => number;
 
 const MOST_SWEEPS = 40;
 /** How much of where they were draws may remember, as a correlation: on the way, and in the end. */

@@ -45,7 +45,7 @@ export function closedLaws(sampling: Sampling, clean: boolean[]): ClosedLaw[] {
 }
 
 /** A known variable that tells something about states alone. */
-export interface FoundLaw extends Dependent {
+interface FoundLaw extends Dependent {
   index: number;
 }
 

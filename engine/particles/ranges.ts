@@ -1,8 +1,7 @@
 import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
-import { measureWindow, truncatedQuantile, type Window } from '../../common/laws/truncation';
+import { massBetween, measureWindow, truncatedQuantile, type Window } from '../../common/laws/truncation';
 import type { Variable } from '../document/networkModel';
-import { massBetween } from '../expressions/lawColumns';
 import type { ParentColumns } from '../expressions/variableColumns';
 import type { WeighedRange } from './knowledge';
 import { rowLaws } from './rowLaws';
@@ -12,7 +11,7 @@ import type { Sampling } from './sampling';
  * Draws a variable within ranges and adds the logarithm of what they weigh, all summed, to `weight`: no draw is lost
  * outside of them.
  */
-export type RangeDraws = (
+type RangeDraws = (
   out: Float64Array,
   weight: Float64Array,
   noise: Float64Array,

@@ -21,7 +21,7 @@ import { logLikelihoods, temper } from './temper';
  */
 export type Handling = 'weigh' | 'resample' | 'temper';
 
-export interface ReplicateRequest {
+interface ReplicateRequest {
   /** With the replicate's number. */
   key: RandomKey;
   size: number;

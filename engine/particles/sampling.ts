@@ -16,6 +16,8 @@ export interface Sampling {
   feeds: GroupTask['feeds'];
   /** By variable. */
   known: Knowledge[];
+  /** By variable: all the values that one stands for, of which `known` says the first. */
+  held?: ReadonlyMap<number, Float64Array>;
   /** What a variable is given its parents. Not for those that earlier groups pass on, nor for builders. */
   law(variable: Variable): VariableColumns;
 }

@@ -33,7 +33,7 @@ export interface Step {
 /** Writes the values of a variable, positions for one with states. */
 type Fill = (out: Float64Array, draws: Draws, noise: Float64Array, parents: readonly ParentColumns[]) => void;
 
-export interface StepOptions {
+interface StepOptions {
   /** What is known of the variable; its draws are weighed with it. */
   known?: Knowledge;
   /** The standard deviation of the variable without any finding: the tolerance of a value that has no density. */
@@ -42,6 +42,8 @@ export interface StepOptions {
   given?: boolean;
 }
 
+/** A value that a formula misses by so many tolerances is not found but impossible. */
+const FARTHEST = 10;
 const NO_NOISE = new Float64Array(0);
 
 export function stepOf(
@@ -110,7 +112,10 @@ function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread
   };
   if (value !== undefined) {
     if (law.determined && !variable.node.states) {
-      return weighedAfter(drawn, variable, known, tolerance(sampling, variable, known, spread));
+      // What earlier groups have drawn may only happen to lie far away.
+      const drawnBefore = [...sampling.feeds.values()].some(({ draws }) => draws);
+      const width = tolerance(sampling, variable, known, spread);
+      return weighedAfter(drawn, variable, known, width, drawnBefore ? Infinity : FARTHEST);
     }
     return {
       noises: 0,
@@ -157,7 +162,13 @@ function chosenStates(law: ReturnType<Sampling['law']>, weights: Float64Array): 
 }
 
 /** Draws first and weighs what came out: for values that have no density of their own. */
-function weighedAfter(drawn: Filling, { node }: Variable, known: Knowledge, width: number): Filling {
+function weighedAfter(
+  drawn: Filling,
+  { node }: Variable,
+  known: Knowledge,
+  width: number,
+  farthest = Infinity,
+): Filling {
   const { value, weights, ranges } = known;
   const weigh: (out: Float64Array, draws: Draws) => void = node.states
     ? (out, { count, weight }) => {
@@ -179,10 +190,12 @@ function weighedAfter(drawn: Filling, { node }: Variable, known: Knowledge, widt
             );
             out.fill(value, 0, draws.count);
           }
-        : (out, { count, weight }) => {
+        : (out, { count, weight, outside }) => {
             const scale = Math.log(width * Math.sqrt(2 * Math.PI));
             for (let i = 0; i < count; i++) {
-              if (width > 0) weight[i] -= 0.5 * ((out[i] - value) / width) ** 2 + scale;
+              const distance = Math.abs(out[i] - value) / width;
+              if (distance > farthest) outside[i] += (distance - farthest) ** 2;
+              if (width > 0) weight[i] -= 0.5 * distance ** 2 + scale;
               else if (out[i] !== value) weight[i] = -Infinity;
             }
             out.fill(value, 0, count);

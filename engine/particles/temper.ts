@@ -1,4 +1,5 @@
 import { randomStream } from '../numeric/random';
+import { Refusal } from '../work/refusal';
 import { moverOf } from './moves';
 import { fillNoise } from './noise';
 import {
@@ -14,7 +15,7 @@ import type { Draws } from './sampling';
 import type { Step } from './steps';
 
 /** Draws of equal weight from what findings leave, with what it took. */
-export interface Tempered {
+interface Tempered {
   population: Population;
   /** The logarithm of the findings' probability or density; -Infinity when no draw agrees with them. */
   logEvidence: number;
@@ -34,6 +35,8 @@ const LADDER = -1;
 const LAST = -2;
 /** So many draws find the way for all. */
 const MOST_LEADING = 2000;
+/** Far-off findings take a few hundred steps; after these there is no end in sight. */
+const MOST_STEPS = 1000;
 
 /**
  * Leads draws step by step from what a block is without findings to what it is with them: weighs each with a part of
@@ -59,6 +62,7 @@ export function temper(steps: Step[], count: number, around: Surroundings): Temp
   let refilled = 0;
   for (let reached = 0; reached < 1; ladderSteps++) {
     draws.stop.check();
+    if (ladderSteps === MOST_STEPS) throw new Refusal(tooFarOff(steps, around));
     const likelihoods = softened(draws);
     const step = nextStep(likelihoods, 1 - reached);
     logEvidence += logMean(likelihoods, step);
@@ -88,6 +92,14 @@ export function temper(steps: Step[], count: number, around: Surroundings): Temp
     step.run(all.draws, all.noise[i]);
   });
   return { population: all, logEvidence, ladderSteps, refilled, moved };
+}
+
+function tooFarOff(steps: Step[], { sampling }: Surroundings) {
+  const names = steps.flatMap(({ variable: { index, node } }) => {
+    const { value, weights, ranges } = sampling.known[index];
+    return value === undefined && !weights && !ranges ? [] : [`“${node.name}”`];
+  });
+  return `No particles could be led to what is observed of ${names.join(', ')}: it lies too far from what the model expects.`;
 }
 
 /** More draws, each a copy. */

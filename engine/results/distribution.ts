@@ -17,7 +17,7 @@ export interface Distribution {
   tailMean(share: number): number;
 }
 
-export interface Ranges {
+interface Ranges {
   /** Ascending; equal ends are a single value. */
   lower: ArrayLike<number>;
   upper: ArrayLike<number>;

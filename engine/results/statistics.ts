@@ -2,7 +2,7 @@ import type { SummaryStatistics } from '../../common/document/resultTypes';
 import type { Distribution } from './distribution';
 
 /** The percentiles of every particle result, in per cent. */
-export const PERCENTILES = [
+const PERCENTILES = [
   0, 0.01, 0.05, 0.1, 0.5, 1, 2, 2.5, 5, 7.5, 10, 15, 20, 25, 30, 40, 50, 60, 70, 75, 80, 85, 90, 92.5, 95,
   97.5, 98, 99, 99.5, 99.9, 99.95, 99.99, 100,
 ];

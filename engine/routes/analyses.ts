@@ -1,14 +1,24 @@
 import { activeTrails } from '../../common/document/activeTrails';
-import { type AcrossSettings, acrossReport } from '../analyses/acrossNetworks';
+import type {
+  AcrossConfig,
+  BivariateConfig,
+  DependencyConfig,
+  FitCheckConfig,
+  HypothesisConfig,
+  RiskConfig,
+  SensitivityConfig,
+  SurfaceConfig,
+} from '../../common/routes/analysisRouteTypes';
+import { acrossReport } from '../analyses/acrossNetworks';
 import { arcStrengths } from '../analyses/arcStrength';
-import { type BivariateSettings, bivariateReport } from '../analyses/bivariate';
-import { type DependencySettings, dependencyReport } from '../analyses/dependency';
+import { bivariateReport } from '../analyses/bivariate';
+import { dependencyReport } from '../analyses/dependency';
 import { discretisedSensitivity } from '../analyses/discretisedSensitivity';
-import { type FitSettings, fitReport } from '../analyses/fitCheck/report';
-import { type HypothesisSettings, hypothesisReport } from '../analyses/hypothesis/report';
-import { type SurfaceSettings, surfaceReport } from '../analyses/responseSurface';
-import { type RiskSettings, riskReport } from '../analyses/risk';
-import { particleSensitivity, type SensitivitySettings } from '../analyses/sensitivity';
+import { fitReport } from '../analyses/fitCheck/report';
+import { hypothesisReport } from '../analyses/hypothesis/report';
+import { surfaceReport } from '../analyses/responseSurface';
+import { riskReport } from '../analyses/risk';
+import { particleSensitivity } from '../analyses/sensitivity';
 import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/calculatedCase';
 import { texts } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
@@ -42,42 +52,42 @@ export async function arcStrength(request: AnalysisRequest<object>, context: Rou
 }
 
 /** What moves a node most: read from the last calculation, or calculated anew by dynamic discretisation. */
-export async function sensitivity(request: AnalysisRequest<SensitivitySettings>, context: RouteContext) {
+export async function sensitivity(request: AnalysisRequest<SensitivityConfig>, context: RouteContext) {
   const analyse = settingsOf(request).engine === 'tpx' ? particleSensitivity : discretisedSensitivity;
   return { results: await analyse(request, context) };
 }
 
 /** How strongly each pair of nodes depends on one another. */
-export async function dependency(request: AnalysisRequest<DependencySettings>, context: RouteContext) {
+export async function dependency(request: AnalysisRequest<DependencyConfig>, context: RouteContext) {
   return { results: await dependencyReport(request, context) };
 }
 
 /** How two nodes go together. */
-export async function bivariate(request: AnalysisRequest<BivariateSettings>, context: RouteContext) {
+export async function bivariate(request: AnalysisRequest<BivariateConfig>, context: RouteContext) {
   return { results: await bivariateReport(request, context) };
 }
 
 /** What the upper tail of nodes on the number line holds. */
-export async function risk(request: AnalysisRequest<RiskSettings>, context: RouteContext) {
+export async function risk(request: AnalysisRequest<RiskConfig>, context: RouteContext) {
   return { results: await riskReport(request, context) };
 }
 
 /** The mean of a target over the joint grid of two other nodes. */
-export async function responseSurface(request: AnalysisRequest<SurfaceSettings>, context: RouteContext) {
+export async function responseSurface(request: AnalysisRequest<SurfaceConfig>, context: RouteContext) {
   return { results: await surfaceReport(request, context) };
 }
 
 /** Compares a quantity that several networks estimate apart. */
-export async function across(request: AnalysisRequest<AcrossSettings>, context: RouteContext) {
+export async function across(request: AnalysisRequest<AcrossConfig>, context: RouteContext) {
   return { results: await acrossReport(request, context) };
 }
 
 /** Questions about the parameters of one network. */
-export async function hypothesis(request: AnalysisRequest<HypothesisSettings>, context: RouteContext) {
+export async function hypothesis(request: AnalysisRequest<HypothesisConfig>, context: RouteContext) {
   return { results: await hypothesisReport(request, context) };
 }
 
 /** Whether a network that was fitted to data could have made them. */
-export async function fitCheck(request: AnalysisRequest<FitSettings>, context: RouteContext) {
+export async function fitCheck(request: AnalysisRequest<FitCheckConfig>, context: RouteContext) {
   return { fit: await fitReport(request, context) };
 }

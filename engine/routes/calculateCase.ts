@@ -3,11 +3,11 @@ import type { NetworkDiagnostics, NodeResult } from '../../common/document/resul
 import type { CaseAnswer } from '../../common/routes/calculationTypes';
 import { climbOf, type NetworkWidth, networkWidths } from '../calculation/climb';
 import { networkDiagnostics, precisionOf } from '../calculation/diagnostics';
-import { networkFingerprint } from '../calculation/fingerprints';
+import { basisOf } from '../calculation/heldBasis';
 import {
   type CaseRun,
   dropNetwork,
-  heldNetwork,
+  heldBasis,
   heldNetworkIds,
   holdDraws,
   holdNetwork,
@@ -18,7 +18,7 @@ import {
   type CaseRequest,
   type CaseState,
   type Plan,
-  planOf,
+  planWithHeld,
   type SolvedGroups,
   solvePlaces,
   wholeWorkOf,
@@ -53,7 +53,7 @@ export async function calculateOn(
   const model = engineModelOf(document, request.particle);
   const setting = readCase(model, data);
   const run: CaseState = { document, model, request, data, setting, solved: new Map() };
-  const plan = planOf(run);
+  const plan = await planWithHeld(run, String(document.id ?? ''), context);
   const onParticles = new Set(
     model.networks.filter(({ engine }) => engine === 'particle').map(({ id }) => id),
   );
@@ -109,7 +109,8 @@ export async function calculateOn(
     const { observations, interventions } = data;
     const set = { observations, interventions };
     const ran = { ms: performance.now() - started, widths, diagnostics, data: set };
-    await keep(document, data, { solved, results, ran, partial: !!request.networkIds }, context);
+    const { token, networkIds } = request;
+    await keep(document, data, { solved, results, ran, token, partial: !!networkIds }, context);
   }
   return {
     id: data.id,
@@ -152,18 +153,18 @@ async function keep(
     solved,
     results,
     ran,
+    token,
     partial,
-  }: { solved: Solved[]; results: NodeResult[]; ran: CaseRun; partial: boolean },
+  }: { solved: Solved[]; results: NodeResult[]; ran: CaseRun; token: string; partial: boolean },
   { held }: TaskContext,
 ) {
   const modelId = String(document.id ?? '');
-  const networks = new Map(document.networks.map((network) => [network.id, network]));
   const byNetwork = new Map<string, Map<string, NodeResult>>();
   for (const result of results) {
     const own = byNetwork.get(result.network!) ?? new Map<string, NodeResult>();
     byNetwork.set(result.network!, own.set(result.node, result));
   }
-  const sent = [holdRun(held, modelId, data.id, ran)];
+  const sent: Promise<unknown>[] = [holdRun(held, modelId, data.id, ran)];
   for (const { task, answer } of solved) {
     const { group, model } = task.group;
     if (!answer.variables.length) continue;
@@ -171,10 +172,12 @@ async function keep(
       const { id } = model.networks[network];
       const own = byNetwork.get(id);
       if (!own) continue;
-      const fingerprint = networkFingerprint(document, networks.get(id)!, data);
-      sent.push(holdNetwork(held, modelId, data.id, id, { fingerprint, engine: group.engine, results: own }));
+      const basis = basisOf(data, id, token);
+      sent.push(holdNetwork(held, modelId, data.id, id, { basis, engine: group.engine, results: own }));
     }
-    sent.push(...holdDraws(held, modelId, data.id, task, answer));
+    // What was only solved for its readers leaves the draws that go with the results held.
+    if (group.networks.some((network) => byNetwork.has(model.networks[network].id)))
+      sent.push(...holdDraws(held, modelId, data.id, task, answer));
   }
   const all = Promise.all(sent);
   if (!partial) return void all.catch(() => {});
@@ -182,10 +185,7 @@ async function keep(
   // Of the networks that this run left alone, those stay that are still what they were.
   for (const id of await heldNetworkIds(held, modelId, data.id)) {
     if (byNetwork.has(id)) continue;
-    const network = networks.get(id);
-    const before = network && (await heldNetwork(held, modelId, data.id, id));
-    if (!before || before.fingerprint !== networkFingerprint(document, network, data)) {
+    if ((await heldBasis(held, modelId, data.id, id)) !== basisOf(data, id, token))
       await dropNetwork(held, modelId, data.id, id);
-    }
   }
 }

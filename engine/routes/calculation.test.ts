@@ -254,6 +254,24 @@ describe('figures of another node', () => {
   });
 });
 
+test('what is read of a discretised node is what is shown of it', async () => {
+  const simulated: Partial<Node['configuration']> = {
+    type: 'ContinuousInterval',
+    simulated: true,
+    states: undefined,
+  };
+  const nodes = [
+    formula('x', 'Exponential(0.5)', simulated),
+    formula('mean', 'Arithmetic(mean(x))', simulated),
+    formula('variance', 'Arithmetic(variance(x))', simulated),
+  ];
+  const model: Model = { id: 'read', networks: [{ id: 'n', name: 'N', nodes, links: [] }], dataSets: [] };
+  const { of } = await calculated(model, {}, { particle: false });
+  const shown = of('n', 'x').summaryStatistics!;
+  for (const figure of ['mean', 'variance'] as const)
+    expect(of('n', figure).summaryStatistics!.mean).toBeCloseTo(shown[figure]!, 9);
+});
+
 describe('links between networks', () => {
   const cause = { id: 'A', name: 'A', nodes: [truth('x', [[0.7], [0.3]])], links: [] };
   const effect = {

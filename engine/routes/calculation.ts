@@ -5,7 +5,7 @@ import { particleCountOf } from '../../common/document/particleSettings';
 import type { CalcAnswer, CalcRequest, CaseAnswer } from '../../common/routes/calculationTypes';
 import { completePriors } from '../calculation/particlePriors';
 import { heldRun } from '../calculation/populations';
-import { type CaseRequest, planOf, wholeWorkOf } from '../calculation/solvePlaces';
+import { type CaseRequest, planWithHeld, wholeWorkOf } from '../calculation/solvePlaces';
 import { BYTES_PER_CELL, discretisedModel, treeSizes } from '../discretise/inspect';
 import { completeCase } from '../document/completeModel';
 import { engineModelOf } from '../document/engineModel';
@@ -37,6 +37,7 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<C
     particle,
     networkIds: body.networkIds && texts(body.networkIds),
     ancestors: flags.includes('WITH_ANCESTORS'),
+    storedOnly: texts(body.storedOnly),
     evidence: flags.includes('CALCULATE_LOGPE') || body.logPeOnly,
     logPeOnly: body.logPeOnly,
     particlePrior: completePriors(body.particlePrior),
@@ -47,7 +48,8 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<C
   const engineModel = engineModelOf(model, particle);
   const calculated = new Set<string>();
   for (const data of cases) {
-    const { places, told } = planOf({ model: engineModel, request, data });
+    const asked = { model: engineModel, request, data };
+    const { places, told } = await planWithHeld(asked, String(model.id ?? ''), context);
     context.run.expect(wholeWorkOf(engineModel, places, request));
     for (const network of told) calculated.add(network);
   }

@@ -1,4 +1,5 @@
-import { type FactEvidence, type FactMap, factComparison, factPlan } from '../analyses/facts';
+import type { FactEvidence, FactMap } from '../../common/routes/comparisonRouteTypes';
+import { factComparison, factPlan } from '../analyses/facts';
 
 /** What to calculate so that networks can be compared by the facts that they explain. */
 export function plan(map: FactMap) {

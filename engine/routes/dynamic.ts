@@ -1,7 +1,10 @@
 import type { CalculationMode, Model } from '../../common/document/documentTypes';
+import type { HypothesisConfig } from '../../common/routes/analysisRouteTypes';
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
+import { dynamicFitReport } from '../analyses/fitCheck/dynamicFit';
+import { dynamicHypothesisReport } from '../analyses/hypothesis/dynamicReport';
 import { completeCase, completeModel } from '../document/completeModel';
-import { records } from '../document/foreignRecords';
+import { record, records } from '../document/foreignRecords';
 import type { CaseAnswer, CaseRequest } from '../dynamic/calculateCase';
 import { calculateStep, type StepOptions } from '../dynamic/calculateStep';
 import { calculateShared, type SharedRequest } from '../dynamic/commonSources';
@@ -52,6 +55,20 @@ export async function calculateDynamic(
   if (view)
     return { results: { view: await answerView(givenStep(step), view, calculationMode, calculation) } };
   return { results: await calculateStep(givenStep(step), options, calculationMode, calculation) };
+}
+
+/** Questions about what a dynamic network learns for the whole run. */
+export async function hypothesis(
+  { step, config }: { step?: DbnStepPlan; config?: HypothesisConfig },
+  context: RouteContext,
+) {
+  const calculation = { run: context.run, workers: context };
+  return { results: await dynamicHypothesisReport(givenStep(step), record(config), calculation) };
+}
+
+/** Whether a dynamic network forecasts its time table as well as it says. */
+export async function fitCheck({ step }: { step?: DbnStepPlan }, context: RouteContext) {
+  return { results: await dynamicFitReport(givenStep(step), { run: context.run, workers: context }) };
 }
 
 /** Ordinary networks in place of the dynamic ones. */

@@ -11,13 +11,13 @@ const reading = async (bytes: ArrayBuffer | string) => {
 };
 
 test('a table reads back from Parquet as it was written', async () => {
-  const columns = ['number', 'code', 'long', 'text', 'empty'];
+  const columns = ['number', 'code', 'long', 'text', 'version', 'empty'];
   const rows = [
-    ['1', '007', '12345678901234567890', 'a, "b"\n', ''],
-    ['-2.5e-7', '12', '1', 'ä', ''],
-    ['', '', '2', '', ''],
+    ['1', '007', '12345678901234567890', 'a, "b"\n', '1.10', ''],
+    ['-2.5e-7', '12', '1', 'ä', '2', ''],
+    ['', '', '2', '', '', ''],
   ];
-  const written = await dataTable({ op: 'write', columns, rows });
+  const written = await dataTable({ op: 'write', columns, rows, textColumns: ['version'] });
   const read = await dataTable({ op: 'read', base64: 'base64' in written ? written.base64 : '' });
   expect(read).toEqual({ table: { columns, rows } });
   expect(await dataTable({ op: 'write', columns: ['a'], rows: [] })).toHaveProperty('base64');

@@ -17,18 +17,18 @@ export async function convertOlderModel({ file }: { file?: string }) {
   return { results: { model: await olderModel(bytesOf(file)) } };
 }
 
-type TableRequest = { op: 'read'; base64?: string } | ({ op: 'write' } & Partial<TextTable>);
+type TableRequest =
+  { op: 'read'; base64?: string } | ({ op: 'write'; textColumns?: string[] } & Partial<TextTable>);
 
 /** A data table from and to Parquet. */
 export async function dataTable(body: TableRequest) {
   if (body.op === 'read') return { table: await readParquet(bytesOf(body.base64)) };
-  const { op, columns, rows } = body;
+  const { op, columns, rows, textColumns } = body;
   if (op !== 'write' || !Array.isArray(columns) || !Array.isArray(rows)) {
     throw new Refusal('A table can be read from a file, or written with its columns and rows.');
   }
-  return {
-    base64: Buffer.from(writeParquet({ columns: texts(columns), rows: rows.map(texts) })).toString('base64'),
-  };
+  const file = writeParquet({ columns: texts(columns), rows: rows.map(texts) }, texts(textColumns ?? []));
+  return { base64: Buffer.from(file).toString('base64') };
 }
 
 function bytesOf(base64: string | undefined): Uint8Array {

@@ -1,4 +1,6 @@
-import { LAWS } from '../../common/laws/lawTable';
+import { LAWS, type LawName, OFFERED_LAWS } from '../../common/laws/lawTable';
+import type { Law } from '../../common/laws/lawTypes';
+import { LEARNING_FUNCTIONS_WITH_REGRESSION } from '../../common/learning/learningFunctionNames';
 
 interface FunctionEntry {
   token: string;
@@ -15,7 +17,8 @@ interface NodeTypeEntry {
   tableTypes: string[];
 }
 
-const CONTINUOUS = [
+/** The order in which editors offer continuous laws. Others follow as they stand in the table of laws. */
+const USUAL_ORDER: LawName[] = [
   'Normal',
   'TNormal',
   'Uniform',
@@ -37,7 +40,12 @@ const CONTINUOUS = [
   'GEV',
   'GeneralisedPareto',
 ];
-const DISCRETE = ['Poisson', 'Binomial', 'Geometric', 'NegativeBinomial', 'Hypergeometric'];
+const CONTINUOUS = [...new Set([...USUAL_ORDER, ...offeredLaws('continuous')])];
+const DISCRETE = offeredLaws('discrete');
+
+function offeredLaws(kind: Law['kind']) {
+  return OFFERED_LAWS.filter((name) => LAWS[name].kind === kind);
+}
 
 /** What a node's expression can be beside a law, with the names of its arguments. */
 const FORMULAS: Record<string, string[]> = {
@@ -54,24 +62,7 @@ const FORMULAS: Record<string, string[]> = {
 };
 
 /** Written by generated networks only; editors do not offer them. */
-const GENERATED = [
-  'TimeSeries',
-  'SeriesForecast',
-  'SeriesState',
-  'SeriesChangeTime',
-  'ARForecast',
-  'MultivariateNormal',
-  'MvnMean',
-  'MvnSd',
-  'MvnCorrelation',
-  'MvnPredict',
-  'FactorModel',
-  'NormalMixture',
-  'MultiResponse',
-  'MultiResponseValue',
-  'Regression',
-  'RegressionCoefficient',
-];
+const GENERATED = [...LEARNING_FUNCTIONS_WITH_REGRESSION];
 
 const TABLE_TYPES = ['Manual', 'Expression', 'Partitioned'];
 const LABELS: NodeTypeEntry = {

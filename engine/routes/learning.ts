@@ -1,12 +1,24 @@
-import { buildNetwork, type ConstructRequest } from '../learning/build';
+import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
+import type {
+  ComparisonCandidate,
+  ConstructRequest,
+  DataRequest,
+  DescribeRequest,
+  ExportRequest,
+  ReadRequest,
+} from '../../common/routes/learningRouteTypes';
+import { record, texts } from '../document/foreignRecords';
+import { stepEvidence } from '../dynamic/stepEvidence';
+import { buildNetwork } from '../learning/build';
 import { classicalFit } from '../learning/classical';
-import { type ComparisonCandidate, comparedEvidence } from '../learning/compareEvidence';
-import { type DataRequest, importedData } from '../learning/dataText';
-import { type DescribeRequest, describeConstruct } from '../learning/describe';
-import { type ExportRequest, exportFitted } from '../learning/exportFitted';
+import { comparedEvidence, type EvidenceSource } from '../learning/compareEvidence';
+import { importedData } from '../learning/dataText';
+import { describeConstruct } from '../learning/describe';
+import { exportFitted } from '../learning/exportFitted';
 import { pairwiseReport } from '../learning/pairwise';
-import { type ReadRequest, readNetwork } from '../learning/readBack';
+import { readNetwork } from '../learning/readBack';
 import { type SeriesStepRequest, seriesStep } from '../learning/seriesStep';
+import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 
 /** The nodes that a specification of what to learn stands for. */
@@ -20,8 +32,8 @@ export async function describe(body: DescribeRequest) {
 }
 
 /** The textbook's answer to the same question. */
-export async function classical(body: ConstructRequest) {
-  return { classical: await classicalFit(body) };
+export async function classical(body: ConstructRequest, { stop }: RouteContext) {
+  return { classical: await classicalFit(body, stop) };
 }
 
 /** A regression's columns and rows before anything is learned. */
@@ -35,8 +47,14 @@ export async function fitted(body: ExportRequest) {
 }
 
 /** Which of several networks the data favour. */
-export async function compare(body: { candidates: ComparisonCandidate[] }, { stop }: RouteContext) {
-  return { compare: await comparedEvidence(body.candidates, stop) };
+export async function compare({ candidates }: { candidates: ComparisonCandidate[] }, context: RouteContext) {
+  const dynamicEvidence: EvidenceSource = async ({ construct, spec, label }) => {
+    if (construct !== 'dbn') return undefined;
+    const { step, problems } = record(spec) as { step?: DbnStepPlan | null; problems?: string[] };
+    if (step) return stepEvidence(step, { run: context.run, workers: context });
+    throw new Refusal([`“${label}” cannot be calculated yet.`, ...texts(problems)].join(' '));
+  };
+  return { compare: await comparedEvidence(candidates, context.stop, dynamicEvidence) };
 }
 
 /** A series as a dynamic network of one time step. */

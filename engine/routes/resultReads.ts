@@ -1,6 +1,6 @@
 import type { Model } from '../../common/document/documentTypes';
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
-import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork } from '../calculation/populations';
+import { type DrawnNode, drawsOf, type HeldDraws, heldBasis, heldNetwork } from '../calculation/populations';
 import { rangeOf } from '../document/states';
 import { drawnDensity } from '../results/drawnDensity';
 import { distinctValues } from '../results/drawnRanges';
@@ -27,6 +27,8 @@ export interface NodeOfCase {
   network?: string;
   /** Absent: the first case. */
   dataSet?: string;
+  /** Network id → what it must have been calculated from. */
+  bases?: Record<string, string>;
 }
 
 /** What a request on a calculated node is about. */
@@ -39,7 +41,9 @@ async function placeOf(body: NodeOfCase, { documents, held }: RouteContext) {
   const node = network?.nodes.find(({ id }) => id === body.node);
   if (!network || !node) throw new Refusal(`The model has no node “${body.node}”.`);
   const caseId = body.dataSet ?? (await firstCase(modelId, network.id, held));
-  const result = (await heldNetwork(held, modelId, caseId, network.id))?.results.get(node.id);
+  const wanted = body.bases?.[network.id];
+  const isOther = wanted && (await heldBasis(held, modelId, caseId, network.id)) !== wanted;
+  const result = !isOther && (await heldNetwork(held, modelId, caseId, network.id))?.results.get(node.id);
   if (!result)
     throw new Refusal(
       `The last calculation did not include “${node.name}” in this case: calculate it first.`,

@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os';
+import type { EngineVersionInfo } from '../../common/routes/analysisRouteTypes';
 import { engineText } from '../work/buildFacts';
 import { runtimeName } from '../work/memory';
 import { threadsFor } from '../work/pool';
@@ -19,7 +20,7 @@ const CAPABILITIES = {
 /** Kinds of exact routes that clients cannot know by themselves. */
 const EXACT_KINDS: string[] = [];
 
-export function version(_: unknown, { build, memoryLimit, pool, held }: Service) {
+export function version(_: unknown, { build, memoryLimit, pool, held }: Service): EngineVersionInfo {
   const { coreBuild, coreParticleBuild, apiBuild, serverBuild } = build;
   const used = process.memoryUsage.rss();
   return {

@@ -15,7 +15,7 @@ import { dirname, join } from 'node:path';
 const MAX_SOCKET_PATH = 99;
 
 /** How clients find the service that runs: `<home>/sidecar.json`. */
-export interface Descriptor {
+interface Descriptor {
   pipe: string;
   /** ISO 8601. */
   started: string;

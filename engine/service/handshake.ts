@@ -1,7 +1,7 @@
 import { PROTOCOL_UNSUPPORTED, SidecarError } from '../../common/protocol/errorCodes';
 
 /** The protocol that this service speaks, and the oldest that it understands. */
-export const PROTOCOL = '0.36';
+const PROTOCOL = '0.36';
 const OLDEST_PROTOCOL = '0.27';
 
 /** Answers a client's first request, or refuses a client that speaks another protocol. */

@@ -1,4 +1,4 @@
-export interface EngineOptions {
+interface EngineOptions {
   home?: string;
   workingFolder?: string;
   memoryGiB?: number;

@@ -38,7 +38,7 @@ export interface Call {
   onCancel?: () => void;
 }
 
-export interface PeerHandlers {
+interface PeerHandlers {
   /** Answers a method of the service itself. */
   method(name: string, params: Record<string, unknown>, call: Call): unknown;
   /** Answers a route. `params` is absent when a worker has yet to parse the message. A `Uint8Array` is JSON text. */

@@ -20,7 +20,7 @@ const HAND_OVER_MS = 2000;
 const NO_HANDSHAKE = -32002;
 
 /** What methods of the service work with. */
-export interface ServerState {
+interface ServerState {
   service: Service;
   slots: SharedSlots;
   appTools: AppTools;
@@ -58,7 +58,7 @@ interface ServerOptions {
   onHandedOver(): void;
 }
 
-export interface ClientServer {
+interface ClientServer {
   listener: Server;
   slots: SharedSlots;
 }

@@ -4,7 +4,7 @@ const DOCUMENTS_KEPT = 8;
 /** Share of the memory limit above which values marked `spare` go, the longest unused first. */
 const SPARE_SHARE = 0.6;
 
-export interface StoredDocument {
+interface StoredDocument {
   token: string;
   modelId: string;
   /** UTF-8 JSON text in shared memory, which workers parse for themselves. */

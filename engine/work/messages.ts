@@ -33,7 +33,7 @@ export interface Asks extends HeldStore {
 export type AskMethod = keyof Asks;
 
 /** An error between threads, which keep only its text otherwise. */
-export interface FailureRecord {
+interface FailureRecord {
   name: string;
   message: string;
   stack?: string;

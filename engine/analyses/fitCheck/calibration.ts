@@ -1,4 +1,6 @@
-import { type Check, checkOf, meanOf } from './checks';
+import type { FitCheck } from '../../../common/routes/learningRouteTypes';
+import { meanOf } from '../../numeric/moments';
+import { checkOf } from './checks';
 
 /**
  * Whether classes come as often as the network says: rows in order of their predicted share, in parts of equal counts.
@@ -28,7 +30,7 @@ export function calibrationOf(
         bins.map(({ own, predicted }) => Math.abs(observedIn(column, own, state) - meanOf(predicted))),
       ),
     );
-  const check: Check = checkOf(
+  const check: FitCheck = checkOf(
     'mean gap between predicted and observed shares',
     gap(outcome),
     made.map(gap),

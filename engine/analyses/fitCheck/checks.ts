@@ -1,16 +1,13 @@
-/** A figure of the data beside the same figure of data sets that the network would make. */
-export interface Check {
-  statistic: string;
-  observed: number;
-  lo: number;
-  median: number;
-  hi: number;
-  p: number;
-  exact?: boolean;
-}
+import type { FitCheck } from '../../../common/routes/learningRouteTypes';
+import { deviationOf, meanOf } from '../../numeric/moments';
 
 /** Two-sided; `upper`: only greater figures speak against the network. */
-export function checkOf(statistic: string, observed: number, made: readonly number[], upper = false): Check {
+export function checkOf(
+  statistic: string,
+  observed: number,
+  made: readonly number[],
+  upper = false,
+): FitCheck {
   const known = made.filter(Number.isFinite).sort((a, b) => a - b);
   const above = known.filter((value) => value >= observed).length;
   const below = known.filter((value) => value <= observed).length;
@@ -26,25 +23,26 @@ export function checkOf(statistic: string, observed: number, made: readonly numb
   };
 }
 
+/**
+ * For a figure that measures data against the parameters: `observed` of the data and `made` of a set that the network
+ * would make, draw by draw against the same parameters. Only greater figures speak against the network.
+ */
+export function misfitCheck(
+  statistic: string,
+  observed: ArrayLike<number>,
+  made: readonly number[],
+): FitCheck {
+  const middle = quantileOf(Float64Array.from(observed).sort(), 0.5);
+  const above = made.filter((value, draw) => value >= observed[draw]).length;
+  return { ...checkOf(statistic, middle, made, true), p: (1 + above) / (made.length + 1) };
+}
+
 /** Of sorted values. */
 export function quantileOf(sorted: ArrayLike<number>, share: number): number {
   const place = share * (sorted.length - 1);
   const from = Math.floor(place);
   const to = Math.min(sorted.length - 1, from + 1);
   return sorted[from] + (place - from) * (sorted[to] - sorted[from]);
-}
-
-export function meanOf(values: ArrayLike<number>): number {
-  let sum = 0;
-  for (let i = 0; i < values.length; i++) sum += values[i];
-  return sum / values.length;
-}
-
-export function deviationOf(values: ArrayLike<number>): number {
-  const mean = meanOf(values);
-  let sum = 0;
-  for (let i = 0; i < values.length; i++) sum += (values[i] - mean) ** 2;
-  return Math.sqrt(sum / Math.max(1, values.length - 1));
 }
 
 function skewness(values: ArrayLike<number>): number {

@@ -1,31 +1,14 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
+import type { DependenceBand, FitDependence } from '../../../common/routes/learningRouteTypes';
 import { tableInformation } from '../../numeric/information';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import type { RandomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
 import { holm } from '../hypothesis/classicalTests';
-import { deviationOf, meanOf, quantileOf } from './checks';
+import { quantileOf } from './checks';
 
 const SHUFFLES = 499;
 const MOST_SETS = 200;
-
-interface Band {
-  data: number;
-  lo: number;
-  median: number;
-  hi: number;
-  outside: boolean;
-}
-
-export interface Dependence {
-  regressor: string;
-  leftOut: boolean;
-  pearson: Band;
-  spearman: Band;
-  /** In bits. */
-  mi: Band;
-  /** What the regressor still tells about how the network misses each row. */
-  unexplained: { mi: number; hi: number; outside: boolean; pAdjusted: number };
-}
 
 interface Outcome {
   /** Positions in the specification's rows. */
@@ -42,7 +25,7 @@ export function dependences(
   { positions, values, made, scores }: Outcome,
   random: RandomStream,
   stop: Stop,
-): Dependence[] {
+): FitDependence[] {
   const inside = (spec.covariates ?? []).map((regressor, k) => ({
     regressor,
     leftOut: false,
@@ -65,7 +48,7 @@ export function dependences(
     const ranks = ranksOf(own);
     const parts = partsOf(own, bins);
     const information = (column: Float64Array) => sharedBits(parts, partsOf(column, bins), bins);
-    const band = (figure: (column: Float64Array) => number): Band => {
+    const band = (figure: (column: Float64Array) => number): DependenceBand => {
       const data = figure(pick(values));
       const range = Float64Array.from(sets, (set) => figure(pick(set))).sort();
       const [lo, hi] = [quantileOf(range, 0.025), quantileOf(range, 0.975)];

@@ -87,8 +87,19 @@ test('units that still work are compared by survival', async () => {
   expect(last.observed).toBeCloseTo(Math.exp(-1.2), 1);
   expect(last.fittedLo).toBeLessThan(last.observed);
   expect(last.fittedHi).toBeGreaterThan(last.observed);
-  expect(checks).toHaveLength(2);
+  expect(checks).toHaveLength(3);
   expect(verdict.fits).toBe(true);
+});
+
+test('units that wear out show that their failures are no matter of chance', async () => {
+  // Lives of Weibull shape 3: an Exponential law can have their number and their total time, but not their times.
+  const life = (i: number) => 10 * (-Math.log(1 - places[mixed(i)])) ** (1 / 3);
+  const lives = rows.map((i) => ({ group: '', time: Math.min(12, life(i)), survived: life(i) > 12 }));
+  const common = { typicalLife: 10, mean: 0.1, strength: 1, rows: lives };
+  const chance = await checked('lifetime', { ...common, family: 'exponential' });
+  expect(chance.verdict.text).toMatch(/^No: the largest misfit in survival/);
+  const wear = await checked('lifetime', { ...common, family: 'weibull' });
+  expect(wear.verdict.fits).toBe(true);
 });
 
 test.each([
@@ -156,4 +167,19 @@ test.each([
   expect(fit.checks.length).toBeGreaterThan(0);
   expect(fit.checks.every(({ p }: { p: number }) => p > 0 && p <= 1)).toBe(true);
   expect(fit.verdict.fits).toBe(fits);
+});
+
+test('classes are called what the data call them, and units of one law have no group', async () => {
+  const answers = await checked('glm', {
+    family: 'bernoulli',
+    covariates: ['x'],
+    outcome: 'y',
+    rows: rows.map((i) => ({ x: [i % 7], y: (i % 7) + mixed(i) / 10 > 5 ? 'yes' : 'no' })),
+  });
+  expect(answers.calibration.classes.map((each: { class: string }) => each.class)).toEqual(['no', 'yes']);
+  expect(['no', 'yes']).toContain(answers.values[0].value);
+  const lives = rows.map((i) => ({ group: '', time: 1 + places[mixed(i)] * 9, survived: i % 4 === 0 }));
+  const fleet = await checked('lifetime', { family: 'exponential', typicalLife: 5, rows: lives });
+  expect(fleet.survival.groups).toHaveLength(1);
+  expect(fleet.survival.groups[0].group).toBeUndefined();
 });

@@ -44,10 +44,10 @@ export async function builtRows(
   changed: ReadonlyMap<string, number>,
 ): Promise<FittedRow[]> {
   const compact = construct === 'betaBinomial';
-  const { nodes, observations } = await buildNetwork({
-    construct,
-    spec: { ...spec, compact, predict: undefined },
-  });
+  const { nodes, observations } = await buildNetwork(
+    { construct, spec: { ...spec, compact, predict: undefined } },
+    'apart',
+  );
   const expressions = new Map(
     nodes.map(({ id, configuration }) => [id, configuration.table?.expressions?.[0] ?? '']),
   );

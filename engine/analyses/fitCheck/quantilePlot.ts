@@ -1,13 +1,8 @@
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
+import type { FitCheck, QuantilePanel } from '../../../common/routes/learningRouteTypes';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import type { RandomStream } from '../../numeric/random';
-import { type Check, checkOf, deviationOf, meanOf, quantileOf } from './checks';
-
-export interface PlotPanel {
-  label: string;
-  points: { observed: number; expected: number; lo: number; hi: number; outside: boolean }[];
-  /** Points outside of the band. */
-  outside: number;
-}
+import { checkOf, quantileOf } from './checks';
 
 /** From so many values on a line can be told from chance. */
 const ENOUGH = 8;
@@ -36,7 +31,7 @@ function panelOf(
   values: Float64Array,
   made: readonly Float64Array[],
   expectedAt: (point: { expected: number }, i: number) => number,
-): { panel: PlotPanel; check?: Check } {
+): { panel: QuantilePanel; check?: FitCheck } {
   const observed = values.slice().sort();
   const [mean, sd] = [meanOf(values), deviationOf(values)];
   const sets = made.map((set) => {

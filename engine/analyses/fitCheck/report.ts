@@ -1,4 +1,4 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import type {
   BetaBinomialSpec,
   DistributionFitSpec,
@@ -9,6 +9,8 @@ import type {
   ReliabilityGrowthSpec,
 } from '../../../common/document/learningTypes';
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
+import type { FitCheckConfig } from '../../../common/routes/analysisRouteTypes';
+import type { FitCheck, FitCheckReport, TailValue } from '../../../common/routes/learningRouteTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -18,15 +20,15 @@ import {
 import { heldRun } from '../../calculation/populations';
 import { records } from '../../document/foreignRecords';
 import { specOf } from '../../learning/kinds/kindTable';
+import type { Design } from '../../learning/regression/design';
 import { type RandomStream, randomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import type { RouteContext } from '../../work/routeContext';
 import type { Stop } from '../../work/stop';
 import { numbersOf } from '../columns';
-import { holm } from '../hypothesis/classicalTests';
 import { calibrationOf } from './calibration';
-import { type Check, checkOf, FIGURES, type FigureSet } from './checks';
-import { type Dependence, dependences } from './dependence';
+import { checkOf, FIGURES, type FigureSet, misfitCheck } from './checks';
+import { dependences } from './dependence';
 import {
   builtRows,
   type FittedRow,
@@ -35,43 +37,22 @@ import {
   type Parameters,
   regressionRows,
 } from './fittedRows';
-import { dataPanel, type PlotPanel, scorePanel } from './quantilePlot';
+import { dataPanel, scorePanel } from './quantilePlot';
 import { survivalOf } from './survival';
-
-export interface FitSettings {
-  networkId: string;
-  construct: string;
-  spec: LearningSpec;
-}
-
-interface TailValue {
-  row: number;
-  group: string;
-  node: string;
-  value: number | string;
-  tail: number;
-  outlier: boolean;
-}
+import { verdictOf } from './verdict';
 
 /** What the parts of a check find; put together they are the answer. */
-interface Findings {
-  checks: Check[];
-  qq?: { scale: 'data' | 'scores'; panels: PlotPanel[] };
-  calibration?: unknown;
-  survival?: { groups: unknown[] };
-  dependence?: Dependence[];
-  values?: TailValue[];
-  membership?: unknown;
-  predictive?: 'closedForm' | 'givenParticles';
-  notes?: string[];
-}
+type Findings = Omit<FitCheckReport, 'replicates' | 'verdict' | 'notes'> & { notes?: string[] };
 
 const MOST_DRAWS = 1000;
 const MOST_CELLS = 5_000_000;
 const SEED_PURPOSE = 331;
 
 /** Whether a network that was fitted to data could have made them. */
-export async function fitReport(request: AnalysisRequest<FitSettings>, context: RouteContext) {
+export async function fitReport(
+  request: AnalysisRequest<FitCheckConfig>,
+  context: RouteContext,
+): Promise<FitCheckReport> {
   const { networkId = '', construct = '', ...settings } = settingsOf(request);
   const spec = specOf(settings.spec);
   const check = Object.hasOwn(KINDS, construct) ? KINDS[construct] : undefined;
@@ -168,7 +149,7 @@ const KINDS: Record<string, KindCheck> = {
   async lifetime(fitted) {
     const rows = await rowsOf(fitted);
     if (!rows.some(({ open }) => open)) return valuesCheck(rows, fitted, 'values');
-    const groups = byGroup(rows, isOneLaw(fitted.spec)).map(([label, own]) =>
+    const groups = byGroup(rows, isOneLaw(fitted.spec), '').map(([label, own]) =>
       survivalOf(label, own, madeValues(own, fitted)),
     );
     const total = (of: (group: (typeof groups)[number]) => { observed: number; made: number[] }) => ({
@@ -181,6 +162,14 @@ const KINDS: Record<string, KindCheck> = {
       checks: [
         checkOf('failures', failures.observed, failures.made),
         checkOf('total time on test', time.observed, time.made),
+        // A law may well give the right number of failures at the wrong times.
+        ...groups.map(({ plot, misfit }) =>
+          misfitCheck(
+            `largest misfit in survival${groups.length > 1 ? `, ${plot.group}` : ''}`,
+            misfit.observed,
+            misfit.made,
+          ),
+        ),
       ],
       values: tailsOf(rows, fitted),
       predictive: 'givenParticles',
@@ -203,7 +192,7 @@ const KINDS: Record<string, KindCheck> = {
   },
 
   glm(fitted) {
-    const spec = fitted.spec as unknown as GlmSpec;
+    const spec = fitted.spec as GlmSpec;
     const { design, rows, classes } = regressionRows(spec, fitted.parameters);
     const made = setsOf(rows, fitted);
     const values = Float64Array.from(rows, ({ value }) => value);
@@ -211,7 +200,7 @@ const KINDS: Record<string, KindCheck> = {
     const outcome = { positions: design.positions, values, made, scores };
     const dependence = dependences(spec, outcome, fitted.random, fitted.stop);
     if (classes) {
-      const labels = design.categories.length ? design.categories : ['0', '1'];
+      const labels = design.categories.length ? design.categories : yesNoLabels(design);
       const { calibration, check } = calibrationOf(labels, values, classes, made);
       const named = tailsOf(rows, fitted).map((each) => ({ ...each, value: labels[Number(each.value)] }));
       return { calibration, checks: [check], dependence, values: named, predictive: 'givenParticles' };
@@ -221,7 +210,7 @@ const KINDS: Record<string, KindCheck> = {
   },
 
   reliabilityGrowth({ spec, parameters, random }) {
-    const { systems } = spec as unknown as ReliabilityGrowthSpec;
+    const { systems } = spec as ReliabilityGrowthSpec;
     const beta = parameters('beta');
     const parts = systems.flatMap(({ testTime, failures, group }, row) =>
       failures.map((time) => ({ row, group, time, part: time / testTime })),
@@ -255,10 +244,10 @@ const KINDS: Record<string, KindCheck> = {
   },
 
   dirichletMultinomial({ spec, parameters, random, replicates }) {
-    const { categories, counts = [] } = spec as unknown as MultinomialSpec;
+    const { categories, counts = [] } = spec as MultinomialSpec;
     const total = counts.reduce((sum, count) => sum + count, 0);
     if (!(total > 0)) return { checks: [], notes: ['There are no counts to check.'] };
-    const shares = categories.map((category) => parameters(`p_${safeIdentifier(category)}`));
+    const shares = safeIdentifiers(categories).map((code) => parameters(`p_${code}`));
     const misfit = (own: readonly number[], draw: number) =>
       own.reduce((sum, count, k) => {
         const expected = total * shares[k][draw];
@@ -274,16 +263,15 @@ const KINDS: Record<string, KindCheck> = {
       }
       return [misfit(counts, draw), misfit(own, draw)] as const;
     });
-    const observed = pairs.map(([data]) => data).sort((a, b) => a - b)[pairs.length >> 1];
-    const check = checkOf(
-      'chi-squared of the counts',
-      observed,
-      pairs.map(([, made]) => made),
-      true,
-    );
-    // Data and made counts are held against the same shares.
-    const above = pairs.filter(([data, made]) => made >= data).length;
-    return { checks: [{ ...check, p: (1 + above) / (replicates + 1) }] };
+    return {
+      checks: [
+        misfitCheck(
+          'chi-squared of the counts',
+          pairs.map(([data]) => data),
+          pairs.map(([, made]) => made),
+        ),
+      ],
+    };
   },
 };
 
@@ -315,7 +303,14 @@ function byGroup(rows: readonly FittedRow[], together: boolean, all = 'All value
   return [...groups];
 }
 
-function figureChecks(figures: FigureSet, values: Float64Array, sets: readonly Float64Array[]): Check[] {
+/** The outcome's own labels, the one that counts as yes last. */
+function yesNoLabels({ outcomeStates = {} }: Design): string[] {
+  const labelOf = (state: string) =>
+    Object.keys(outcomeStates).find((label) => outcomeStates[label] === state);
+  return [labelOf('False') ?? '0', labelOf('True') ?? '1'];
+}
+
+function figureChecks(figures: FigureSet, values: Float64Array, sets: readonly Float64Array[]): FitCheck[] {
   if (values.length < 2) return [];
   return FIGURES[figures].map(([statistic, of]) => checkOf(statistic, of(values), sets.map(of)));
 }
@@ -326,7 +321,7 @@ function valuesCheck(rows: FittedRow[], fitted: Fitted, figures: FigureSet): Fin
   const panels = groups.map(([label, own]) => {
     const sets = setsOf(own, fitted);
     const values = Float64Array.from(own, ({ value }) => value);
-    const named = (check: Check) =>
+    const named = (check: FitCheck) =>
       groups.length > 1 ? { ...check, statistic: `${check.statistic}, ${label}` } : check;
     const { panel, check } = dataPanel(label, values, sets);
     return { panel, checks: [...figureChecks(figures, values, sets), ...(check ? [check] : [])].map(named) };
@@ -392,26 +387,4 @@ function tailsOf(rows: readonly FittedRow[], { replicates }: Fitted): TailValue[
 function unevenness(values: Float64Array): number {
   const { length } = values;
   return values.sort().reduce((sum, value, i) => sum + (value - (i + 0.5) / length) ** 2, 1 / (12 * length));
-}
-
-function verdictOf({ checks, dependence = [] }: Findings) {
-  if (!checks.length)
-    return { fits: true, text: 'There are too few data to say whether the network describes them.' };
-  const corrected = holm(checks.map(({ p }) => p));
-  const worst = corrected.indexOf(Math.min(...corrected));
-  const missed = dependence.find(({ leftOut, unexplained }) => !leftOut && unexplained.outside);
-  if (corrected[worst] < 0.05) {
-    const { statistic, observed, lo, hi } = checks[worst];
-    const number = (value: number) => Number(value.toPrecision(3));
-    return {
-      fits: false,
-      text: `No: the ${statistic} of the data is ${number(observed)}, while the network would give ${number(lo)} to ${number(hi)}.`,
-    };
-  }
-  if (missed)
-    return {
-      fits: false,
-      text: `No: “${missed.regressor}” tells more about the outcome than the network makes of it.`,
-    };
-  return { fits: true, text: 'Yes: the network could well have made data like these.' };
 }

@@ -1,6 +1,9 @@
 import { quantileOf } from './checks';
 import type { FittedRow } from './fittedRows';
 
+/** Places at which survival curves are held against each other. */
+const PLACES = 60;
+
 interface Unit {
   time: number;
   failed: boolean;
@@ -24,6 +27,11 @@ export function survivalOf(group: string, rows: readonly FittedRow[], lives: rea
   const own = stillWorking(units, times);
   const made = fleets.map((fleet) => stillWorking(fleet, times));
   const failures = units.filter(({ failed }) => failed).length;
+  const grid = Array.from({ length: PLACES }, (_, i) => ((i + 1) * longest) / PLACES);
+  const [{ law }] = rows;
+  const misfit = (curve: { share: number }[], fleet: number) =>
+    curve.reduce((most, { share }, i) => Math.max(most, Math.abs(share - (1 - law.cdf(grid[i], fleet)))), 0);
+  const seen = stillWorking(units, grid);
   const points = times.map((time, i) => {
     const { share, error } = own[i];
     const fitted = Float64Array.from(made, (each) => each[i].share).sort();
@@ -38,10 +46,21 @@ export function survivalOf(group: string, rows: readonly FittedRow[], lives: rea
     };
   });
   return {
-    plot: { group, units: units.length, failures, censored: units.length - failures, points },
+    plot: {
+      ...(group && { group }),
+      units: units.length,
+      failures,
+      censored: units.length - failures,
+      points,
+    },
     failures: {
       observed: failures,
       made: fleets.map((fleet) => fleet.filter(({ failed }) => failed).length),
+    },
+    /** The largest distance between each curve and the survival that its parameters say, by fleet. */
+    misfit: {
+      observed: fleets.map((_, fleet) => misfit(seen, fleet)),
+      made: fleets.map((fleet, i) => misfit(stillWorking(fleet, grid), i)),
     },
     total: { observed: totalTime(units), made: fleets.map(totalTime) },
   };

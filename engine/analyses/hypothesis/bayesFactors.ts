@@ -1,19 +1,19 @@
+import type { BayesFactorMembers } from '../../../common/routes/hypothesisRouteTypes';
 import type { Belief } from './parameter';
 
-/**
- * Members of an answer that tell a Bayes factor under a key: the factor itself, whether it is only a bound, the prior
- * probability of the statement.
- */
-export type FactorMembers = Record<string, number | string | boolean>;
-
 /** How much the data favour a statement over its opposite: its odds after them against those before. */
-export function oddsFactor(
-  key: string,
+export function oddsFactor<Key extends string>(
+  key: Key,
   after: number,
   before: number | undefined,
   draws: number,
-): FactorMembers {
-  if (before === undefined || !(before > 0 && before < 1)) return {};
+): BayesFactorMembers<Key> {
+  return (
+    before !== undefined && before > 0 && before < 1 ? oddsMembers(key, after, before, draws) : {}
+  ) as BayesFactorMembers<Key>;
+}
+
+function oddsMembers(key: string, after: number, before: number, draws: number) {
   const odds = before / (1 - before);
   const least = 1 / draws;
   if (after >= 1 - least / 2)
@@ -24,13 +24,16 @@ export function oddsFactor(
 }
 
 /** How much the data favour that a quantity differs from a point over that it lies there. */
-export function pointFactor(
-  key: string,
+export function pointFactor<Key extends string>(
+  key: Key,
   after: Belief,
   before: Belief | undefined,
   point = 0,
-): FactorMembers {
-  if (!before) return {};
+): BayesFactorMembers<Key> {
+  return (before ? pointMembers(key, after, before, point) : {}) as BayesFactorMembers<Key>;
+}
+
+function pointMembers(key: string, after: Belief, before: Belief, point: number) {
   const prior = before.density(point);
   if (!(prior > 0 && Number.isFinite(prior))) return {};
   const posterior = after.density(point);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { classicalTests, type GroupData, holm } from './classicalTests';
+import type { GroupData } from '../../../common/routes/analysisRouteTypes';
+import { classicalTests, holm } from './classicalTests';
 
 const groups = (...data: GroupData[]) => data.map((each, i) => ({ label: 'abc'[i], data: each }));
 

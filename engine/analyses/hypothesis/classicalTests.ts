@@ -1,41 +1,12 @@
 import { regularizedBetaI, regularizedGammaQ, studentTail } from '../../../common/laws/incompleteFunctions';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
+import type { GroupData } from '../../../common/routes/analysisRouteTypes';
+import type { ClassicalTests, TestResult } from '../../../common/routes/hypothesisRouteTypes';
 import { inverse } from '../../numeric/optimise';
-
-/** The data behind one quantity. */
-export type GroupData =
-  | { type: 'proportion'; n: number; x: number }
-  | { type: 'rate'; events: number; exposure: number }
-  | { type: 'values'; values: number[] }
-  | { type: 'estimate'; estimate: number; se: number }
-  | { type: 'lifetimes'; time: number[]; failed: boolean[] };
 
 export interface TestedGroup {
   label: string;
   data: GroupData;
-}
-
-export interface TestResult {
-  test: string;
-  statistic: number;
-  df?: number;
-  p: number;
-}
-
-interface PairTest extends Omit<TestResult, 'df'> {
-  a: string;
-  b: string;
-  /** Corrected for the number of pairs. */
-  pHolm: number;
-  significant: boolean;
-}
-
-export interface ClassicalTests {
-  level: number;
-  overall?: TestResult & { reading: string };
-  also: (TestResult & { reading: string })[];
-  pairwise: PairTest[];
-  notes: string[];
 }
 
 /** Whether quantities differ, by the tests of the textbooks: from their data alone. */

@@ -1,5 +1,6 @@
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
-import { type FactorMembers, oddsFactor, pointFactor } from './bayesFactors';
+import type { LargestChance, PairwiseComparison } from '../../../common/routes/hypothesisRouteTypes';
+import { oddsFactor, pointFactor } from './bayesFactors';
 import { type Belief, beliefFrom, curveOf, type Parameter } from './parameter';
 
 export interface ComparisonSettings {
@@ -13,11 +14,14 @@ export interface ComparisonSettings {
 }
 
 /** Every pair of parameters: which is greater, and by how much. */
-export function pairwiseComparisons(parameters: readonly Parameter[], settings: ComparisonSettings) {
+export function pairwiseComparisons(
+  parameters: readonly Parameter[],
+  settings: ComparisonSettings,
+): PairwiseComparison[] {
   return parameters.flatMap((a, i) => parameters.slice(i + 1).map((b) => comparisonOf(a, b, settings)));
 }
 
-function comparisonOf(a: Parameter, b: Parameter, settings: ComparisonSettings) {
+function comparisonOf(a: Parameter, b: Parameter, settings: ComparisonSettings): PairwiseComparison {
   const { credibleLevel, margin, chances, independent } = settings;
   const tail = (1 - credibleLevel) / 2;
   const difference = beliefFrom(combined(a, b, (x, y) => x - y));
@@ -31,8 +35,11 @@ function comparisonOf(a: Parameter, b: Parameter, settings: ComparisonSettings) 
     lo: quantile(tail),
     hi: quantile(1 - tail),
   });
-  const positive = [a, b].every(({ law }) => law.quantile(0) > 0);
-  const factors: FactorMembers = {
+  // An exact law may begin at 0 itself; draws that are 0 have no ratio.
+  const positive = [a, b].every(
+    ({ law, draws }) => law.quantile(0) >= 0 && draws.every((value) => value > 0),
+  );
+  const factors = {
     ...oddsFactor('bfGreater', pGreater, prior && together(prior.draws).pGreater, effective),
     ...pointFactor('bfDiffer', difference, prior),
   };
@@ -99,7 +106,7 @@ export function shareOf(draws: Float64Array, holds: (value: number) => boolean):
 }
 
 /** How likely each parameter is the largest, and which place it takes on average. */
-export function largestOf(parameters: readonly Parameter[]) {
+export function largestOf(parameters: readonly Parameter[]): LargestChance[] {
   const places = (beliefs: readonly Pick<Belief, 'draws'>[]) => {
     const { length } = beliefs[0].draws;
     const first = beliefs.map(() => 0);
@@ -124,21 +131,4 @@ export function largestOf(parameters: readonly Parameter[]) {
     expectedRank: ranks[k],
     ...oddsFactor('bf', first[k], before?.[k], Math.min(parameters[0].draws.length, effective)),
   }));
-}
-
-/** The main findings in short. */
-export function comparisonSummary(
-  largest: ReturnType<typeof largestOf>,
-  pairwise: ReturnType<typeof pairwiseComparisons>,
-): { level: 'finding'; text: string }[] {
-  if (!largest.length) return [];
-  const [first] = [...largest].sort((a, b) => b.p - a.p);
-  const apart = pairwise.filter(({ difference: { lo, hi } }) => lo > 0 || hi < 0).length;
-  const { length } = pairwise;
-  return [
-    `**${first.label}** is the largest with ${(100 * first.p).toFixed(0)} % probability.`,
-    apart
-      ? `${apart} of ${length} ${length === 1 ? 'pair differs' : 'pairs differ'}: the interval of the difference lies on one side of 0.`
-      : 'No pair can be told apart: every interval of a difference holds 0.',
-  ].map((text) => ({ level: 'finding', text }));
 }

@@ -1,4 +1,5 @@
 import type {
+  GlmSpec,
   LearningConstruct,
   MultinomialSpec,
   MultivariateSpec,
@@ -6,30 +7,23 @@ import type {
 } from '../../../common/document/learningTypes';
 import { regularizedBetaI, studentTail } from '../../../common/laws/incompleteFunctions';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
+import type {
+  ClassicalTests,
+  CoefficientTest,
+  TestResult,
+} from '../../../common/routes/hypothesisRouteTypes';
 import { kindRules } from '../../learning/kinds/kindTable';
 import { factorise } from '../../numeric/linear';
 import { Refusal } from '../../work/refusal';
-import { type ClassicalTests, chiSquare, classicalTests, readingOf, type TestResult } from './classicalTests';
+import { chiSquare, classicalTests, readingOf } from './classicalTests';
 import { groupDataOf } from './groupData';
-
-interface CoefficientTest {
-  label: string;
-  test: 't' | 'z';
-  estimate: number;
-  se: number;
-  statistic: number;
-  p: number;
-  significant: boolean;
-}
-
-export type ConstructTests = ClassicalTests & { coefficients?: CoefficientTest[] };
 
 /** The textbook's tests on the data that a network was learned from. `nameOf`: how people call a node. */
 export async function constructTests(
   construct: LearningConstruct,
   level: number,
   nameOf: (node: string) => string,
-): Promise<ConstructTests> {
+): Promise<ClassicalTests> {
   const groups = groupDataOf(construct);
   if (groups) return classicalTests(groups, level);
   const { kind, spec } = construct;
@@ -53,13 +47,17 @@ async function coefficientTests(
   { kind, spec }: LearningConstruct,
   level: number,
   nameOf: (node: string) => string,
-): Promise<Partial<ConstructTests>> {
+): Promise<Partial<ClassicalTests>> {
   const { terms, failures, fitStats = {} } = (await kindRules(kind)).classical!(spec);
   if (failures.length)
     return { notes: failures.map((why) => `There is no classical estimate: ${why.replace(/\.$/, '')}.`) };
   const freedom = Number(fitStats.dfResidual);
   const least = spec.family === 'gaussian';
-  const coefficients = terms.flatMap(({ id, node = id, estimate, se }): CoefficientTest[] => {
+  // On the scale of the network's own coefficients.
+  const standardised = (spec as GlmSpec).standardise !== false;
+  const coefficients = terms.flatMap((term): CoefficientTest[] => {
+    const { id, node = id } = term;
+    const { estimate, se } = (standardised && term.standardised) || term;
     if (!(se && se > 0)) return [];
     const statistic = estimate / se;
     const p = least

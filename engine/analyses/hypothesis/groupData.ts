@@ -6,8 +6,9 @@ import type {
   LifetimeSpec,
   NormalSpec,
 } from '../../../common/document/learningTypes';
+import type { GroupData } from '../../../common/routes/analysisRouteTypes';
 import { groupsOf, sum } from '../../learning/kinds/groups';
-import type { GroupData, TestedGroup } from './classicalTests';
+import type { TestedGroup } from './classicalTests';
 
 /** The data that a network was learned from, group by group; nothing for kinds without groups. */
 export function groupDataOf({

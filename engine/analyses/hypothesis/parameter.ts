@@ -1,3 +1,4 @@
+import type { DensityCurve, LawFigures, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
 import type { ReadNode } from '../../calculation/calculatedCase';
 import { randomStream } from '../../numeric/random';
 import type { Distribution } from '../../results/distribution';
@@ -76,13 +77,8 @@ const CURVE_POINTS = 200;
 /** A posterior wider than this share of its prior has learned little. */
 const HARDLY_LEARNED = 0.8;
 
-export interface Curve {
-  x: number[];
-  y: number[];
-}
-
 /** The figures of one parameter; its interval leaves out equal tails. */
-export function parameterFigures(parameter: Parameter, level: number) {
+export function parameterFigures(parameter: Parameter, level: number): ParameterFigures {
   const { node, label, law, exact, effective, prior } = parameter;
   const sd = Math.sqrt(law.variance);
   const share = prior && sd / Math.sqrt(prior.law.variance);
@@ -96,7 +92,7 @@ export function parameterFigures(parameter: Parameter, level: number) {
   };
 }
 
-export function lawFigures({ law, density }: Pick<Belief, 'law' | 'density'>, level: number) {
+export function lawFigures({ law, density }: Pick<Belief, 'law' | 'density'>, level: number): LawFigures {
   const { mean, variance, quantile } = law;
   const tail = (1 - level) / 2;
   return {
@@ -111,7 +107,7 @@ export function lawFigures({ law, density }: Pick<Belief, 'law' | 'density'>, le
   };
 }
 
-export function curveOf({ quantile }: Distribution, density: (x: number) => number): Curve {
+export function curveOf({ quantile }: Distribution, density: (x: number) => number): DensityCurve {
   const [from, to] = [quantile(0.001), quantile(0.999)];
   const margin = 0.05 * (to - from);
   const [first, last] = [from - margin, to + margin];

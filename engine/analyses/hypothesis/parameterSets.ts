@@ -1,7 +1,9 @@
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
+import { coefficientId, regressionTerms } from '../../../common/learning/regressionTerms';
 import type { ModelNetwork, ModelNode } from '../../document/networkModel';
 import { designOf, type Term } from '../../learning/regression/design';
 import { suffixesOf } from '../../learning/regression/equations';
+import { inclusionPrior } from '../../learning/regression/selection';
 
 /** Parameters that can be compared with one another. */
 export interface ParameterSet {
@@ -12,6 +14,8 @@ export interface ParameterSet {
   signTest?: true;
   /** Its first node is an intercept, which is held against 0 only when asked. */
   interceptZero?: true;
+  /** Node id → what is said of it beside the others; by default its name. */
+  labels?: Map<string, string>;
 }
 
 /** The sets of parameters that a learned network offers, the one people ask about first. */
@@ -26,7 +30,8 @@ export function parameterSetsOf(
     (node) => (isShare(node) || roles[node.id]?.role === 'parameter') && !isFresh(node),
   );
   // "life (Pump A)" and "life (Pump B)" are one quantity of two groups, as "cor_a_b" and "cor_a_c" are of two pairs.
-  const stemOf = ({ name }: ModelNode) => /^(.*) \(.*\)$/.exec(name)?.[1];
+  const partsOf = ({ name }: ModelNode) => /^(.*) \((.*)\)$/.exec(name) ?? [];
+  const stemOf = (node: ModelNode) => partsOf(node)[1];
   const prefixOf = ({ id }: ModelNode) => id.split('_')[0];
   const sets = new Map<string, ParameterSet>();
   for (const node of nodes) {
@@ -42,6 +47,8 @@ export function parameterSetsOf(
     const signTest = kind === 'multiResponse' && prefix === 'b';
     const set = sets.get(id) ?? { id, label, nodes: [], ...(signTest && { signTest }) };
     set.nodes.push(node);
+    // The set has the name that they share.
+    if (id === stem) set.labels = (set.labels ?? new Map()).set(node.id, partsOf(node)[2]);
     sets.set(id, set);
   }
   return [...sets.values()].sort((a, b) => Number(b.nodes.length > 1) - Number(a.nodes.length > 1));
@@ -63,6 +70,18 @@ const LABELS: Record<string, string> = {
 /** The parameter of a group that is not in the data. */
 export function isFresh({ name, id }: ModelNode): boolean {
   return id.endsWith('_new') && name.endsWith('(a new group)');
+}
+
+/** How likely each regressor was to belong before the data, by node; nothing where all of them do. */
+export function inclusionChances(spec: GlmSpec): Map<string, number> | undefined {
+  if (!spec.selection) return undefined;
+  const { terms, equations } = regressionTerms(spec);
+  const slopes = terms.filter(({ kind }) => kind === 'slope');
+  return new Map(
+    equations.flatMap((equation) =>
+      slopes.map((term): [string, number] => [coefficientId(term, equation), inclusionPrior(spec)]),
+    ),
+  );
 }
 
 function regressionSets(spec: GlmSpec, network: ModelNetwork): ParameterSet[] {

@@ -37,6 +37,8 @@ test('chances of groups that were learned apart', async () => {
   expect(found.pairwise[0].pGreater).toBeCloseTo(0.014, 2);
   expect(found.pairwise[0].bfGreater).toBeCloseTo(0.0145, 2);
   expect(found.pairwise[0].difference.mean).toBeCloseTo(-15 / 102, 6);
+  expect(found.pairwise[0].ratio.median).toBeCloseTo(0.6723, 2);
+  expect(found.pairwise[0].oddsRatio.median).toBeCloseTo(0.5286, 2);
   expect(found.thresholds[0]).toMatchObject({ exact: true, p: expect.closeTo(0.977, 2) });
   expect(found.bayesOverall).toMatchObject({
     question: 'groups',
@@ -44,6 +46,9 @@ test('chances of groups that were learned apart', async () => {
     prior: 'Beta(1, 1, 0, 1)',
   });
   expect(found.classical.pairwise[0].p).toBeCloseTo(0.0285, 3);
+  expect(found.summary[0].text).toMatch(/^\*\*B\*\* is the largest with \d\d% probability: 0\.451 \(95%: /);
+  const two = await tested('betaBinomial', { ...beta, rows: sites.slice(0, 2) });
+  expect(two.summary[0].text).toMatch(/^\*\*B\*\* is larger than \*\*A\*\* with 99% probability, by 0\.147 /);
 });
 
 test('a learned population stands beside its groups', async () => {
@@ -73,12 +78,29 @@ test('coefficients are held against 0', async () => {
   const [x, z] = found.parameters;
   expect(x).toMatchObject({ excludesZero: true, mean: expect.closeTo(2, 0) });
   expect(z.excludesZero).toBe(false);
-  expect(found.classical.coefficients.some(({ significant }: { significant: boolean }) => significant)).toBe(
-    true,
-  );
+  expect(found.summary[0].text).toMatch(/^\*\*x\*\* differs from 0/);
+  // The textbook's estimate stands on the same scale: here per standard deviation of x.
+  const [, slope] = found.classical.coefficients;
+  expect(slope).toMatchObject({ label: 'x', significant: true });
+  expect(slope.estimate / x.mean).toBeCloseTo(1, 1);
   expect(found.parameterSets).toEqual([
     { id: 'coefficients', label: 'Coefficients', signTest: true, interceptZero: true },
   ]);
+});
+
+test('regressors that may be left out tell whether they belong', async () => {
+  const rows = Array.from({ length: 60 }, (_, i) => {
+    const [x, z] = [i / 10, (i * 7) % 5];
+    return { x: [x, z], y: 1 - 2 * x + Math.sin(12.9 * i) };
+  });
+  const spec = { family: 'gaussian', covariates: ['x', 'z'], outcome: 'y', rows, selection: true };
+  const { parameters, summary } = await tested('glm', { ...spec, inclusionPrior: 0.2 });
+  const [x, z] = parameters;
+  expect(x).toMatchObject({ pIncluded: 1, pPositive: 0, inclusionBfBound: 'above' });
+  expect(z.pIncluded).toBeLessThan(0.2);
+  expect(z.inclusionBf).toBeCloseTo((z.pIncluded / (1 - z.pIncluded)) * 4, 6);
+  expect(z.pPositive).toBeGreaterThan(0.05);
+  expect(summary[0].text).toContain('**x** (100%) most likely belongs');
 });
 
 test.each([

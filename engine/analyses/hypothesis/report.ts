@@ -1,4 +1,7 @@
-import type { LearningConstruct } from '../../../common/document/learningTypes';
+import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
+import type { HypothesisConfig } from '../../../common/routes/analysisRouteTypes';
+import type { HypothesisReport, ParameterSetLabel } from '../../../common/routes/hypothesisRouteTypes';
+import type { TimeSeriesReport } from '../../../common/routes/seriesReportTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -6,7 +9,7 @@ import {
   readNodes,
   settingsOf,
 } from '../../calculation/calculatedCase';
-import { record, records, texts } from '../../document/foreignRecords';
+import { record, texts } from '../../document/foreignRecords';
 import type { ModelNetwork, ModelNode } from '../../document/networkModel';
 import { isLearned, isShared } from '../../learning/kinds/groups';
 import { kindRules } from '../../learning/kinds/kindTable';
@@ -14,9 +17,10 @@ import { Refusal } from '../../work/refusal';
 import type { RouteContext } from '../../work/routeContext';
 import { numbersOf } from '../columns';
 import { isExact } from '../nodeLaw';
-import { type SeriesSettings, seriesReport } from '../seriesReport';
-import { oddsFactor, pointFactor } from './bayesFactors';
-import { comparisonSummary, largestOf, pairwiseComparisons, shareOf } from './comparisons';
+import { seriesReport } from '../seriesReport';
+import { oddsFactor } from './bayesFactors';
+import { furtherLines } from './comparisonSummary';
+import { shareOf } from './comparisons';
 import { constructTests } from './constructTests';
 import {
   type Belief,
@@ -25,38 +29,19 @@ import {
   evenDraws,
   lawFigures,
   type Parameter,
-  parameterFigures,
   parameterOf,
 } from './parameter';
-import { isFresh, type ParameterSet, parameterSetsOf } from './parameterSets';
+import { parameterReport } from './parameterReport';
+import { inclusionChances, isFresh, type ParameterSet, parameterSetsOf } from './parameterSets';
 import { type Population, populationForm } from './population';
 import { priorDraws } from './priorDraws';
 import { structureFactor } from './structureFactor';
 
-interface Threshold {
-  node: string;
-  op: '>' | '<';
-  value: number;
-}
-
-export interface HypothesisSettings extends SeriesSettings {
-  networkId: string;
-  /** One of the sets that the network offers. */
-  parameterSet: string;
-  /** Any nodes, in place of a learned network's parameters. */
-  set: { nodes: string[]; labels?: string[]; scale?: 'probability' | 'real' };
-  credibleLevel: number;
-  thresholds: Threshold[];
-  /** Differences below this count as none. */
-  equivalence: { delta?: number } | null;
-  classical: { on?: boolean };
-  interceptTest: boolean;
-  /** "timeSeries" asks for the course of a series. */
-  analysis: string;
-}
-
 /** Questions about the parameters of one network. */
-export async function hypothesisReport(request: AnalysisRequest<HypothesisSettings>, context: RouteContext) {
+export async function hypothesisReport(
+  request: AnalysisRequest<HypothesisConfig>,
+  context: RouteContext,
+): Promise<HypothesisReport | TimeSeriesReport> {
   const settings = settingsOf(request);
   const { credibleLevel = 0.95 } = settings;
   if (!(credibleLevel > 0 && credibleLevel < 1))
@@ -81,16 +66,16 @@ export async function hypothesisReport(request: AnalysisRequest<HypothesisSettin
     ...(construct ? network.nodes.filter(isFresh) : []),
   ];
   const names = [...set.nodes, ...others].map(({ id }) => ({ node: id, network: network.id }));
-  let found: Awaited<ReturnType<typeof readNodes>>;
+  let nodes: Awaited<ReturnType<typeof readNodes>>;
   try {
-    found = await readNodes(calculated, names, context);
+    nodes = await readNodes(calculated, names, context);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { error: error.message, missing: set.nodes.map(({ id }) => id) };
   }
-  const byNode = new Map(found.nodes.map((node) => [node.node, node]));
+  const byNode = new Map(nodes.nodes.map((node) => [node.node, node]));
   const read = set.nodes.flatMap(({ id }) => byNode.get(id) ?? []);
-  const missing = found.notCovered.filter(({ node }) => set.nodes.some(({ id }) => id === node));
+  const missing = nodes.notCovered.filter(({ node }) => set.nodes.some(({ id }) => id === node));
   const reasons = missing.length && {
     missing: missing.map(({ node }) => node),
     missingReasons: Object.fromEntries(missing.map(({ node, reason }) => [node, reason])),
@@ -111,60 +96,53 @@ export async function hypothesisReport(request: AnalysisRequest<HypothesisSettin
   );
   const common = population && readPopulation(population, byNode, before, read.length);
   const weights = common && construct && (await groupWeights(construct, parameters, common.after));
-  const delta = settings.equivalence?.delta;
-  const comparison = {
+  const found = parameterReport(parameters, {
+    ...settings,
     credibleLevel,
-    ...(delta !== undefined && delta > 0 && { margin: delta }),
     chances: settings.set ? settings.set.scale === 'probability' : construct?.kind === 'betaBinomial',
     independent,
-  };
-  const pairwise = pairwiseComparisons(parameters, comparison);
-  const largest = parameters.length > 1 ? largestOf(parameters) : [];
-  const classical = record(settings.classical).on !== false;
+    signTest: set.signTest,
+    inclusion: construct?.kind === 'glm' ? inclusionChances(construct.spec as GlmSpec) : undefined,
+  });
+  const classical =
+    construct && record(settings.classical).on !== false
+      ? await constructTests(
+          construct,
+          credibleLevel,
+          (id) => network.nodes[network.positions.get(id) ?? -1]?.name ?? id,
+        )
+      : undefined;
   const overallFactor = construct && (await structureFactor(construct, set.nodes[0], context.stop));
   return {
-    parameters: parameters.map((parameter, i) => ({
-      ...parameterFigures(parameter, credibleLevel),
-      ...(set.signTest && signFigures(parameter, credibleLevel)),
-      ...(common && populationFigures(parameter, common)),
+    ...found,
+    parameters: found.parameters.map((figures, i) => ({
+      ...figures,
+      ...(common && populationFigures(parameters[i], common)),
       ...(weights && { weight: weights[i] }),
     })),
     ...(common && { population: populationSummary(common.after, credibleLevel) }),
     overall: overallLaws(network, byNode, common?.after, credibleLevel),
-    pairwise,
-    largest,
-    thresholds: records(settings.thresholds).flatMap((threshold) => thresholdAnswer(parameters, threshold)),
     ...(overallFactor && { bayesOverall: overallFactor }),
     ...(!before && {
       bayesFactorsUnavailable: construct
         ? 'The prior of these parameters cannot be drawn by itself, so there are no Bayes factors.'
         : 'Bayes factors need parameters that were learned from data.',
     }),
-    ...(construct &&
-      classical && {
-        classical: await constructTests(
-          construct,
-          credibleLevel,
-          (id) => network.nodes[network.positions.get(id) ?? -1]?.name ?? id,
-        ),
-      }),
-    summary: comparisonSummary(largest, pairwise),
+    ...(classical && { classical }),
+    summary: [...found.summary, ...furtherLines(found.parameters, classical)],
     particles: Math.min(...read.map(({ block }) => block.count)),
     ...(before && { priorDraws: EVEN_DRAWS }),
-    credibleLevel,
     set: told(set),
     parameterSets: sets.map(told),
     ...reasons,
   };
 }
 
-type ChosenSet = ParameterSet & { labels?: ReadonlyMap<string, string> };
-
 function chosenSet(
   network: ModelNetwork,
   construct: LearningConstruct | undefined,
-  { set, parameterSet, interceptTest }: Partial<HypothesisSettings>,
-): { set: ChosenSet; sets: ParameterSet[] } {
+  { set, parameterSet, interceptTest }: HypothesisConfig,
+): { set: ParameterSet; sets: ParameterSet[] } {
   if (set) {
     const ids = texts(set.nodes);
     const nodes = ids.flatMap((id) => network.nodes[network.positions.get(id) ?? -1] ?? []);
@@ -181,7 +159,7 @@ function chosenSet(
   return { set: { ...chosen, nodes: slopes.length ? slopes : chosen.nodes }, sets };
 }
 
-function told({ id, label, signTest, interceptZero }: ParameterSet) {
+function told({ id, label, signTest, interceptZero }: ParameterSet): ParameterSetLabel {
   return { id, label, ...(signTest && { signTest }), ...(interceptZero && { interceptZero }) };
 }
 
@@ -191,17 +169,6 @@ function jointDraws(node: ReadNode): Float64Array {
   if (!numbers) throw new Refusal(`“${node.name}” has named states, so it cannot be compared as a number.`);
   const { index } = node.block;
   return index ? Float64Array.from(index, (place) => numbers[place]) : numbers;
-}
-
-/** A coefficient against 0. */
-function signFigures(parameter: Parameter, level: number) {
-  const { law, prior } = parameter;
-  const tail = (1 - level) / 2;
-  return {
-    pPositive: 1 - law.cdf(0),
-    excludesZero: law.quantile(tail) > 0 || law.quantile(1 - tail) < 0,
-    ...pointFactor('bfNonzero', parameter, prior),
-  };
 }
 
 interface Common {
@@ -283,32 +250,6 @@ function overallLaws(
   const fresh = network.nodes.filter((node: ModelNode) => isFresh(node) && byNode.has(node.id));
   return [
     ...(population ? [law('population', 'Population average', beliefFrom(population.average))] : []),
-    ...fresh.map(({ id, name }) => law(id, name, beliefFrom(jointDraws(byNode.get(id)!)))),
-  ];
-}
-
-function thresholdAnswer(parameters: Parameter[], { node, op, value }: Threshold) {
-  const parameter = parameters.find((each) => each.node === node);
-  if (!parameter || !Number.isFinite(value)) return [];
-  const { label, exact, effective, prior } = parameter;
-  const share = ({ cdf }: Belief['law']) => (op === '<' ? cdf(value) : 1 - cdf(value));
-  const p = share(parameter.law);
-  const count = Math.min(effective, 1e12);
-  const beyond = !exact && (p < 0.5 / count || p > 1 - 0.5 / count);
-  return [
-    {
-      node,
-      label,
-      op: op === '<' ? ('<' as const) : ('>' as const),
-      value,
-      p,
-      ...(exact && { exact }),
-      ...(beyond && {
-        pBeyond: true,
-        pBound: p < 0.5 ? ('below' as const) : ('above' as const),
-        pWhy: `No particle of ${Math.round(count).toLocaleString('en')} lies ${p < 0.5 ? 'there' : 'on the other side'}.`,
-      }),
-      ...oddsFactor('bf', p, prior && share(prior.law), count),
-    },
+    ...fresh.map(({ id }) => law(id, 'A new group', beliefFrom(jointDraws(byNode.get(id)!)))),
   ];
 }

@@ -1,27 +1,14 @@
 import type { LearningConstruct, MultinomialSpec } from '../../../common/document/learningTypes';
 import { evaluateFormula } from '../../../common/expressions/evaluateFormula';
 import { logBeta, logGamma } from '../../../common/laws/specialFunctions';
+import type { GroupData } from '../../../common/routes/analysisRouteTypes';
+import type { StructureFactor } from '../../../common/routes/hypothesisRouteTypes';
 import type { ModelNode } from '../../document/networkModel';
 import { isLearned } from '../../learning/kinds/groups';
 import { kindRules } from '../../learning/kinds/kindTable';
 import { randomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
-import type { GroupData } from './classicalTests';
 import { groupDataOf } from './groupData';
-
-/** The network against a simpler one, by how well each foretold the data. */
-export interface StructureFactor {
-  question: 'groups' | 'shares' | 'related';
-  /** What free shares are weighed against. */
-  against?: string;
-  available: boolean;
-  prior?: string;
-  why?: string;
-  /** The simpler network can be made and compared instead. */
-  compareWith?: 'pooling';
-  logBf?: number;
-  bf?: number;
-}
 
 /** Nothing for kinds that have no simpler form of this sort. `parameter`: one of those that the groups have. */
 export async function structureFactor(
@@ -30,7 +17,7 @@ export async function structureFactor(
   stop: Stop,
 ): Promise<StructureFactor | undefined> {
   const { kind, spec } = construct;
-  if (kind === 'multinomial') return sharesFactor(spec as unknown as MultinomialSpec);
+  if (kind === 'multinomial') return sharesFactor(spec as MultinomialSpec);
   if (kind === 'multivariateNormal') {
     const { posterior } = await kindRules(kind);
     const evidence = (independent: boolean) =>

@@ -1,13 +1,14 @@
 import type { BetaBinomialSpec, CountBound } from '../../../common/document/learningTypes';
 import { betaQuantile } from '../../../common/laws/inverseFunctions';
 import { logChoose } from '../../../common/laws/specialFunctions';
+import { groupId } from '../../../common/learning/groupIds';
+import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import {
   finite,
   fittedIds,
-  groupId,
   groupLabel,
   groupsOf,
   isLearned,
@@ -16,7 +17,7 @@ import {
   predictedParameter,
   sum,
 } from './groups';
-import type { ClassicalFit, ClassicalTerm, KindRules } from './kindRules';
+import type { KindRules } from './kindRules';
 
 type Row = BetaBinomialSpec['rows'][number];
 
@@ -49,11 +50,9 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
       if (spec.predict && populations.length === 1) {
         const fresh = shared ? undefined : parameter('a new group', 'new');
         const [p] = predictedParameter(network, spec.predict, groups, [{ name, id: name, nodes, fresh }]);
-        const trials = spec.predict.input ?? `${Math.max(1, Math.round(spec.predict.n ?? 20))}`;
-        const n = network.numeric(
+        const n = network.input(
           { id: network.id('n_pred'), name: 'Trials (new case)' },
-          `Arithmetic(${trials})`,
-          { role: 'input' },
+          spec.predict.input ?? Math.max(1, Math.round(spec.predict.n ?? 20)),
           'IntegerInterval',
         );
         network.numeric(
@@ -109,7 +108,7 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
     );
   },
 
-  classical(spec): ClassicalFit {
+  classical(spec): ClassicalFitRecord {
     const name = spec.parameter?.trim() || 'p';
     const groups = isShared(spec) ? [{ name: '', id: '', rows: spec.rows ?? [] }] : groupsOf(spec.rows);
     if ((spec.rows ?? []).some(({ nBound, xBound }) => nBound || xBound) || (spec.splitBy?.length ?? 0) > 0)

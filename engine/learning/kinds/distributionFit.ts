@@ -7,6 +7,7 @@ import {
   SUPPORT_PHRASES,
   valuesFitSupport,
 } from '../../../common/learning/fitFamilies';
+import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import type { NetworkWriter } from '../networkWriter';
@@ -24,10 +25,11 @@ import {
   type RowGroup,
   sum,
 } from './groups';
-import type { Alternative, KindRules, PriorSlot } from './kindRules';
+import { heldPosterior, heldToken, isHeld } from './heldValues';
+import type { KindRules } from './kindRules';
 import { buildMixture, mixturePosterior, mixturePriors } from './normalMixture';
 
-type Spec = DistributionFitSpec & Partial<Record<PriorKey, string>>;
+type Spec = DistributionFitSpec;
 type PriorKey = 'paramPrior' | 'nuisancePrior' | 'shapePrior' | 'meanPrior' | 'spreadPrior';
 
 /** Values with a law of some family: each group has its typical value, and what shapes the law is shared. */
@@ -53,14 +55,15 @@ export const distributionFit: KindRules<Spec> = {
     const { nodes, fresh } = parametersOf(spec, network, groups);
     groups.forEach((group, i) => {
       const law = family.law(parameterOf(nodes, i), shared, data);
-      group.rows.forEach(({ value }, row) => {
-        const text = {
-          id: network.id(`y_${group.id}_${row + 1}`),
-          name: groupLabel(`Value ${row + 1}`, group.name),
-        };
-        network.data(text, law, value, typeOf(spec));
-      });
+      network.values(
+        `y_${group.id}`,
+        (row) => groupLabel(`Value ${row + 1}`, group.name),
+        law,
+        group.rows.map(({ value }) => value),
+        { many: isHeld(spec), type: typeOf(spec) },
+      );
     });
+    network.holder({ id: 'all_values', name: 'All values' }, () => heldToken('distributionFit', spec));
     if (!spec.predict) return;
     const { id, name } = family.parameter;
     const [parameter] = predictedParameter(network, spec.predict, groups, [{ name, id, nodes, fresh }]);
@@ -122,8 +125,11 @@ export const distributionFit: KindRules<Spec> = {
 
   data: ({ rows = [] }) => rows.map(({ group, value }) => [group, value]),
 
-  hasPosterior: isMixture,
-  posterior: mixturePosterior,
+  hasPosterior: (spec) => isMixture(spec) || isHeld(spec),
+  posterior: (spec, random, stop, ...others) =>
+    isMixture(spec)
+      ? mixturePosterior(spec, random, stop, ...others)
+      : heldPosterior(spec, distributionFit, stop),
 
   classical(spec) {
     if (isMixture(spec)) throw new Refusal('This engine has no classical estimate for a mixture of Normals.');

@@ -1,6 +1,7 @@
 import type { EventRateSpec } from '../../../common/document/learningTypes';
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
 import { logFactorial } from '../../../common/laws/specialFunctions';
+import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
 import {
@@ -16,7 +17,7 @@ import {
   type RowGroup,
   sum,
 } from './groups';
-import type { ClassicalFit, ClassicalTerm, KindRules } from './kindRules';
+import type { KindRules } from './kindRules';
 import { RATE_INTERVAL, rateModel, ratePriorOf, rateSlots } from './ratePriors';
 
 /** Events over an exposure: each group's rate has a Gamma prior, which may be a population that is learned. */
@@ -52,12 +53,9 @@ export const eventRate: KindRules<EventRateSpec> = {
     });
     if (!spec.predict) return;
     const [rate] = predictedParameter(network, spec.predict, groups, [{ name, id: name, nodes, fresh }]);
-    const exposure =
-      spec.predict.input ?? `${positive(spec.predict.exposure ?? 1, 'The exposure to predict over')}`;
-    const time = network.numeric(
+    const time = network.input(
       { id: network.id('t_pred'), name: 'Exposure (new case)' },
-      `Arithmetic(${exposure})`,
-      { role: 'input' },
+      spec.predict.input ?? positive(spec.predict.exposure ?? 1, 'The exposure to predict over'),
     );
     network.numeric(
       { id: network.id('x_pred'), name: 'Events (new case)' },
@@ -130,7 +128,7 @@ export const eventRate: KindRules<EventRateSpec> = {
     }),
 };
 
-export function rateFit(counts: { id: string; events: number; exposure: number }[]): ClassicalFit {
+export function rateFit(counts: { id: string; events: number; exposure: number }[]): ClassicalFitRecord {
   const terms = counts.map(
     ({ id, events, exposure }): ClassicalTerm => ({
       id,

@@ -1,14 +1,19 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { MultivariateSpec } from '../../../common/document/learningTypes';
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
+import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { factorise, solveLower } from '../../numeric/linear';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
+import { neverStop } from '../../work/stop';
+import { waldTerm } from '../classicalTerms';
+import { highestLikelihood } from '../likelihoodSearch';
 import { logDeterminantOf } from '../multivariate/wishart';
-import { deviationOf, meanOf } from '../regression/design';
+import { digits } from '../normalChain';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
 import { leftOutNote } from './groups';
-import type { Alternative, KindRules } from './kindRules';
+import type { KindRules } from './kindRules';
 
 const MOST_VARIABLES = 15;
 /** The rows that the prior of the means is worth. */
@@ -72,60 +77,21 @@ export const factorModel: KindRules<MultivariateSpec> = {
   data: ({ variables, table }) => [variables, table],
 
   posterior(spec, random, stop) {
-    const { variables, ids, rows, factors, sds, means } = tableOf(spec);
-    const size = variables.length;
+    const { variables, ids, rows, factors, sds } = tableOf(spec);
+    const { places, quantiles, work, logLikelihood } = likelihoodOf(spec);
     const n = rows.length;
-    // In units of each variable's own spread.
-    const products = new Float64Array(size * size);
-    for (const row of rows)
-      for (let i = 0; i < size; i++)
-        for (let j = 0; j < size; j++)
-          products[i * size + j] += ((row[i] - means[i]) / sds[i]) * ((row[j] - means[j]) / sds[j]);
-    const places = loadingsOf(size, factors);
-    const half = (share: number) => standardNormalQuantile(0.5 + share / 2, 0.5 - share / 2);
-    const covariance = new Float64Array(size * size);
-    const column = new Float64Array(size);
     return soughtPosterior(
       {
         model: `factor model, ${factors} ${factors === 1 ? 'factor' : 'factors'}`,
         rows: n,
-        quantiles: [
-          ...places.map(() => (share: number) => standardNormalQuantile(share, 1 - share)),
-          ...variables.map(() => half),
-        ],
-        work: size ** 3 * 1.5 + 100,
+        quantiles,
+        work,
         saddled: factors > 0,
-        logLikelihood(values) {
-          // A factor and its mirror image say the same: that with more positive loadings stands for both.
-          for (let k = 0; k < factors; k++) {
-            const sum = places.reduce((total, [, own], a) => (own === k ? total + values[a] : total), 0);
-            if (sum < 0) return -Infinity;
-          }
-          covariance.fill(0);
-          places.forEach(([i, k], a) => {
-            places.forEach(([j, other], b) => {
-              if (k === other) covariance[i * size + j] += values[a] * values[b];
-            });
-          });
-          for (let i = 0; i < size; i++) covariance[i * size + i] += values[places.length + i] ** 2 + 1e-9;
-          factorise(covariance, size, 0);
-          let trace = 0;
-          for (let j = 0; j < size; j++) {
-            for (let i = 0; i < size; i++) column[i] = products[i * size + j];
-            solveLower(covariance, size, column);
-            // Of L⁻¹·S·L⁻ᵀ only the diagonal is needed: solve the unit column as well.
-            const unit = new Float64Array(size);
-            unit[j] = 1;
-            solveLower(covariance, size, unit);
-            for (let i = 0; i < size; i++) trace += column[i] * unit[i];
-          }
-          return (
-            -0.5 * n * (size * Math.log(2 * Math.PI) + logDeterminantOf(covariance, size)) -
-            0.5 * trace +
-            (size / 2) * Math.log(PRIOR_WEIGHT / (PRIOR_WEIGHT + n))
-          );
-        },
-        turn: factors * Math.LN2 - n * sds.reduce((sum, each) => sum + Math.log(each), 0),
+        logLikelihood,
+        turn:
+          factors * Math.LN2 +
+          (variables.length / 2) * Math.log(PRIOR_WEIGHT / (PRIOR_WEIGHT + n)) -
+          n * sds.reduce((sum, each) => sum + Math.log(each), 0),
         show(values, _random, put) {
           places.forEach(([i, k], a) => {
             put(`l_${ids[i]}_${k + 1}`, values[a] * sds[i]);
@@ -140,6 +106,65 @@ export const factorModel: KindRules<MultivariateSpec> = {
     );
   },
 
+  classical(spec, stop = neverStop) {
+    const { variables, ids, rows, sds } = tableOf(spec);
+    const { places, quantiles, logLikelihood } = likelihoodOf(spec);
+    const size = variables.length;
+    const loadings = places.map(([i, k]) => `l_${ids[i]}_${k + 1}`);
+    const nodes = [...loadings, ...ids.map((id) => `unique_${id}`), ...ids.map((id) => `communality_${id}`)];
+    const found = highestLikelihood(
+      {
+        quantiles,
+        names: nodes,
+        logLikelihood,
+        shown(values) {
+          const own = values.subarray(places.length);
+          const shared = new Float64Array(size);
+          places.forEach(([i], a) => {
+            shared[i] += values[a] ** 2;
+          });
+          return [
+            ...places.map(([i], a) => values[a] * sds[i]),
+            ...Array.from(own, (each, i) => each * sds[i]),
+            ...Array.from(shared, (each, i) => each / (each + own[i] ** 2)),
+          ];
+        },
+      },
+      stop,
+    );
+    const logLik = found.logLik - rows.length * sds.reduce((sum, each) => sum + Math.log(each), 0);
+    const free = quantiles.length + size;
+    return {
+      method: 'maximum likelihood',
+      failures: found.failures,
+      terms: nodes.map((id, i) => waldTerm({ id, estimate: found.estimates[i], se: found.errors[i] })),
+      fitStats: { logLik, aic: 2 * free - 2 * logLik, nUsed: rows.length },
+    };
+  },
+
+  writeFitted(spec, network) {
+    const { variables, ids, factors, means, rows } = tableOf(spec);
+    const { terms, method, failures } = factorModel.classical!(spec);
+    const estimates = new Map(terms.map(({ id, estimate }) => [id, estimate]));
+    const hidden = Array.from({ length: factors }, (_, k) =>
+      network.numeric({ id: network.id(`factor_${k + 1}`), name: `Factor ${k + 1}` }, 'Normal(0, 1)', {
+        role: 'transform',
+      }),
+    );
+    variables.forEach((name, i) => {
+      const parts = hidden.flatMap((factor, k) => {
+        const loading = estimates.get(`l_${ids[i]}_${k + 1}`);
+        return loading ? [`${digits(loading)} * ${factor}`] : [];
+      });
+      const mean = [digits(means[i]), ...parts].join(' + ').replaceAll('+ -', '- ');
+      const variance = digits(Math.max(1e-12, estimates.get(`unique_${ids[i]}`)! ** 2));
+      network.numeric({ id: network.id(ids[i]), name }, `Normal(${mean}, ${variance})`, {
+        role: 'prediction',
+      });
+    });
+    return { n: rows.length, method, failures };
+  },
+
   alternatives(spec): Alternative[] {
     const n = spec.variables?.length ?? 0;
     const most = Math.max(1, Math.min(3, Math.floor((2 * n + 1 - Math.sqrt(8 * n + 1)) / 2)));
@@ -148,7 +173,7 @@ export const factorModel: KindRules<MultivariateSpec> = {
         const current = !spec.independent && (spec.factors ?? 2) === k + 1;
         return {
           id: `factors${k + 1}`,
-          type: 'model',
+          type: 'pooling',
           label: k ? `${k + 1} factors` : '1 factor',
           description: `${k ? `${k + 1} hidden factors are` : 'One hidden factor is'} behind the measurements.`,
           spec: { ...spec, factors: k + 1, independent: undefined },
@@ -157,7 +182,7 @@ export const factorModel: KindRules<MultivariateSpec> = {
       }),
       {
         id: 'independent',
-        type: 'model',
+        type: 'pooling',
         label: 'Independent',
         description: 'No variable says anything of another.',
         spec: { ...spec, independent: true },
@@ -185,7 +210,7 @@ function tableOf(spec: MultivariateSpec) {
     throw new Refusal('A column has the same value in every row: leave it out.');
   return {
     variables,
-    ids: variables.map(safeIdentifier),
+    ids: safeIdentifiers(variables),
     rows,
     factors: spec.independent ? 0 : Math.max(1, Math.min(3, Math.round(spec.factors ?? 2))),
     sds,
@@ -199,4 +224,54 @@ function loadingsOf(variables: number, factors: number): [variable: number, fact
   return Array.from({ length: variables }, (_, i) =>
     Array.from({ length: Math.min(i + 1, factors) }, (__, k): [number, number] => [i, k]),
   ).flat();
+}
+
+/** Of loadings and own spreads in units of each variable's spread, its mean solved for. */
+function likelihoodOf(spec: MultivariateSpec) {
+  const { variables, rows, factors, sds, means } = tableOf(spec);
+  const size = variables.length;
+  const n = rows.length;
+  const products = new Float64Array(size * size);
+  for (const row of rows)
+    for (let i = 0; i < size; i++)
+      for (let j = 0; j < size; j++)
+        products[i * size + j] += ((row[i] - means[i]) / sds[i]) * ((row[j] - means[j]) / sds[j]);
+  const places = loadingsOf(size, factors);
+  const half = (share: number) => standardNormalQuantile(0.5 + share / 2, 0.5 - share / 2);
+  const covariance = new Float64Array(size * size);
+  const column = new Float64Array(size);
+  return {
+    places,
+    quantiles: [
+      ...places.map(() => (share: number) => standardNormalQuantile(share, 1 - share)),
+      ...variables.map(() => half),
+    ],
+    work: size ** 3 * 1.5 + 100,
+    logLikelihood(values: Float64Array) {
+      // A factor and its mirror image say the same: that with more positive loadings stands for both.
+      for (let k = 0; k < factors; k++) {
+        const sum = places.reduce((total, [, own], a) => (own === k ? total + values[a] : total), 0);
+        if (sum < 0) return -Infinity;
+      }
+      covariance.fill(0);
+      places.forEach(([i, k], a) => {
+        places.forEach(([j, other], b) => {
+          if (k === other) covariance[i * size + j] += values[a] * values[b];
+        });
+      });
+      for (let i = 0; i < size; i++) covariance[i * size + i] += values[places.length + i] ** 2 + 1e-9;
+      factorise(covariance, size, 0);
+      let trace = 0;
+      for (let j = 0; j < size; j++) {
+        for (let i = 0; i < size; i++) column[i] = products[i * size + j];
+        solveLower(covariance, size, column);
+        // Of L⁻¹·S·L⁻ᵀ only the diagonal is needed: solve the unit column as well.
+        const unit = new Float64Array(size);
+        unit[j] = 1;
+        solveLower(covariance, size, unit);
+        for (let i = 0; i < size; i++) trace += column[i] * unit[i];
+      }
+      return -0.5 * n * (size * Math.log(2 * Math.PI) + logDeterminantOf(covariance, size)) - 0.5 * trace;
+    },
+  };
 }

@@ -1,7 +1,8 @@
 import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
 import { logChoose, logFactorial, logGamma } from '../../../common/laws/specialFunctions';
-import { collapsesToOneNode } from '../../../common/learning/regressionNetworkForm';
+import { collapsesToOneNode, summarisesRows } from '../../../common/learning/regressionNetworkForm';
+import { regressionRows } from '../../../common/learning/regressionRows';
 import { factorise, solveLower } from '../../numeric/linear';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
@@ -23,6 +24,7 @@ import { spreadNode } from './normal';
 export const glm: KindRules<GlmSpec> = {
   build(spec, network) {
     const design = designOf(spec);
+    if (design.outcomeStates) network.outcomeStates(design.outcomeStates);
     if (spec.selection) checkSelection(spec, design);
     if (design.leftOut) network.note(leftOutNote(design.leftOut));
     // No node's own law says that it may not belong.
@@ -60,8 +62,7 @@ export const glm: KindRules<GlmSpec> = {
     }
     if (design.family === 'gaussian') addResidualSpread(spec, design, network);
     if (design.family === 'ordinal') addCuts(design, network);
-    const summed = design.family === 'gaussian' && spec.compact !== false && !spec.factors?.length;
-    if (!(summed && addSummary(design, network))) {
+    if (!(summarisesRows(spec) && addSummary(design, network))) {
       const write = rowWriter(design);
       for (const [i, group] of groupedRows(spec, design).entries()) write(network, group, i + 1);
     }
@@ -95,14 +96,19 @@ export const glm: KindRules<GlmSpec> = {
     }
   },
 
-  data: ({ rows = [], trialsEach }) =>
-    rows.map(({ y, trials, exposure }) => [y, trials ?? trialsEach ?? 1, exposure ?? null]),
+  // Rows with a blank in a column that is read are not learned from.
+  data: (spec) =>
+    regressionRows(spec).rows.map(({ y, trials, exposure }) => [
+      y,
+      trials ?? spec.trialsEach ?? 1,
+      exposure ?? null,
+    ]),
 
   layoutTerm(spec) {
     if (collapsesToOneNode(spec) || spec.selection) return 0;
     const design = designOf(spec);
     if (design.family === 'gaussian') {
-      const summary = spec.compact !== false && !spec.factors?.length && summaryOf(design);
+      const summary = summarisesRows(spec) && summaryOf(design);
       if (!summary) return 0;
       const { freedom, squares } = summary;
       return (
@@ -315,15 +321,9 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
   const { x = [], inputs = {}, levels = [], levelProbabilities = {}, trials, exposure } = spec.predict!;
   const { mean, sd } = design.standardisation;
   const input = (id: string, name: string, value: number) =>
-    network.numeric(
-      { id: network.id(id), name: `${name} (new case)` },
-      `Arithmetic(${inputs[id] ?? value})`,
-      {
-        role: 'input',
-      },
-    );
+    network.input({ id: network.id(id), name: `${name} (new case)` }, inputs[id] ?? value);
   const covariates = (spec.covariates ?? []).map((covariate, k) => {
-    const node = input(`${safeIdentifier(covariate)}_pred`, covariate, x[k] ?? mean[k]);
+    const node = input(design.inputs.covariates[k], covariate, x[k] ?? mean[k]);
     return design.standardised ? `((${node} - ${mean[k]}) / ${sd[k]})` : node;
   });
   const main = (spec.factors ?? []).filter(({ interaction }) => !interaction);
@@ -332,7 +332,7 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
     const own = design.levels.get(factor.name)!;
     const random = factor.effect !== 'fixed';
     const states = [...own, ...(random ? [`a new ${factor.name}`] : [])];
-    const id = `${safeIdentifier(factor.name)}_pred`;
+    const id = design.inputs.factors[k];
     const given = levelProbabilities[id];
     const chosen = own.findIndex((level) => level === levels[k] || level.endsWith(` / ${levels[k]}`));
     const at = levels[k] && chosen >= 0 ? chosen : random ? states.length - 1 : 0;
@@ -355,10 +355,10 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
     return parts.join(' + ') || '0';
   });
   const numbers = {
-    trials: design.family === 'binomial' ? input('trials_pred', 'Trials', trials ?? 1) : '1',
+    trials: design.family === 'binomial' ? input(design.inputs.trials, 'Trials', trials ?? 1) : '1',
     exposure:
       design.family === 'poisson' && design.offset.some(Boolean)
-        ? input('exposure_pred', 'Exposure', exposure ?? 1)
+        ? input(design.inputs.exposure, 'Exposure', exposure ?? 1)
         : '1',
   };
   const law = outcomeLaw(design, predictors, numbers);

@@ -1,8 +1,8 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
 import type { CasePrediction, LearningSpec } from '../../../common/document/learningTypes';
+import { groupId } from '../../../common/learning/groupIds';
+import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
-import type { Alternative } from './kindRules';
 
 export interface RowGroup<Row> {
   /** As people wrote it; "" for rows without one. */
@@ -24,15 +24,6 @@ export function groupsOf<Row extends { group?: unknown }>(rows: readonly Row[] |
     group.rows.push(row);
   }
   return [...groups.values()];
-}
-
-/** An id part of a group's name that is not among the taken ones; it joins them. */
-export function groupId(name: string, taken: Set<string>): string {
-  const base = name ? safeIdentifier(name).replaceAll('_', '') : 'all';
-  let id = base;
-  for (let n = 2; taken.has(id.toLowerCase()); n++) id = `${base}x${n}`;
-  taken.add(id.toLowerCase());
-  return id;
 }
 
 /** "p" for one parameter, "p (Site A)" for that of a group. */
@@ -97,7 +88,7 @@ function sharesOf({ group = '', levelProbabilities }: CasePrediction, states: st
 }
 
 /** Whether one parameter serves all groups. */
-export function isShared({ pooling }: LearningSpec): boolean {
+export function isShared({ pooling }: Pick<LearningSpec, 'pooling'>): boolean {
   return pooling !== 'perGroup';
 }
 

@@ -1,6 +1,13 @@
 import type { NodeType } from '../../../common/document/documentTypes';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import type { ExactForm, LearnedNode } from '../../../common/document/resultTypes';
+import type {
+  Alternative,
+  ClassicalFitRecord,
+  ConstructDescription,
+  FittedForm,
+  PriorDescription,
+} from '../../../common/routes/learningRouteTypes';
 import type { RandomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
 import type { NetworkWriter } from '../networkWriter';
@@ -10,11 +17,11 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
   /** Writes the network, or refuses data and priors that cannot be learned from, in words. */
   build(spec: Spec, network: NetworkWriter): void;
   /** The model in formulas, one line each, and the priors that a user may change. */
-  priors(spec: Spec): { model: string[]; slots: PriorSlot[] };
+  priors(spec: Spec): PriorDescription;
   /** What is odd about the data, in sentences. */
   checks(spec: Spec): string[];
   /** Further members of the description. */
-  describe?(spec: Spec): Record<string, unknown>;
+  describe?(spec: Spec): Partial<ConstructDescription>;
   /** The data as such: equal for specifications that learn from the same. */
   data(spec: Spec): unknown;
   /**
@@ -39,15 +46,20 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
     found: ReadonlyMap<string, number>,
     /** Numbers on the network's input nodes. */
     inputs: ReadonlyMap<string, number>,
+    /** The ranges that further such nodes lie in, where `takesRanges`. */
+    within?: ReadonlyMap<string, [min: number, max: number]>,
   ): KindPosterior | undefined;
   /** Whether `posterior` is for this specification; it is for all without it. */
   hasPosterior?(spec: Spec): boolean;
-  takesFindings?(node: string): boolean;
+  takesFindings?(node: string, spec: Spec): boolean;
+  takesRanges?: true;
   /** `posterior` knows the evidence without any draws. */
   hasClosedEvidence?(spec: Spec): boolean;
   /** Maximum likelihood, for readers who want the textbook's answer beside. */
-  classical?(spec: Spec): ClassicalFit;
+  classical?(spec: Spec, stop?: Stop): ClassicalFitRecord;
   alternatives?(spec: Spec): Alternative[];
+  /** Writes the fitted model as ordinary nodes, for kinds whose laws read one another. */
+  writeFitted?(spec: Spec, network: NetworkWriter): FittedForm['fit'];
   /** The fitted model as laws with numbers; `estimate` gives those of `classical`. */
   fittedLaws?(spec: Spec, estimate: (id: string) => number): FittedLaw[];
 }
@@ -73,53 +85,15 @@ export interface KindPosterior {
   /** The logarithm of the evidence, where it is computed. */
   logEvidence?: number;
   /** Joint draws by node id, with the evidence that they show. */
-  draw(count: number, random: RandomStream): { columns: Map<string, Float64Array>; logEvidence: number };
+  draw(
+    count: number,
+    random: RandomStream,
+  ): {
+    columns: Map<string, Float64Array>;
+    logEvidence: number;
+    /** How many independent draws these are worth, where it is not all of them. */
+    effective?: number;
+  };
   /** How it was learned, with figures from all draws. */
   learned(drawn: ReadonlyMap<string, Float64Array>): Omit<LearnedNode, 'node'>;
-}
-
-export interface PriorSlot {
-  /** The member of the specification that overrides it. */
-  key: string;
-  node: string;
-  label: string;
-  default: string;
-  value: string;
-  form: 'conjugate' | 'free';
-  /** The conjugate law's name. */
-  conjugate?: string;
-  /** Learned in closed form. */
-  exact: boolean;
-}
-
-export interface Alternative {
-  id: string;
-  type: 'pooling' | 'family' | 'factor' | 'regressor' | 'link' | 'model';
-  label: string;
-  description: string;
-  spec: LearningSpec;
-  /** The network's own form. */
-  current?: true;
-}
-
-export interface ClassicalFit {
-  method: string;
-  /** Why there is no maximum, where there is none. */
-  failures: string[];
-  terms: ClassicalTerm[];
-  fitStats?: Record<string, number | string>;
-}
-
-export interface ClassicalTerm {
-  id: string;
-  /** The network's node. */
-  node?: string;
-  estimate: number;
-  se?: number;
-  ci95?: [number, number];
-  ciMethod?: string;
-  wilson95?: [number, number];
-  conditionalSd?: number;
-  scale?: 'raw' | 'standardised';
-  standardised?: { estimate: number; se?: number; ci95?: [number, number] };
 }

@@ -32,7 +32,27 @@ export function isLearnable(kind: string): boolean {
   return Object.hasOwn(KINDS, kind);
 }
 
-/** A specification as it came, which may be anything. */
+const isRecord = (value: unknown) => typeof value === 'object' && !!value && !Array.isArray(value);
+const isText = (value: unknown) => typeof value === 'string';
+
+/** Members that are lists, with what their items must be. */
+const LISTS: Record<string, [isItem: (item: unknown) => boolean, items: string]> = {
+  rows: [isRecord, 'records'],
+  series: [isRecord, 'records'],
+  systems: [isRecord, 'records'],
+  table: [Array.isArray, 'lists'],
+  covariates: [isText, 'texts'],
+  variables: [isText, 'texts'],
+  outcomes: [isText, 'texts'],
+};
+
+/** A specification as it came, which may be anything. Refuses data that are no lists. */
 export function specOf(spec: unknown): LearningSpec {
-  return typeof spec === 'object' && spec && !Array.isArray(spec) ? (spec as LearningSpec) : {};
+  const own = isRecord(spec) ? (spec as LearningSpec) : {};
+  for (const [key, [isItem, items]] of Object.entries(LISTS)) {
+    const list = (own as Record<string, unknown>)[key];
+    if (list !== undefined && list !== null && !(Array.isArray(list) && list.every(isItem)))
+      throw new Refusal(`“${key}” must be a list of ${items}.`);
+  }
+  return own;
 }

@@ -1,6 +1,7 @@
 import type { LifetimeSpec } from '../../../common/document/learningTypes';
 import { logFactorial } from '../../../common/laws/specialFunctions';
 import { LIFETIME_LAWS } from '../../../common/learning/lifetimeLaws';
+import type { Alternative, ClassicalFitRecord, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import type { NetworkWriter } from '../networkWriter';
@@ -17,7 +18,8 @@ import {
   predictedParameter,
   sum,
 } from './groups';
-import type { Alternative, ClassicalFit, KindRules, PriorSlot } from './kindRules';
+import { heldPosterior, heldToken, isHeld } from './heldValues';
+import type { KindRules } from './kindRules';
 import { rateModel, ratePriorOf, rateSlots } from './ratePriors';
 
 type Family = LifetimeSpec['family'];
@@ -63,21 +65,21 @@ export const lifetime: KindRules<LifetimeSpec> = {
         );
         return;
       }
-      group.rows.forEach(({ time, survived }, row) => {
-        network.data(
-          { id: network.id(`t_${group.id}_${row + 1}`), name: groupLabel(`Life ${row + 1}`, group.name) },
-          `${law(parameter, form ?? '')})`,
-          survived ? { min: time } : time,
-        );
-      });
+      network.values(
+        `t_${group.id}`,
+        (row) => groupLabel(`Life ${row + 1}`, group.name),
+        `${law(parameter, form ?? '')})`,
+        group.rows.map(({ time, survived }) => (survived ? { min: time } : time)),
+        { many: isHeld(spec) },
+      );
     });
+    network.holder({ id: 'all_lives', name: 'All lives' }, () => heldToken('lifetime', spec));
     if (!spec.predict) return;
     const [parameter] = predictedParameter(network, spec.predict, groups, [{ name, id, nodes, fresh }]);
     const { age = 0, inputs } = spec.predict;
-    const reached = network.numeric(
+    const reached = network.input(
       { id: network.id('age_pred'), name: 'Age reached (new case)' },
-      `Arithmetic(${inputs?.age_pred ?? Math.max(0, age)})`,
-      { role: 'input' },
+      inputs?.age_pred ?? Math.max(0, age),
     );
     const life = network.numeric(
       { id: network.id('life_pred'), name: 'Life (new case)' },
@@ -124,6 +126,9 @@ export const lifetime: KindRules<LifetimeSpec> = {
       }),
     );
   },
+
+  hasPosterior: (spec) => isHeld(spec) && !isSummed(spec),
+  posterior: (spec, _random, stop) => heldPosterior(spec, lifetime, stop),
 
   classical(spec) {
     const family = familyOf(spec);
@@ -217,7 +222,7 @@ function familyOf({ family }: LifetimeSpec): Family {
 }
 
 /** Each group's own parameter and the shape that all share. */
-function lawFit(spec: LifetimeSpec, family: Family): ClassicalFit {
+function lawFit(spec: LifetimeSpec, family: Family): ClassicalFitRecord {
   const { id, shape, law } = FAMILIES[family];
   const groups = isShared(spec) ? [{ id: '', rows: spec.rows }] : groupsOf(spec.rows);
   if (groups.some(({ rows }) => rows.every(({ survived }) => survived)))

@@ -1,19 +1,27 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
-import type { MultiResponseSpec } from '../../../common/document/learningTypes';
+import { safeIdentifiers } from '../../../common/document/identifiers';
+import type { GlmFactor, GlmSpec, MultiResponseSpec } from '../../../common/document/learningTypes';
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
+import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { factorise, solveLower, solveUpper } from '../../numeric/linear';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import { inverse } from '../../numeric/optimise';
 import { Refusal } from '../../work/refusal';
+import { correlationTerm } from '../classicalTerms';
 import { correlationCount, correlationQuantiles, correlationRoot } from '../multivariate/correlations';
+import { type KnownOutcome, knownOutcomes } from '../multivariate/knownOutcomes';
 import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
-import { deviationOf, meanOf } from '../regression/design';
+import { chainedMean, digits, normalChain } from '../normalChain';
+import { classicalRegression, predicted } from '../regression/classical';
+import { designOf } from '../regression/design';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
 import { leftOutNote } from './groups';
-import type { Alternative, KindRules } from './kindRules';
+import type { KindRules } from './kindRules';
 
 /** Slopes and intercepts lie within a few units of the outcomes' own spread. */
 const [SLOPE_SD, INTERCEPT_SD] = [2.5, 10];
+/** Of an outcome's own spread, so much cannot be explained. */
+const LEAST_NOISE = 1e-5;
 
 /** Several outcomes of the same rows: what covariates do to each, and how what is left of them goes together. */
 export const multiResponse: KindRules<MultiResponseSpec> = {
@@ -24,9 +32,7 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
       const id = `${xIds[k]}_pred`;
       const value =
         spec.predict?.inputs?.[id] ?? spec.predict?.values?.[name] ?? meanOf(rows.map(({ x }) => x[k]));
-      return network.numeric({ id: network.id(id), name: `${name} (new case)` }, `Arithmetic(${value})`, {
-        role: 'input',
-      });
+      return network.input({ id: network.id(id), name: `${name} (new case)` }, value);
     });
     const token = dataToken('multiResponse', spec, `${rows.length} rows`);
     const holder = network.numeric(
@@ -70,7 +76,9 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
     table?.map((row) => (outcomes ?? []).map((outcome) => row[variables.indexOf(outcome)])),
   ],
 
-  posterior(spec, random, stop, _found, inputs) {
+  takesFindings: (node) => node.startsWith('new_'),
+
+  posterior(spec, random, stop, found, inputs) {
     const { outcomes, covariates, ids, xIds, groups, rows } = tableOf(spec);
     const [m, q] = [outcomes.length, covariates.length + 1];
     const yMeans = outcomes.map((_, i) => meanOf(rows.map(({ y }) => y[i])));
@@ -92,6 +100,11 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
       if (value === undefined || !Number.isFinite(value))
         throw new Refusal(`The new row needs a number for “${name}”.`);
       return (value - xMeans[k]) / xSds[k];
+    });
+    const newRow = [1, ...fresh];
+    const known = ids.flatMap((id, outcome): KnownOutcome[] => {
+      const value = found.get(`new_${id}`);
+      return value === undefined ? [] : [{ outcome, value: (value - yMeans[outcome]) / ySds[outcome] }];
     });
     const standard = rows.map(({ x, y, group }) => ({
       x: [1, ...x.map((value, k) => (value - xMeans[k]) / xSds[k])],
@@ -122,6 +135,12 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
       ...(hasGroups ? outcomes.map(() => half) : []),
       ...(correlated ? correlationQuantiles(m) : []),
     ];
+
+    const knownGiven = (precision: Float64Array, lower: Float64Array, tau: Float64Array) => {
+      const around = covarianceOf(lower, m);
+      if (hasGroups) for (let i = 0; i < m; i++) around[i * (m + 1)] += tau[i] ** 2;
+      return knownOutcomes(known, newRow, m, { precision, around });
+    };
 
     const solve = (values: Float64Array) => {
       const sigma = values.subarray(0, m);
@@ -159,8 +178,13 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
         determinant += Math.log(precision[i * size + i]);
         explained += right[i] ** 2;
       }
-      const logLikelihood =
+      let logLikelihood =
         -0.5 * rows.length * m * Math.log(2 * Math.PI) - determinant - 0.5 * (squares - explained);
+      if (known.length) {
+        const expected = right.slice();
+        solveUpper(precision, size, expected);
+        logLikelihood += knownGiven(precision, lower, tau).logDensity(expected);
+      }
       return { logLikelihood, precision, right, lower, sigma, tau, root };
     };
 
@@ -170,31 +194,38 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
         rows: rows.length,
         quantiles,
         work: size ** 3 / 3 + 4 * size ** 2 * (1 + sizes.size) + 200,
-        logLikelihood: (values) => solve(values).logLikelihood,
-        turn: -rows.length * ySds.reduce((sum, each) => sum + Math.log(each), 0),
+        logLikelihood(values) {
+          const { logLikelihood, lower } = solve(values);
+          // What is left of an outcome would be nothing but rounding.
+          return outcomes.some((_, i) => lower[i * (m + 1)] < LEAST_NOISE) ? -Infinity : logLikelihood;
+        },
+        turn:
+          -rows.length * ySds.reduce((sum, each) => sum + Math.log(each), 0) -
+          known.reduce((sum, { outcome }) => sum + Math.log(ySds[outcome]), 0),
         show(values, stream, put) {
           const { precision, right, lower, sigma, tau, root } = solve(values);
           const drawn = right.map((each) => each + stream.normal());
           solveUpper(precision, size, drawn);
           const noise = outcomes.map(() => stream.normal());
+          const next = outcomes.map((_, i) => {
+            let value = newRow.reduce((sum, x, k) => sum + x * drawn[i * q + k], 0);
+            if (hasGroups) value += tau[i] * stream.normal();
+            for (let j = 0; j <= i; j++) value += lower[i * m + j] * noise[j];
+            return value;
+          });
+          if (known.length) knownGiven(precision, lower, tau).agree(drawn, next);
           outcomes.forEach((_, i) => {
             const own = drawn.subarray(i * q, (i + 1) * q);
             let intercept = yMeans[i] + ySds[i] * own[0];
-            let next = own[0];
             covariates.forEach((__, k) => {
               const slope = (own[k + 1] * ySds[i]) / xSds[k];
               put(`b_${xIds[k]}_${ids[i]}`, slope);
               intercept -= slope * xMeans[k];
-              next += own[k + 1] * fresh[k];
             });
             put(`b0_${ids[i]}`, intercept);
             put(`sigma_${ids[i]}`, sigma[i] * ySds[i]);
-            if (hasGroups) {
-              put(`tau_${ids[i]}`, tau[i] * ySds[i]);
-              next += tau[i] * stream.normal();
-            }
-            for (let j = 0; j <= i; j++) next += lower[i * m + j] * noise[j];
-            put(`new_${ids[i]}`, yMeans[i] + ySds[i] * next);
+            if (hasGroups) put(`tau_${ids[i]}`, tau[i] * ySds[i]);
+            put(`new_${ids[i]}`, yMeans[i] + ySds[i] * next[i]);
           });
           if (!spec.independent) {
             for (const [i, j] of pairs(m)) {
@@ -210,6 +241,93 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
     );
   },
 
+  classical(spec) {
+    const { outcomes, covariates, ids, xIds, groups, rows } = tableOf(spec);
+    const factors: GlmFactor[] = groups.length ? [{ name: 'group', effect: 'random' }] : [];
+    const fits = outcomes.map((_, i) => {
+      const own: GlmSpec = {
+        family: 'gaussian',
+        outcome: '',
+        standardise: false,
+        covariates: xIds,
+        factors,
+        rows: rows.map(({ x, y, group }) => ({ x, y: y[i], levels: groups.length ? [group] : [] })),
+      };
+      const design = designOf(own);
+      const { terms, method } = classicalRegression(own, design);
+      const estimates = terms.map(({ estimate }) => estimate);
+      const left = Float64Array.from(design.outcome, (y, row) => y - predicted(design.terms, estimates, row));
+      return { terms, method, left };
+    });
+    const size = covariates.length + 1;
+    const terms = fits.flatMap(({ terms: own }, i) => {
+      const named = (id: string, term: ClassicalTerm): ClassicalTerm => ({
+        ...term,
+        id: `${id}_${ids[i]}`,
+        node: `${id}_${ids[i]}`,
+      });
+      const spreads = own.filter(({ id }) => id === 'sigma' || id === 'tau_group');
+      return [
+        ...own.slice(0, size).map((term, k) => named(k ? `b_${xIds[k - 1]}` : 'b0', term)),
+        ...spreads.map((term) => named(term.id === 'sigma' ? 'sigma' : 'tau', term)),
+      ];
+    });
+    const correlations = spec.independent
+      ? []
+      : pairs(outcomes.length).map(([i, j]) => {
+          const [a, b] = [fits[i].left, fits[j].left];
+          const sum = (x: Float64Array, y: Float64Array) =>
+            x.reduce((all, each, row) => all + each * y[row], 0);
+          const id = `cor_${ids[i]}_${ids[j]}`;
+          return correlationTerm(id, sum(a, b) / Math.sqrt(sum(a, a) * sum(b, b)), rows.length);
+        });
+    return {
+      method: `${fits[0].method}, each outcome by itself`,
+      failures: [],
+      terms: [...terms, ...correlations],
+      fitStats: { nUsed: rows.length },
+    };
+  },
+
+  writeFitted(spec, network) {
+    const { outcomes, covariates, ids, xIds, rows } = tableOf(spec);
+    const { terms, method, failures } = multiResponse.classical!(spec);
+    const estimates = new Map(terms.map(({ id, estimate }) => [id, estimate]));
+    const of = (id: string) => estimates.get(id) ?? 0;
+    const inputs = covariates.map((name, k) =>
+      network.numeric(
+        { id: network.id(xIds[k]), name },
+        `Arithmetic(${digits(spec.predict?.values?.[name] ?? meanOf(rows.map(({ x }) => x[k])))})`,
+        { role: 'input' },
+      ),
+    );
+    const lines = ids.map((id) =>
+      [digits(of(`b0_${id}`)), ...inputs.map((x, k) => `${digits(of(`b_${xIds[k]}_${id}`))} * ${x}`)]
+        .join(' + ')
+        .replaceAll('+ -', '- '),
+    );
+    // A new row comes from a group that is not in the data.
+    const covariance = Float64Array.from({ length: ids.length ** 2 }, (_, at) => {
+      const [i, j] = [Math.floor(at / ids.length), at % ids.length].sort((a, b) => a - b);
+      const spreads = of(`sigma_${ids[i]}`) * of(`sigma_${ids[j]}`);
+      return i === j ? spreads + of(`tau_${ids[i]}`) ** 2 : spreads * of(`cor_${ids[i]}_${ids[j]}`);
+    });
+    const nodes: string[] = [];
+    normalChain(new Float64Array(ids.length), covariance).forEach((link, i) => {
+      const left = nodes.map((node, k) => `${node} - (${lines[k]})`);
+      const rest = chainedMean(link, left).replace(/^0( \+ )?/, '');
+      const mean = rest ? `${lines[i]} + ${rest}`.replaceAll('+ -', '- ') : lines[i];
+      nodes.push(
+        network.numeric(
+          { id: network.id(ids[i]), name: outcomes[i] },
+          `Normal(${mean}, ${digits(link.variance)})`,
+          { role: 'prediction' },
+        ),
+      );
+    });
+    return { n: rows.length, method, failures };
+  },
+
   alternatives(spec): Alternative[] {
     const form = (
       id: string,
@@ -219,7 +337,7 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
       current?: true,
     ) => ({
       id,
-      type: 'model' as const,
+      type: 'pooling' as const,
       label,
       description,
       spec: { ...spec, ...own },
@@ -281,8 +399,8 @@ function tableOf({ variables = [], table = [], outcomes = [], covariates = [], g
   return {
     outcomes,
     covariates,
-    ids: outcomes.map(safeIdentifier),
-    xIds: covariates.map(safeIdentifier),
+    ids: safeIdentifiers(outcomes),
+    xIds: safeIdentifiers(covariates),
     groups: group ? [...new Set(rows.map((row) => row.group))] : [],
     rows,
     leftOut: table.length - rows.length,

@@ -1,13 +1,14 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { MultinomialSpec } from '../../../common/document/learningTypes';
 import type { ExactForm } from '../../../common/document/resultTypes';
 import { betaQuantile } from '../../../common/laws/inverseFunctions';
 import { logChoose } from '../../../common/laws/specialFunctions';
+import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { finite, positive, sum } from './groups';
-import type { Alternative, ClassicalTerm, KindRules } from './kindRules';
+import type { KindRules } from './kindRules';
 
-type Spec = MultinomialSpec & { shares?: 'equal' };
+type Spec = MultinomialSpec;
 
 /**
  * Shares of categories with a Dirichlet prior, category by category: each takes its part of what those before it left,
@@ -15,15 +16,15 @@ type Spec = MultinomialSpec & { shares?: 'equal' };
  */
 export const multinomial: KindRules<Spec> = {
   build(spec, network) {
-    const { categories, alpha, counts } = dataOf(spec);
+    const { categories, codes, alpha, counts } = dataOf(spec);
     const total = sum(counts);
     const equal = spec.shares === 'equal';
-    const ids = categories.map((category) => network.id(`p_${safeIdentifier(category)}`));
+    const ids = codes.map((code) => network.id(`p_${code}`));
     const parts = categories
       .slice(0, -1)
       .map((category, i) =>
         network.numeric(
-          { id: network.id(`q_${safeIdentifier(category)}`), name: `Part of the rest: ${category}` },
+          { id: network.id(`q_${codes[i]}`), name: `Part of the rest: ${category}` },
           equal
             ? `Arithmetic(1 / ${categories.length - i})`
             : `Beta(${alpha[i]}, ${sum(alpha.slice(i + 1))}, 0, 1)`,
@@ -41,7 +42,7 @@ export const multinomial: KindRules<Spec> = {
     let left = total;
     if (spec.counts && total > 0) {
       parts.forEach((part, i) => {
-        const id = safeIdentifier(categories[i]);
+        const id = codes[i];
         if (spec.compact === false) {
           for (let row = 1; row <= left; row++) {
             // Which observation is meant makes no difference, so those of each category come one after another.
@@ -96,21 +97,21 @@ export const multinomial: KindRules<Spec> = {
 
   closedLaws(spec, found) {
     if (spec.shares === 'equal') return new Map();
-    const { categories, alpha, counts } = dataOf(spec);
+    const { codes, alpha, counts } = dataOf(spec);
     if (spec.counts && sum(counts) && spec.compact !== false) {
       const last = counts.length - 1;
       counts.forEach((_, i) => {
-        if (i < last) counts[i] = found(`x_${safeIdentifier(categories[i])}`) ?? Number.NaN;
+        if (i < last) counts[i] = found(`x_${codes[i]}`) ?? Number.NaN;
       });
       counts[last] = sum(spec.counts) - sum(counts.slice(0, last));
       if (!counts.every((count) => count >= 0)) return new Map();
     }
     const all = sum(alpha) + sum(counts);
     return new Map(
-      categories.map((category, i): [string, ExactForm] => {
+      codes.map((code, i): [string, ExactForm] => {
         const own = alpha[i] + counts[i];
         return [
-          `p_${safeIdentifier(category)}`,
+          `p_${code}`,
           { kind: 'mixture', components: [{ family: 'Beta', params: [own, all - own, 0, 1], weight: 1 }] },
         ];
       }),
@@ -118,11 +119,11 @@ export const multinomial: KindRules<Spec> = {
   },
 
   classical(spec) {
-    const { categories, counts } = dataOf(spec);
+    const { codes, counts } = dataOf(spec);
     const n = sum(counts);
     if (!n) throw new Refusal('There are no counts yet.');
-    const terms = categories.map((category, i): ClassicalTerm => {
-      const id = `p_${safeIdentifier(category)}`;
+    const terms = codes.map((code, i): ClassicalTerm => {
+      const id = `p_${code}`;
       const [x, estimate] = [counts[i], counts[i] / n];
       return {
         id,
@@ -140,15 +141,15 @@ export const multinomial: KindRules<Spec> = {
   },
 
   fittedLaws(spec, estimate) {
-    const { categories } = dataOf(spec);
-    const shares = categories.map((category) => [category, estimate(`p_${safeIdentifier(category)}`)]);
+    const { categories, codes } = dataOf(spec);
+    const shares = categories.map((category, i) => [category, estimate(`p_${codes[i]}`)]);
     return [{ id: 'category', name: 'Category', groups: [], laws: [], shares: Object.fromEntries(shares) }];
   },
 
   alternatives: (spec): Alternative[] => [
     {
       id: 'own',
-      type: 'model',
+      type: 'pooling',
       label: 'Learned shares',
       description: 'Each category has a share of its own.',
       spec: { ...spec, shares: undefined },
@@ -156,7 +157,7 @@ export const multinomial: KindRules<Spec> = {
     },
     {
       id: 'shares',
-      type: 'model',
+      type: 'pooling',
       label: 'Equal shares',
       description: 'All categories are equally likely.',
       spec: { ...spec, shares: 'equal' },
@@ -178,5 +179,5 @@ function dataOf(spec: Spec) {
   const alpha = categories.map((category, i) =>
     positive(spec.alpha?.[i] ?? 1, `The prior count of “${category}”`),
   );
-  return { categories, alpha, counts };
+  return { categories, codes: safeIdentifiers(categories), alpha, counts };
 }

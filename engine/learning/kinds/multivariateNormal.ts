@@ -1,17 +1,20 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { MultivariateSpec } from '../../../common/document/learningTypes';
 import type { ExactForm } from '../../../common/document/resultTypes';
 import { regularizedGammaQ } from '../../../common/laws/incompleteFunctions';
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
 import { LAWS } from '../../../common/laws/lawTable';
+import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
+import { correlationTerm, waldTerm } from '../classicalTerms';
 import { drawCovarianceRoot, logDeterminantOf, logGammaOf, lowerOf } from '../multivariate/wishart';
+import { chainedMean, digits, normalChain } from '../normalChain';
 import { chosenDraws } from '../posteriorPlaces';
 import { tabulatedDensity, tabulatedLaw } from '../tabulated';
 import { dataToken } from '../tokens';
 import { leftOutNote, sum } from './groups';
-import type { Alternative, ClassicalTerm, KindRules } from './kindRules';
+import type { KindRules } from './kindRules';
 
 const MOST_VARIABLES = 12;
 
@@ -164,68 +167,40 @@ export const multivariateNormal: KindRules<MultivariateSpec> = {
     );
     const size = variables.length;
     const sds = variables.map((_, i) => Math.sqrt(products[i * size + i] / (n - 1)));
-    const around = (
-      estimate: number,
-      se: number,
-      method: string,
-      turn = (x: number) => x,
-      back = (x: number) => x,
-    ) => ({
-      estimate,
-      ci95: [
-        back(turn(estimate) - 1.959963984540054 * se),
-        back(turn(estimate) + 1.959963984540054 * se),
-      ] as [number, number],
-      ciMethod: method,
-    });
-    const terms: ClassicalTerm[] = variables.flatMap((_, i) => [
-      {
-        id: `mu_${ids[i]}`,
-        node: `mu_${ids[i]}`,
-        se: sds[i] / Math.sqrt(n),
-        ...around(means[i], sds[i] / Math.sqrt(n), 'Wald'),
-      },
-      {
+    const terms = variables.flatMap((_, i) => [
+      waldTerm({ id: `mu_${ids[i]}`, estimate: means[i], se: sds[i] / Math.sqrt(n) }),
+      waldTerm({
         id: `sd_${ids[i]}`,
-        node: `sd_${ids[i]}`,
+        estimate: sds[i],
         se: sds[i] / Math.sqrt(2 * (n - 1)),
-        ...around(sds[i], 1 / Math.sqrt(2 * (n - 1)), 'Wald', Math.log, Math.exp),
-      },
+        positive: true,
+      }),
     ]);
     for (const [i, j] of spec.independent ? [] : pairsOf(size)) {
       const r = products[i * size + j] / ((n - 1) * sds[i] * sds[j]);
       const id = `cor_${ids[i]}_${ids[j]}`;
-      terms.push({ id, node: id, ...around(r, 1 / Math.sqrt(n - 3), 'Fisher z', Math.atanh, Math.tanh) });
+      terms.push(correlationTerm(id, r, n));
     }
     return { method: 'sample moments', failures: [], terms, fitStats: { nUsed: n } };
   },
 
-  fittedLaws(spec) {
+  writeFitted(spec, network) {
     const { variables, ids, rows } = tableOf(spec);
     const size = variables.length;
     const { means, products } = momentsOf(
       rows,
       variables.map((_, i) => i),
     );
-    const lower = lowerOf(
-      products.map((each, k) => (spec.independent && k % (size + 1) ? 0 : each / (rows.length - 1))),
-      size,
+    const covariance = products.map((each, k) =>
+      spec.independent && k % (size + 1) ? 0 : each / (rows.length - 1),
     );
-    // Each variable is normal around a line over those before it.
-    return variables.map((name, i) => {
-      const slopes = new Float64Array(size);
-      for (let j = i - 1; j >= 0; j--) {
-        let own = lower[i * size + j];
-        for (let k = j + 1; k < i; k++) own -= slopes[k] * lower[k * size + j];
-        slopes[j] = own / lower[j * size + j];
-      }
-      const short = (value: number) => Number(value.toPrecision(8));
-      const line = ids
-        .slice(0, i)
-        .flatMap((id, j) => (slopes[j] ? [`${short(slopes[j])} * (${id} - ${short(means[j])})`] : []));
-      const law = `Normal(${[short(means[i]), ...line].join(' + ')}, ${short(lower[i * size + i] ** 2)})`;
-      return { id: ids[i], name, groups: [], laws: [law] };
+    const centred: string[] = [];
+    normalChain(means, covariance).forEach((link, i) => {
+      const law = `Normal(${chainedMean(link, centred)}, ${digits(link.variance)})`;
+      const text = { id: network.id(ids[i]), name: variables[i] };
+      centred.push(`${network.numeric(text, law, { role: 'prediction' })} - ${digits(means[i])}`);
     });
+    return { n: rows.length, method: 'sample moments', failures: [] };
   },
 
   alternatives: (spec): Alternative[] =>
@@ -244,7 +219,7 @@ export const multivariateNormal: KindRules<MultivariateSpec> = {
       },
     ].map(({ id, label, description, independent }) => ({
       id,
-      type: 'model',
+      type: 'pooling',
       label,
       description,
       spec: { ...spec, independent },
@@ -260,14 +235,7 @@ function tableOf({ variables = [], table = [] }: MultivariateSpec) {
     variables.every((_, i) => typeof row[i] === 'number' && Number.isFinite(row[i])),
   );
   if (rows.length < 2) throw new Refusal('At least 2 rows must have a number in every column.');
-  const ids: string[] = [];
-  for (const name of variables) {
-    const base = safeIdentifier(name);
-    let id = base;
-    for (let n = 2; ids.some((other) => other.toLowerCase() === id.toLowerCase()); n++) id = `${base}_${n}`;
-    ids.push(id);
-  }
-  return { variables, ids, rows, leftOut: table.length - rows.length };
+  return { variables, ids: safeIdentifiers(variables), rows, leftOut: table.length - rows.length };
 }
 
 export function pairsOf(size: number): [number, number][] {

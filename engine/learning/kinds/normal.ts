@@ -2,6 +2,7 @@ import type { NormalSpec, TypicalSpread } from '../../../common/document/learnin
 import { regularizedBetaI } from '../../../common/laws/incompleteFunctions';
 import { studentQuantile } from '../../../common/laws/inverseFunctions';
 import { logGamma } from '../../../common/laws/specialFunctions';
+import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
@@ -19,7 +20,7 @@ import {
   type RowGroup,
   sum,
 } from './groups';
-import type { ClassicalFit, ClassicalTerm, KindRules } from './kindRules';
+import type { KindRules } from './kindRules';
 
 type Row = NormalSpec['rows'][number];
 
@@ -83,10 +84,9 @@ export const normal: KindRules<NormalSpec> = {
       network.numeric(text, `Normal(${theta}, ${spread}^2)`, { role: 'prediction' });
       return;
     }
-    const se = network.numeric(
+    const se = network.input(
       { id: network.id('se_pred'), name: 'Standard error (new case)' },
-      `Arithmetic(${spec.predict.input ?? Math.max(0, spec.predict.se ?? 0)})`,
-      { role: 'input' },
+      spec.predict.input ?? Math.max(0, spec.predict.se ?? 0),
     );
     // An error of 0 predicts the true value, for which a Normal law has no form.
     const error = network.numeric(
@@ -292,7 +292,7 @@ function spreadText(id: string, { spreadForm }: NormalSpec, typical?: TypicalSpr
 
 const Z = 1.959963984540054;
 
-function classical(spec: NormalSpec): ClassicalFit {
+function classical(spec: NormalSpec): ClassicalFitRecord {
   const name = spec.parameter?.trim() || 'theta';
   const groups = groupsOf(spec.rows);
   const term = (id: string, estimate: number, se: number, quantile = Z, ciMethod = 'Wald'): ClassicalTerm => {

@@ -1,13 +1,14 @@
 import type { DistributionFitSpec } from '../../../common/document/learningTypes';
+import type { PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
 import { finite } from './groups';
-import type { KindRules, PriorSlot } from './kindRules';
+import type { KindRules } from './kindRules';
 
-type Spec = DistributionFitSpec & { paramPrior?: string; gapPrior?: string; nuisancePrior?: string };
+type Spec = DistributionFitSpec;
 
 /** Values from several normal classes that nobody has told apart; their means are in order. */
 export function buildMixture(spec: Spec, network: NetworkWriter): void {

@@ -1,8 +1,8 @@
 import type { EventRateSpec, LifetimeSpec } from '../../../common/document/learningTypes';
+import type { PriorSlot } from '../../../common/routes/learningRouteTypes';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import { isLearned, positive } from './groups';
-import type { PriorSlot } from './kindRules';
 
 type RateSpec = Pick<
   EventRateSpec & LifetimeSpec,

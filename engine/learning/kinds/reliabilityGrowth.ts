@@ -1,12 +1,14 @@
 import type { ReliabilityGrowthSpec } from '../../../common/document/learningTypes';
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
 import { logGamma } from '../../../common/laws/specialFunctions';
+import { groupId } from '../../../common/learning/groupIds';
+import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { priorLaw } from '../priorLaws';
-import { groupId, groupLabel, positive, sum } from './groups';
-import type { Alternative, ClassicalTerm, KindRules } from './kindRules';
+import { groupLabel, positive, sum } from './groups';
+import type { KindRules } from './kindRules';
 
-type Spec = ReliabilityGrowthSpec & { noGrowth?: boolean };
+type Spec = ReliabilityGrowthSpec;
 
 const DEFAULT_PRIOR = 'Uniform(0.05, 3.0)';
 /** So wide that the expected failures of a system are learned from its own count alone. */
@@ -30,10 +32,7 @@ export const reliabilityGrowth: KindRules<Spec> = {
     const more =
       spec.predict && (spec.predict.input ?? positive(spec.predict.more ?? 500, 'The further test time'));
     const time =
-      more !== undefined &&
-      network.numeric({ id: network.id('more_time'), name: 'Further test time' }, `Arithmetic(${more})`, {
-        role: 'input',
-      });
+      more !== undefined && network.input({ id: network.id('more_time'), name: 'Further test time' }, more);
     for (const { id, group, testTime, failures, logs } of systems) {
       const own = (text: string) => network.id(several ? `${text}_${id}` : text);
       const called = (text: string) => groupLabel(text, several ? group : '');
@@ -130,10 +129,28 @@ export const reliabilityGrowth: KindRules<Spec> = {
     return { method: 'maximum likelihood', failures: [], terms };
   },
 
+  fittedLaws(spec, estimate) {
+    const systems = systemsOf(spec);
+    const beta = spec.noGrowth ? 1 : estimate('beta');
+    return [
+      {
+        id: 'failures',
+        name: 'Failures in further testing',
+        type: 'IntegerInterval',
+        inputs: [{ id: 'more_time', name: 'Further test time', value: spec.predict?.more ?? 500 }],
+        groups: systems.map(({ group }) => group),
+        laws: systems.map(
+          ({ failures, testTime }) =>
+            `Poisson(${failures.length} * ((1 + more_time / ${testTime})^${beta} - 1))`,
+        ),
+      },
+    ];
+  },
+
   alternatives: (spec): Alternative[] => [
     {
       id: 'own',
-      type: 'model',
+      type: 'pooling',
       label: 'Growth',
       description: 'The failure intensity changes with a power of the test time.',
       spec: { ...spec, noGrowth: undefined },
@@ -141,7 +158,7 @@ export const reliabilityGrowth: KindRules<Spec> = {
     },
     {
       id: 'noGrowth',
-      type: 'model',
+      type: 'pooling',
       label: 'No growth',
       description: 'The failure intensity stays the same (β = 1).',
       spec: { ...spec, noGrowth: true },

@@ -1,18 +1,22 @@
-import { isReservedName, safeIdentifier } from '../../../common/document/identifiers';
+import { isReservedName, safeIdentifiers } from '../../../common/document/identifiers';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { isMultiSeriesKind } from '../../../common/learning/seriesKinds';
 import { seriesKindEntry, type TimeSeriesKind } from '../../../common/learning/timeSeriesCatalogue';
+import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
-import type { Stop } from '../../work/stop';
+import { neverStop, type Stop } from '../../work/stop';
+import { waldTerm } from '../classicalTerms';
 import { priorLaw } from '../priorLaws';
+import { findingsOf, heldTo, UNLIKELY_COURSE, weighLevels } from '../series/ahead';
+import { autoregressive, movingAverages } from '../series/autoregression';
 import { counts, proportions } from '../series/countPaths';
+import { forecastText, writeForecasts } from '../series/forecastNodes';
 import {
-  autoregressive,
   commonTrend,
   dampedTrend,
   localLevel,
   localTrend,
-  movingAverages,
   seasonal,
   timeVaryingRegression,
   tracking,
@@ -20,12 +24,14 @@ import {
 import { hiddenMarkov, regimeSwitching } from '../series/regimes';
 import { changePoint, changeRate } from '../series/segments';
 import { type SeriesData, seriesData } from '../series/seriesData';
+import { seriesEstimate } from '../series/seriesEstimate';
 import type { SeriesMaker, SeriesModel, SeriesParameter } from '../series/seriesModel';
 import { stateSpace } from '../series/stateSpace';
 import { vectorAutoregressive } from '../series/vectorSeries';
 import { garch, stochasticVolatility } from '../series/volatility';
 import { soughtPosterior } from '../soughtPosterior';
-import type { Alternative, KindRules, PriorSlot } from './kindRules';
+import { weighedPosterior } from '../weighedPosterior';
+import type { KindRules } from './kindRules';
 
 const MODELS: Record<TimeSeriesKind, SeriesMaker> = {
   ar: autoregressive,
@@ -50,6 +56,8 @@ const MODELS: Record<TimeSeriesKind, SeriesMaker> = {
   commonTrend,
   stateSpace,
 };
+/** Columns beside those of the nodes: how likely a draw's course meets what is known of it, and its level. */
+const [WEIGHT, LEVEL] = ['weight of the course', 'level of the course'];
 /** Stands for a missing value in a node's data. */
 const MISSING = -1e308;
 
@@ -57,6 +65,7 @@ const MISSING = -1e308;
 export const timeSeries: KindRules<SeriesSpec> = {
   build(spec, network) {
     const { data, model, parameters } = modelOf(spec);
+    for (const text of ignoredRegressors(spec)) network.note(text);
     const own = (parameter: SeriesParameter) =>
       network.numeric(
         { id: network.id(parameter.id), name: parameter.name },
@@ -65,7 +74,7 @@ export const timeSeries: KindRules<SeriesSpec> = {
       );
     const all = [...parameters.sought, ...parameters.closed].map(own);
     const inputs = futureInputs(spec).map(({ id, name, value }) =>
-      network.numeric({ id: network.id(id), name }, `Arithmetic(${value})`, { role: 'input' }),
+      network.input({ id: network.id(id), name }, value),
     );
     const series = network.numeric(
       { id: network.id('y'), name: spec.valueName || 'Series' },
@@ -83,15 +92,12 @@ export const timeSeries: KindRules<SeriesSpec> = {
         `SeriesChangeTime(${series}, ${k})`,
         { role: 'prediction' },
       );
-    const ids = data.names.map(safeIdentifier);
     for (const step of forecastSteps(spec, data)) {
-      data.names.forEach((name, k) => {
+      data.names.forEach((_, k) => {
         const several = data.names.length > 1;
+        const text = forecastText(spec, data, step, k);
         network.numeric(
-          {
-            id: network.id(several ? `forecast_${ids[k]}_${step}` : `forecast_${step}`),
-            name: `${several ? name : spec.valueName || 'Value'} ${step === 1 ? 'in a step' : `in ${step} steps`}`,
-          },
+          { ...text, id: network.id(text.id) },
           `SeriesForecast(${series}, ${step}${several ? `, ${k + 1}` : ''})`,
           { role: 'prediction' },
         );
@@ -115,22 +121,35 @@ export const timeSeries: KindRules<SeriesSpec> = {
     const { data, parameters } = modelOf(spec);
     const values = data.values[0].filter((value) => !Number.isNaN(value)).length;
     const sought = parameters.sought.length + parameters.closed.length;
-    return values < 2 * sought
-      ? [`There are ${values} values for ${sought} parameters: the priors decide much.`]
-      : [];
+    return [
+      ...ignoredRegressors(spec),
+      ...(values < 2 * sought
+        ? [`There are ${values} values for ${sought} parameters: the priors decide much.`]
+        : []),
+    ];
   },
 
   data: ({ series, log }) => [series?.map(({ y, n }) => [y, n]), !!log],
 
   hasClosedEvidence: ({ model }) => ['var', 'changePoint', 'changeRate'].includes(model),
 
-  posterior(spec, random, stop, _found, inputs) {
+  takesFindings: (node, { model, variables = [] }) =>
+    stepOf(node) !== undefined && !isMultiSeriesKind(model) && variables.length < 2,
+  takesRanges: true,
+
+  posterior(spec, random, stop, found, inputs, within = new Map()) {
     const { data, model, parameters } = modelOf(spec, inputs);
+    const byStep = <T>(known: ReadonlyMap<string, T>) =>
+      Object.fromEntries([...known].map(([node, value]) => [stepOf(node)!, value]));
+    const findings = findingsOf({ points: byStep(found), ranges: byStep(within) }, !!spec.log);
+    const isHeld = found.size + within.size > 0;
     const steps = forecastSteps(spec, data);
-    const ids = data.names.map(safeIdentifier);
     const known = data.values.flatMap((column) => Array.from(column)).filter((value) => !Number.isNaN(value));
     const back = (value: number) => (spec.log ? Math.exp(value) : value);
-    return soughtPosterior(
+    const forecastIds = new Map(
+      steps.map((step) => [step, data.names.map((_, k) => forecastText(spec, data, step, k).id)]),
+    );
+    const free = soughtPosterior(
       {
         model: spec.model,
         rows: data.values[0].length,
@@ -140,7 +159,12 @@ export const timeSeries: KindRules<SeriesSpec> = {
         // On a log scale the density of the values themselves.
         turn: spec.log ? -known.reduce((sum, each) => sum + each, 0) : 0,
         show(values, stream, put) {
-          const drawn = model.draw(values, stream);
+          const ahead = isHeld ? heldTo(findings, stream) : undefined;
+          const drawn = model.draw(values, stream, ahead);
+          if (ahead) {
+            put(WEIGHT, ahead.logWeight);
+            put(LEVEL, drawn.level ?? 0);
+          }
           const shown = model.shown?.(values) ?? values;
           parameters.sought.forEach(({ id }, k) => {
             put(id, shown[k]);
@@ -154,8 +178,7 @@ export const timeSeries: KindRules<SeriesSpec> = {
           });
           for (const step of steps) {
             drawn.forecasts.forEach((forecast, k) => {
-              const id = data.names.length > 1 ? `forecast_${ids[k]}_${step}` : `forecast_${step}`;
-              put(id, back(forecast[step - 1]));
+              put(forecastIds.get(step)![k], back(forecast[step - 1]));
             });
           }
         },
@@ -163,10 +186,59 @@ export const timeSeries: KindRules<SeriesSpec> = {
       random,
       stop,
     );
+    if (!free || !isHeld) return free;
+    const weigh = (columns: Map<string, Float64Array>) => {
+      const logWeights = columns.get(WEIGHT)!;
+      if (!model.linear) weighLevels(columns.get(LEVEL)!, findings, logWeights);
+      columns.delete(WEIGHT);
+      columns.delete(LEVEL);
+      return logWeights;
+    };
+    return weighedPosterior(free, weigh, UNLIKELY_COURSE);
+  },
+
+  classical(spec, stop = neverStop) {
+    const { data, model } = modelOf(spec);
+    const { method, failures, parameters, logLik, n, free } = seriesEstimate(spec, data, model, stop);
+    return {
+      method,
+      failures,
+      terms: parameters.map((parameter) => waldTerm({ ...parameter, id: freeId(parameter.id) })),
+      fitStats: { logLik, aic: 2 * free - 2 * logLik, nUsed: n },
+    };
+  },
+
+  writeFitted(spec, network) {
+    const { data, model } = modelOf(spec);
+    const found = seriesEstimate(spec, data, model, neverStop);
+    writeForecasts({ spec, data, model, found, steps: forecastSteps(spec, data), network });
+    const path = found.own && model.regimePath?.(found.own);
+    return {
+      n: data.values[0].length,
+      method: found.method,
+      failures: found.failures,
+      ...(path && { notes: { regimePath: JSON.stringify(path) } }),
+    };
   },
 
   alternatives: seriesAlternatives,
 };
+
+const WITHOUT_REGRESSORS: readonly TimeSeriesKind[] = [
+  'garch',
+  'stochasticVolatility',
+  'changePoint',
+  'changeRate',
+  'counts',
+  'proportions',
+];
+
+/** Nobody should take columns for explained that the model does not read. */
+function ignoredRegressors({ model, covariates = [] }: SeriesSpec): string[] {
+  return covariates.length && WITHOUT_REGRESSORS.includes(model)
+    ? [`This engine takes no regressors in this kind of series: it leaves out ${covariates.join(', ')}.`]
+    : [];
+}
 
 /** Draws of a series' parameters as its model seeks them; `upTo`: the model that knows the first rows alone. */
 export function seriesReading(spec: SeriesSpec, count: number, random: RandomStream, stop: Stop) {
@@ -204,7 +276,7 @@ function modelOf(spec: SeriesSpec, inputs?: ReadonlyMap<string, number>) {
   const data = seriesData(spec, inputs && ((row, k) => inputs.get(inputId(spec, row, k)) ?? Number.NaN));
   const model: SeriesModel = make(spec, data);
   const sought = model.parameters.map((parameter): SoughtParameter => {
-    const key = `${parameter.id}Prior`;
+    const key = `${parameter.id}Prior` as const;
     const own = spec[key];
     const law = typeof own === 'string' && own.trim() && !parameter.shownLaw ? own : parameter.law;
     priorLaw(law, parameter.name, parameter.support);
@@ -225,18 +297,25 @@ function freeId(id: string): string {
   return isReservedName(id) ? `${id}_2` : id;
 }
 
+/** How many steps ahead a node tells of the series; 0 of its level now. */
+function stepOf(node: string): number | undefined {
+  if (node === 'level_now') return 0;
+  const [, step] = /^forecast_(\d+)$/.exec(node) ?? [];
+  return step === undefined ? undefined : Number(step);
+}
+
 function forecastSteps({ forecastNodes }: SeriesSpec, { horizon }: SeriesData): number[] {
   const steps = forecastNodes?.length ? forecastNodes : [1, horizon];
   return [...new Set(steps)].filter((step) => step >= 1 && step <= horizon).sort((a, b) => a - b);
 }
 
 function inputId({ model, covariates = [] }: SeriesSpec, row: number, k: number): string {
-  return model === 'ar' ? `${safeIdentifier(covariates[k])}_at_${row + 1}` : `x${k + 1}_at_${row + 1}`;
+  return model === 'ar' ? `${safeIdentifiers(covariates)[k]}_at_${row + 1}` : `x${k + 1}_at_${row + 1}`;
 }
 
 function futureInputs(spec: SeriesSpec) {
   const { covariates = [], future = [], horizon = 5 } = spec;
-  const given = (spec.futureInputs ?? {}) as unknown as Record<string, unknown>;
+  const given = spec.futureInputs ?? {};
   return future.slice(0, horizon).flatMap((values, row) =>
     covariates.map((name, k) => {
       const id = inputId(spec, row, k);

@@ -1,10 +1,17 @@
 import type { GlmFactor, GlmRow, GlmSpec } from '../../../common/document/learningTypes';
 import { DEFAULT_LINKS } from '../../../common/learning/regressionKinds';
-import type { Alternative } from '../kinds/kindRules';
+import { regressionRows } from '../../../common/learning/regressionRows';
+import type { Alternative } from '../../../common/routes/learningRouteTypes';
 
-/** What a regression could be instead: other regressors, factors or links on the same outcome. */
-export function regressionAlternatives(spec: GlmSpec): Alternative[] {
-  const { covariates = [], leftOut = [], factors = [], leftOutFactors = [], family } = spec;
+/** What a regression could be instead: other regressors, factors or links on the same outcome, all from the same rows. */
+export function regressionAlternatives(given: GlmSpec): Alternative[] {
+  const spec = withUsedRows(given);
+  const { covariates = [], factors = [], family } = spec;
+  // A column with a blank would leave its row out, and fewer rows are always the likelier ones.
+  const leftOut = (spec.leftOut ?? []).filter(({ values }) => values.every(Number.isFinite));
+  const leftOutFactors = (spec.leftOutFactors ?? []).filter(({ levels }) =>
+    levels.every((level) => String(level ?? '').trim()),
+  );
   const main = factors.filter(({ interaction }) => !interaction);
   const regressor = (id: string, label: string, description: string, own: GlmSpec): Alternative => ({
     id,
@@ -23,7 +30,7 @@ export function regressionAlternatives(spec: GlmSpec): Alternative[] {
   const intercept = covariates.reduce((own, name) => withoutCovariate(own, name), spec);
   const link = (spec.link ?? DEFAULT_LINKS[family]) === 'probit' ? 'logit' : 'probit';
   return [
-    { ...regressor('current', 'This regression', 'The regressors as they are.', spec), current: true },
+    { ...regressor('current', 'This regression', 'The regressors as they are.', given), current: true },
     ...(covariates.length
       ? [
           regressor('interceptOnly', 'Intercept only', 'No regressor has an effect.', {
@@ -74,6 +81,21 @@ export function regressionAlternatives(spec: GlmSpec): Alternative[] {
         ]
       : []),
   ];
+}
+
+/** Only the rows that the network learns from, in its own columns and in those that travel along. */
+function withUsedRows(spec: GlmSpec): GlmSpec {
+  const { rows, positions } = regressionRows(spec);
+  if (rows.length === spec.rows?.length) return spec;
+  const used = <T>(list: readonly T[]) => positions.map((i) => list[i]);
+  return {
+    ...spec,
+    rows,
+    ...(spec.leftOut && { leftOut: spec.leftOut.map((each) => ({ ...each, values: used(each.values) })) }),
+    ...(spec.leftOutFactors && {
+      leftOutFactors: spec.leftOutFactors.map((each) => ({ ...each, levels: used(each.levels) })),
+    }),
+  };
 }
 
 /** The column's values stay with the specification, so that it can come back. */

@@ -1,4 +1,5 @@
-import { type Design, deviationOf, meanOf } from './design';
+import { deviationOf, meanOf } from '../../numeric/moments';
+import type { Design } from './design';
 
 const NEAR_COPY = 0.999;
 
@@ -26,7 +27,7 @@ export function regressionChecks(design: Design): string[] {
       `There are ${rows.length} rows for ${fixed} coefficients, so the priors decide much of what is learned.`,
     );
   for (const [factor, own] of levels) {
-    const members = terms.filter((term) => term.factor === factor && !term.slopeOf);
+    const members = terms.filter((term) => term.factor === factor && term.slopeOf === undefined);
     const rare = members.filter(({ values }) => values.reduce((sum, each) => sum + each, 0) < 2);
     if (rare.length && own.length > 1)
       texts.push(

@@ -1,21 +1,21 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { studentQuantile } from '../../../common/laws/inverseFunctions';
 import { logChoose, logFactorial } from '../../../common/laws/specialFunctions';
+import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { inverse, newtonMaximum } from '../../numeric/optimise';
 import { Refusal } from '../../work/refusal';
 import { neverStop } from '../../work/stop';
-import type { ClassicalFit, ClassicalTerm } from '../kinds/kindRules';
 import type { Design, Term } from './design';
 import { suffixesOf } from './equations';
 import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
-import { modeFinder } from './nestedProposal';
+import { modeFinder } from './modeFinder';
 import { coefficientPrior } from './priors';
 
 const Z = 1.959963984540054;
 
 /** Least squares or maximum likelihood, with the coefficients on the data's scale and on the standardised one. */
-export function classicalRegression(spec: GlmSpec, design: Design): ClassicalFit {
-  if (design.spreads.some(({ id }) => id !== 'tau_b'))
+export function classicalRegression(spec: GlmSpec, design: Design): ClassicalFitRecord {
+  if (design.spreads.some(({ factor }) => factor !== undefined))
     return design.family === 'gaussian' ? mixedFit(design) : refuseRandom();
   return design.family === 'gaussian' ? leastSquares(design) : likelihoodFit(spec, design);
 }
@@ -26,7 +26,7 @@ function refuseRandom(): never {
   );
 }
 
-function leastSquares(design: Design): ClassicalFit {
+function leastSquares(design: Design): ClassicalFitRecord {
   const { terms, outcome, rows } = design;
   const size = terms.length;
   const freedom = rows.length - size;
@@ -99,10 +99,10 @@ export function solveSquares(
 }
 
 /** Levels drawn from a population: their spread makes the data most likely when the fixed effects are summed out. */
-function mixedFit(design: Design): ClassicalFit {
+function mixedFit(design: Design): ClassicalFitRecord {
   const { terms, outcome, spreads, rows, deviation } = design;
   const size = terms.length;
-  const own = spreads.filter(({ id }) => id !== 'tau_b');
+  const own = spreads.filter(({ factor }) => factor !== undefined);
   const ridge = (tau: ArrayLike<number>, sigma: number) =>
     terms.map(({ spread }) => {
       const at = own.findIndex(({ id }) => id === spread);
@@ -179,7 +179,7 @@ function logDeterminant(matrix: Float64Array, size: number): number {
   return sum;
 }
 
-function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFit {
+function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFitRecord {
   const { terms, categories, family } = design;
   const suffixes = suffixesOf(design);
   const cuts = family === 'ordinal' ? categories.length - 1 : 0;

@@ -1,14 +1,11 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
 import type { Design } from './design';
 
 /** Cut points in order: the first, and the gaps between the others. */
 export const CUT_PRIOR = { first: 'Normal(0, 25)', gap: 'Exponential(0.5)' };
 
 /** One equation for each category but the first; other outcomes have one equation without a suffix. */
-export function suffixesOf({ family, categories }: Design): string[] {
-  return family === 'categorical'
-    ? categories.slice(1).map((category) => `_${safeIdentifier(category)}`)
-    : [''];
+export function suffixesOf({ equations }: Pick<Design, 'equations'>): string[] {
+  return equations.map(({ suffix }) => suffix);
 }
 
 /** Every parameter that the network shows. */

@@ -1,20 +1,13 @@
 import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmSpec, LearningSpec } from '../../../common/document/learningTypes';
+import type { ExportOptions } from '../../../common/routes/learningRouteTypes';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import type { FittedNetwork } from '../exportFitted';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import { type NetworkWriter, networkWriter } from '../networkWriter';
 import { classicalRegression, predicted, solveSquares } from './classical';
-import { type Design, designOf, deviationOf, meanOf } from './design';
+import { type Design, designOf } from './design';
 import { suffixesOf } from './equations';
-
-export interface ExportOptions {
-  /** Covariates with laws from the data, or as values to set. */
-  covariates?: 'data' | 'inputs';
-  /** Continuous covariates go together as in the data. */
-  dependence?: boolean;
-  /** Covariates that take a few values only. */
-  categorical?: string[];
-}
 
 /** The regression as ordinary nodes: its covariates, and the outcome with the estimates written in. */
 export function exportRegression(given: LearningSpec, options: ExportOptions, label: string): FittedNetwork {

@@ -3,13 +3,14 @@ import type { ExactForm, MixtureComponent } from '../../../common/document/resul
 import { factorise, solveLower, solveUpper } from '../../numeric/linear';
 import type { Stop } from '../../work/stop';
 import { posteriorRange } from '../gridDraws';
+import { tabulated } from '../tabulated';
 import type { Design } from './design';
 import { residualSpread } from './priors';
 import { coefficientLines, type Line, type RegressionModel, share, spreadLines } from './regressionModel';
 
 /** Steps over the residual spread: the sums over them are right to many digits. */
 const MIXED = 96;
-const TABLED = 600;
+const TABLED = 2400;
 
 /**
  * A numeric outcome: once the spreads are known, the coefficients are jointly normal, so that only the spreads are
@@ -160,15 +161,15 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
     const forms = new Map<string, ExactForm>(
       closed.map((term, k) => [terms[term].id, { kind: 'mixture', components: mixtures[k] }]),
     );
-    forms.set('sigma', tabulated(at(4 * TABLED), lines[0], (upper - lower) / (4 * TABLED)));
+    forms.set('sigma', lawOfPlaces(at(TABLED), lines[0], (upper - lower) / TABLED));
     const logEvidence =
       highest + Math.log(sum) + Math.log((upper - lower) / MIXED) - 0.5 * Math.log(2 * Math.PI);
     return { forms, logEvidence };
   }
 }
 
-/** The law of a value whose places are weighed, in even steps of the value. */
-function tabulated(
+/** The law of a value whose places are weighed. */
+function lawOfPlaces(
   { places, weights }: { places: Float64Array; weights: Float64Array },
   { valueAt }: Line,
   width: number,
@@ -176,19 +177,21 @@ function tabulated(
   const ends = [valueAt(places[0] - width / 2), ...Array.from(places, (place) => valueAt(place + width / 2))];
   let sum = 0;
   const shares = [0, ...weights.map((weight) => (sum += weight))];
-  const step = (ends[ends.length - 1] - ends[0]) / TABLED;
-  const cumulative: number[] = [];
-  for (let i = 1, k = 1; i <= TABLED; i++) {
-    const x = ends[0] + i * step;
-    while (k < ends.length - 1 && ends[k] < x) k++;
-    const part = (x - ends[k - 1]) / (ends[k] - ends[k - 1] || 1);
-    cumulative.push(Math.min(1, (shares[k - 1] + part * (shares[k] - shares[k - 1])) / sum));
-  }
-  cumulative[TABLED - 1] = 1;
-  return {
-    kind: 'mixture',
-    components: [{ family: 'Tabulated', params: [ends[0], step, ...cumulative], weight: 1 }],
-  };
+  return tabulated(
+    (x) => {
+      let [low, high] = [0, ends.length - 1];
+      if (x >= ends[high]) return sum;
+      while (high - low > 1) {
+        const middle = (low + high) >> 1;
+        if (ends[middle] <= x) low = middle;
+        else high = middle;
+      }
+      const part = Math.max(0, (x - ends[low]) / (ends[high] - ends[low]));
+      return shares[low] + part * (shares[high] - shares[low]);
+    },
+    ends[0],
+    ends[ends.length - 1],
+  );
 }
 
 function dot(a: Float64Array, b: Float64Array): number {

@@ -56,8 +56,8 @@ function standardisedFigures(
   drawn: ReadonlyMap<string, Float64Array>,
 ): CoefficientFigures {
   const { terms, standardisation } = design;
-  const [suffix = ''] = suffixesOf(design).filter((each) => each && id.endsWith(each));
   const own = drawn.get(id)!;
+  const suffix = suffixesOf(design).find((each) => terms.some((term) => `${term.id}${each}` === id)) ?? '';
   const term = terms.find((each) => `${each.id}${suffix}` === id);
   if (term?.kind === 'slope')
     return figuresOf(own.map((value) => value * standardisation.sd[term.covariate!]));

@@ -1,10 +1,9 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
-import { lawOf, lawParameters } from '../../../common/laws/lawTable';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
-import { readExpression } from '../../document/nodeExpression';
 import type { Stop } from '../../work/stop';
+import { cutStep } from './cutPoints';
 import type { Design } from './design';
-import { CUT_PRIOR, suffixesOf } from './equations';
+import { suffixesOf } from './equations';
 import { coefficientLines, type RegressionModel, share, spreadLines } from './regressionModel';
 
 /**
@@ -22,8 +21,6 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
   const flat = flatRows(rows);
   const logLikelihood = rowLikelihood(design);
   const size = terms.length;
-  const first = quantileOf(CUT_PRIOR.first);
-  const gap = quantileOf(CUT_PRIOR.gap);
 
   /** Spreads, then coefficients equation by equation, then cut points. */
   const fill = (values: Float64Array, places: readonly Float64Array[], i: number) => {
@@ -38,7 +35,7 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
     });
     for (let k = 0; k < cuts; k++) {
       const at = spreads.length + priors.length + k;
-      values[at] = k ? values[at - 1] + gap(share(places[at][i])) : first(share(places[at][i]));
+      values[at] = (k && values[at - 1]) + cutStep(k, places[at][i]);
     }
   };
 
@@ -92,16 +89,6 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
       return new Map(ids.map((id, k) => [id, columns[k]]));
     },
   };
-}
-
-function quantileOf(text: string) {
-  const expression = readExpression(text, 'ContinuousInterval');
-  if (expression.kind !== 'law') throw new Error('A law was expected.');
-  const numbers = expression.parameters.map((formula) =>
-    formula.kind === 'number' ? formula.value : Number.NaN,
-  );
-  const [a, b, c, d] = lawParameters(lawOf(expression.law.name)!, numbers);
-  return (part: number) => expression.law.quantile(part, a, b, c, d);
 }
 
 /** A row with its terms that are not 0; rows alike stand for several. */

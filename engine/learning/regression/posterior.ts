@@ -43,10 +43,10 @@ export function regressionPosterior(
     forms: exact?.forms ?? new Map(),
     logEvidence: exact?.logEvidence,
     draw(count, stream) {
-      const { places, logEvidence } = posteriorPlaces(sought, dimensions, count, stream);
+      const { places, logEvidence, effective } = posteriorPlaces(sought, dimensions, count, stream);
       const columns = model.parameters(places, count, stream);
       addWorkingParameters(columns);
-      return { columns, logEvidence };
+      return { columns, logEvidence, effective };
     },
   };
 }

@@ -1,4 +1,5 @@
 import { standardNormalCdf, standardNormalDensity } from '../../../common/laws/standardNormal';
+import type { ClassicalRows } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { predicted, solveSquares } from './classical';
 import type { Design, Term } from './design';
@@ -8,7 +9,7 @@ const OUTLIER = 3;
 const MOST_STEPS = 50;
 
 /** How each row stands to a classical fit: how far off it lies, and how much it moves the fit. */
-export function classicalRows(design: Design) {
+export function classicalRows(design: Design): ClassicalRows {
   const { family, positions, rows } = design;
   if (family === 'categorical' || family === 'ordinal')
     throw new Refusal('Outliers are told for numeric, yes/no and count outcomes only.');

@@ -9,7 +9,7 @@ import type { Design } from './design';
 import { gaussianModel } from './gaussian';
 import { learnedRegression } from './learnedCoefficients';
 import { likelihoodModel, rowsOf } from './likelihoods';
-import { modeFinder } from './nestedProposal';
+import { modeFinder } from './modeFinder';
 import { regressionPosterior } from './posterior';
 import { coefficientPrior } from './priors';
 import type { RegressionModel } from './regressionModel';
@@ -76,6 +76,7 @@ export function selectionPosterior(
       const columns = new Map<string, Float64Array>();
       const order = shuffled(count, stream);
       const start = stream.uniform();
+      let variance = 0;
       let from = 0;
       let reached = 0;
       for (const [i, { posterior, weight }] of kept.entries()) {
@@ -85,7 +86,8 @@ export function selectionPosterior(
             ? count
             : Math.min(count, Math.max(from, Math.floor(reached * count + start)));
         if (to === from) continue;
-        const own = posterior.draw(to - from, stream).columns;
+        const { columns: own, effective = to - from } = posterior.draw(to - from, stream);
+        variance += ((to - from) / count) ** 2 / effective;
         // A regressor that is left out has no effect.
         for (const id of new Set([...ids, ...own.keys()])) {
           if (!columns.has(id)) columns.set(id, new Float64Array(count));
@@ -94,14 +96,19 @@ export function selectionPosterior(
         }
         from = to;
       }
-      return { columns, logEvidence: logAll };
+      return { columns, logEvidence: logAll, effective: 1 / variance };
     },
   };
 }
 
+/** How likely each regressor belongs before the data. */
+export function inclusionPrior({ inclusionPrior: given = 0.5 }: GlmSpec): number {
+  return Math.min(0.999, Math.max(0.001, given));
+}
+
 function combinationsOf(spec: GlmSpec, design: Design, stop: Stop): Combination[] {
   const slopes = design.terms.filter(({ kind }) => kind === 'slope');
-  const chance = Math.min(0.999, Math.max(0.001, spec.inclusionPrior ?? 0.5));
+  const chance = inclusionPrior(spec);
   return Array.from({ length: 2 ** slopes.length }, (_, mask) => {
     stop.check();
     const out = new Set(slopes.filter((__, k) => !((mask >> k) & 1)));

@@ -1,7 +1,8 @@
 import { Refusal } from '../../work/refusal';
+import { freely } from './ahead';
 import type { SeriesData } from './seriesData';
 import { type SeriesMaker, type SeriesParameter, spread } from './seriesModel';
-import { latentPath } from './volatility';
+import { endOf, latentPath } from './volatility';
 
 /** Counts whose rate wanders on a log scale. */
 export const counts: SeriesMaker = (_spec, data) => {
@@ -33,14 +34,18 @@ export const counts: SeriesMaker = (_spec, data) => {
     hasLevel: true,
     work: 300 * series.length,
     logLikelihood: ([sw]) => path(sw).logLikelihood,
-    draw([sw], random) {
+    course([sw]) {
+      const found = path(sw);
+      return { latent: { ...found.course(), back: Math.exp }, end: endOf(found) };
+    },
+    draw([sw], random, ahead = freely(random)) {
       const { mean, variance } = path(sw);
       let now = mean + Math.sqrt(variance) * random.normal();
       const level = Math.exp(now);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
         now += sw * random.normal();
-        forecast[step] = poisson(later * Math.exp(now), random);
+        forecast[step] = ahead.poisson(step + 1, later * Math.exp(now));
       }
       return { closed: [], forecasts: [forecast], level };
     },
@@ -79,7 +84,7 @@ export const proportions: SeriesMaker = (spec, data) => {
   }
   const later = trials[trials.length - 1];
   const chance = (z: number, own: ArrayLike<number>) => {
-    const share = 1 / (1 + Math.exp(-z));
+    const share = shareOf(z);
     return test ? own[1] * share + (1 - own[2]) * (1 - share) : share;
   };
   const path = (own: ArrayLike<number>) =>
@@ -108,25 +113,27 @@ export const proportions: SeriesMaker = (spec, data) => {
     hasLevel: true,
     work: 900 * series.length,
     logLikelihood: (own) => path(own).logLikelihood,
-    draw(own, random) {
+    course(own) {
+      const found = path(own);
+      return { latent: { ...found.course(), back: shareOf }, end: endOf(found) };
+    },
+    draw(own, random, ahead = freely(random)) {
       const { mean, variance } = path(own);
       let now = mean + Math.sqrt(variance) * random.normal();
-      const level = 1 / (1 + Math.exp(-now));
+      const level = shareOf(now);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
         now += own[0] * random.normal();
-        const p = chance(now, own);
-        let hits = 0;
-        if (later > 400) {
-          const spreadOut = Math.sqrt(later * p * (1 - p));
-          hits = Math.min(later, Math.max(0, Math.round(later * p + spreadOut * random.normal())));
-        } else for (let i = 0; i < later; i++) hits += Number(random.uniform() < p);
-        forecast[step] = hits;
+        forecast[step] = ahead.binomial(step + 1, later, chance(now, own));
       }
       return { closed: [], forecasts: [forecast], level };
     },
   };
 };
+
+function shareOf(logOdds: number): number {
+  return 1 / (1 + Math.exp(-logOdds));
+}
 
 function totals({ values, trials }: SeriesData): [hits: number, trials: number] {
   let [hits, all] = [0, 0];
@@ -136,13 +143,4 @@ function totals({ values, trials }: SeriesData): [hits: number, trials: number] 
     all += trials[row];
   });
   return [hits, all];
-}
-
-/** A Poisson draw; from a few hundred on the normal law is as good. */
-export function poisson(expected: number, random: { uniform(): number; normal(): number }): number {
-  if (expected > 300) return Math.max(0, Math.round(expected + Math.sqrt(expected) * random.normal()));
-  let product = random.uniform();
-  let count = 0;
-  for (const end = Math.exp(-expected); product > end; count++) product *= random.uniform();
-  return count;
 }

@@ -72,7 +72,8 @@ export function filter(model: LinearSeries, values: readonly Float64Array[]): Fi
 
 let work = new Float64Array(0);
 
-function advance(model: LinearSeries, mean: Float64Array, covariance: Float64Array, row: number) {
+/** Moves the law of the state on to a row. */
+export function advance(model: LinearSeries, mean: Float64Array, covariance: Float64Array, row: number) {
   const { size } = model;
   model.move?.(row);
   const { transition, noise } = model;
@@ -113,8 +114,20 @@ export function drawNormal(mean: Float64Array, covariance: Float64Array, random:
   });
 }
 
-/** What the series do after the last row, from a state there. */
-export function continued(
+/** A draw of the state after the last row, and of what the series do from there. */
+export function drawnEnd(
+  model: LinearSeries,
+  values: readonly Float64Array[],
+  horizon: number,
+  random: RandomStream,
+): { state: Float64Array; forecasts: Float64Array[] } {
+  const { mean, covariance } = filter(model, values);
+  const state = drawNormal(mean, covariance, random);
+  const places = { rows: values[0].length, horizon, series: values.length };
+  return { state, forecasts: continued(model, state, places, random) };
+}
+
+function continued(
   model: LinearSeries,
   state: Float64Array,
   { rows, horizon, series }: { rows: number; horizon: number; series: number },

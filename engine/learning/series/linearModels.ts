@@ -1,19 +1,19 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
-import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import { Refusal } from '../../work/refusal';
-import { continued, drawNormal, filter, type LinearSeries } from './kalman';
+import { drawnOn } from './heldCourse';
+import { drawnEnd, filter, type LinearSeries } from './kalman';
 import { regressorSpreads, type SeriesData } from './seriesData';
 import { type SeriesMaker, type SeriesModel, type SeriesParameter, short, spread } from './seriesModel';
 
 /** A part of the state that stays as it is: a mean, or what a regressor does. */
-interface Constant extends SeriesParameter {
+export interface Constant extends SeriesParameter {
   mean: number;
   sd: number;
   /** What it is multiplied by in a row. */
   factor(row: number): number;
 }
 
-type Rows = [row: number, column: number, factor: number][];
+export type Rows = [row: number, column: number, factor: number][];
 
 interface Structure {
   parameters: SeriesParameter[];
@@ -32,7 +32,7 @@ interface Structure {
 }
 
 /** A single series whose state moves on linearly; regressors and means are summed out with the state. */
-function structural(data: SeriesData, structure: Structure): SeriesModel {
+export function structural(data: SeriesData, structure: Structure): SeriesModel {
   const { values, horizon } = data;
   const { parameters, size, window, hasLevel } = structure;
   const constants = [...structure.constants, ...regressorConstants(data)];
@@ -89,20 +89,18 @@ function structural(data: SeriesData, structure: Structure): SeriesModel {
     work: rows * all * (all + 10) * 2,
     linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
-    draw(own, random) {
-      const model = linear(own);
-      const { mean, covariance } = filter(model, values);
-      const state = drawNormal(mean, covariance, random);
-      const forecasts = continued(model, state, { rows, horizon, series: 1 }, random);
+    draw(own, random, ahead) {
+      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, ahead);
       return { closed: state.subarray(size), forecasts, ...(hasLevel && { level: state[0] }) };
     },
   };
 }
 
-function regressorConstants(data: SeriesData): Constant[] {
+export function regressorConstants(data: SeriesData): Constant[] {
   const spreads = regressorSpreads(data);
+  const ids = safeIdentifiers(data.covariates);
   return data.covariates.map((name, k) => ({
-    id: `b_${safeIdentifier(name)}`,
+    id: `b_${ids[k]}`,
     name: `Effect of ${name}`,
     support: 'real',
     law: `Normal(0, ${short(spreads[k] ** 2)})`,
@@ -112,7 +110,7 @@ function regressorConstants(data: SeriesData): Constant[] {
   }));
 }
 
-function meanConstant({ mean, deviation }: SeriesData, id: string, name: string): Constant {
+export function meanConstant({ mean, deviation }: SeriesData, id: string, name: string): Constant {
   return {
     id,
     name,
@@ -128,10 +126,17 @@ function firstValue({ values }: SeriesData): number {
   return values[0].find((value) => !Number.isNaN(value))!;
 }
 
+/** How far from 0 a series may begin to rise or fall. */
+export function firstSlopeSpread({ roughness }: SeriesData): number {
+  return 10 * roughness;
+}
+
 /** A level that wanders, with a slope that wanders too where there is one. */
 function trended(data: SeriesData, { trend, damped }: { trend: boolean; damped: boolean }) {
-  const { roughness, deviation } = data;
+  const { deviation } = data;
   const wide = (10 * deviation) ** 2;
+  // A steady rise is the slope's; without one, the level itself has to move as far.
+  const roughness = trend ? data.unevenness : data.roughness;
   const parameters = [
     spread('sw', 'Movement of the level (σw)', 5 * roughness),
     ...(trend ? [spread('ss', 'Movement of the slope (σs)', 2 * roughness)] : []),
@@ -145,7 +150,7 @@ function trended(data: SeriesData, { trend, damped }: { trend: boolean; damped: 
     size: trend ? 2 : 1,
     start: {
       mean: trend ? [firstValue(data), 0] : [firstValue(data)],
-      variance: trend ? [wide, roughness ** 2 * 4] : [wide],
+      variance: trend ? [wide, firstSlopeSpread(data) ** 2] : [wide],
     },
     transition(own: ArrayLike<number>): Rows {
       if (!trend) return [[0, 0, 1]];
@@ -189,6 +194,9 @@ export const dampedTrend = levels({ trend: true, damped: true });
 export const seasonal: SeriesMaker = (spec, data) => {
   const period = Math.round(spec.period ?? 12);
   if (!(period >= 2)) throw new Refusal('A season needs a period of 2 steps or more.');
+  const rows = data.values[0].length;
+  if (period > rows)
+    throw new Refusal(`A season of ${period} steps cannot be learned from a series of ${rows}.`);
   const harmonics = Math.min(Math.floor(period / 2), Math.round(spec.harmonics ?? 0));
   const base = trended(data, { trend: !!spec.trend, damped: !!spec.trend && !!spec.damped });
   const effects = harmonics
@@ -343,19 +351,17 @@ export const timeVaryingRegression: SeriesMaker = (_spec, data) => {
   return {
     parameters,
     closed: covariates.map((name, k) => ({
-      id: `b_${safeIdentifier(name)}_now`,
+      id: `b_${safeIdentifiers(covariates)[k]}_now`,
       name: `Effect of ${name} now`,
       support: 'real',
       law: `Normal(0, ${short(spreads[k + 1] ** 2)})`,
     })),
     hasLevel: true,
     work: rows * size * (size + 10) * 2,
+    linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
-    draw(own, random) {
-      const model = linear(own);
-      const { mean, covariance } = filter(model, values);
-      const state = drawNormal(mean, covariance, random);
-      const forecasts = continued(model, state, { rows, horizon, series: 1 }, random);
+    draw(own, random, ahead) {
+      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, ahead);
       return { closed: state.subarray(1), forecasts, level: state[0] };
     },
   };
@@ -372,7 +378,7 @@ export const commonTrend: SeriesMaker = (spec, data) => {
     (column, i) =>
       Math.sqrt(column.reduce((sum, each) => sum + (each - means[i]) ** 2, 0) / column.length) || 1,
   );
-  const ids = names.map(safeIdentifier);
+  const ids = safeIdentifiers(names);
   // The first series of each trend reads it as it is, and later trends start with later series.
   const loadings = Array.from({ length: trends }, (_, k) =>
     names.flatMap((name, i): (SeriesParameter & { series: number; trend: number })[] =>
@@ -436,228 +442,11 @@ export const commonTrend: SeriesMaker = (spec, data) => {
     })),
     hasLevel: true,
     work: rows * count * size * (size + 10) * 2,
+    severalLinear: linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
     draw(own, random) {
-      const model = linear(own);
-      const { mean, covariance } = filter(model, values);
-      const state = drawNormal(mean, covariance, random);
-      const forecasts = continued(model, state, { rows, horizon, series: count }, random);
+      const { state, forecasts } = drawnEnd(linear(own), values, horizon, random);
       return { closed: state.subarray(trends), forecasts, level: state[0] };
     },
   };
 };
-
-/** Each value follows from the last few: a regression on them, summed out given its spread. */
-export const autoregressive: SeriesMaker = (spec, data) => {
-  const order = Math.max(1, Math.round(spec.order ?? 1));
-  const { values, horizon, deviation, mean, regressors } = data;
-  const [series] = values;
-  const rows = series.length;
-  if (rows < order + 3) throw new Refusal(`A series of order ${order} needs at least ${order + 3} values.`);
-  const constants: (SeriesParameter & { mean: number; sd: number })[] = [
-    { ...meanConstant(data, 'c', 'Constant (c)') },
-    ...Array.from({ length: order }, (_, k) => ({
-      id: `phi${k + 1}`,
-      name: `Share of the value ${k ? `${k + 1} steps` : 'a step'} before (φ${k + 1})`,
-      support: 'real' as const,
-      law: 'Normal(0, 1)',
-      mean: 0,
-      sd: 1,
-    })),
-    ...regressorConstants(data),
-  ];
-  const size = constants.length;
-  const seen = new Float64Array(size);
-  // Around the mean, so that the constant and the shares are learned apart from each other.
-  const window = (past: ArrayLike<number>, row: number) => {
-    seen[0] = 1;
-    for (let k = 1; k <= order; k++) seen[k] = past[row - k];
-    regressors[row].forEach((value, k) => {
-      seen[1 + order + k] = value;
-    });
-    return seen;
-  };
-  const target = series.map((value, row) => {
-    if (row < order) return Number.NaN;
-    for (let k = 1; k <= order; k++) if (Number.isNaN(series[row - k])) return Number.NaN;
-    return value;
-  });
-  const beginning = startTerm(series, order, data);
-  const linear = (own: ArrayLike<number>): LinearSeries => ({
-    size,
-    mean: Float64Array.from(constants, (constant) => constant.mean),
-    variance: Float64Array.from(constants, ({ sd }) => sd ** 2),
-    transition: constants.map((_, i) => ({ columns: [i], factors: [1] })),
-    noise: new Float64Array(size * size),
-    window: (row) => window(series, row),
-    error: [own[0] ** 2],
-  });
-  return {
-    parameters: [spread('sigma', 'Noise (σ)', 5 * deviation)],
-    closed: constants,
-    work: rows * size * (size + 10) * 2,
-    logLikelihood: (own) => beginning + filter(linear(own), [target]).logLikelihood,
-    draw(own, random) {
-      const found = filter(linear(own), [target]);
-      const closed = drawNormal(found.mean, found.covariance, random);
-      const past = new Float64Array(rows + horizon);
-      past.set(series);
-      // A gap at the end is bridged by the mean.
-      for (let row = Math.max(0, rows - order); row < rows; row++)
-        if (Number.isNaN(past[row])) past[row] = mean;
-      for (let row = rows; row < rows + horizon; row++) {
-        const own_ = window(past, row);
-        past[row] = closed.reduce((sum, each, k) => sum + each * own_[k], 0) + own[0] * random.normal();
-      }
-      return { closed, forecasts: [past.subarray(rows)] };
-    },
-  };
-};
-
-/** Autoregression and moving averages of the series or of its differences. */
-export const movingAverages: SeriesMaker = (spec, data) => {
-  const [p, d, q] = ordersOf(spec);
-  const { horizon, values } = data;
-  let differences = values[0];
-  const ends: number[] = [];
-  for (let k = 0; k < d; k++) {
-    ends.push(lastKnown(differences));
-    differences = differences.slice(1).map((value, i) => value - differences[i]);
-  }
-  const known = differences.filter((value) => !Number.isNaN(value));
-  if (known.length < p + q + 3) throw new Refusal('The series is too short for so many parameters.');
-  const average = known.reduce((sum, each) => sum + each, 0) / known.length;
-  const deviation =
-    Math.sqrt(known.reduce((sum, each) => sum + (each - average) ** 2, 0) / known.length) || 1;
-  const hasMean = spec.mean !== false && (d === 0 || !!spec.mean);
-  const own: SeriesData = {
-    ...data,
-    values: [differences],
-    mean: average,
-    deviation,
-    regressors: differencedRows(data.regressors, d),
-  };
-  const size = Math.max(p, q + 1);
-  const partial = (id: string, name: string): SeriesParameter => ({
-    id,
-    name,
-    support: 'real',
-    law: 'Uniform(-1.0, 1.0)',
-  });
-  const parameters = [
-    ...Array.from({ length: p }, (_, k) => partial(`phi${k + 1}`, `Autoregression ${k + 1} (φ${k + 1})`)),
-    ...Array.from({ length: q }, (_, k) => partial(`theta${k + 1}`, `Moving average ${k + 1} (θ${k + 1})`)),
-    spread('sigma', 'Noise (σ)', 5 * deviation),
-  ];
-  const coefficients = (found: ArrayLike<number>) => {
-    const list = Array.from(found);
-    return {
-      phi: fromPartial(list.slice(0, p)),
-      theta: fromPartial(list.slice(p, p + q)).map((each) => -each),
-      sigma: list[p + q],
-    };
-  };
-  const model = structural(own, {
-    parameters,
-    constants: hasMean ? [meanConstant(own, 'mu', d ? 'Drift (μ)' : 'Mean (μ)')] : [],
-    size,
-    start(found) {
-      const { phi, theta, sigma } = coefficients(found);
-      const zeros = new Array<number>(size).fill(0);
-      return { mean: zeros, variance: zeros, covariance: stationaryCovariance(phi, theta, sigma, size) };
-    },
-    transition(found) {
-      const { phi } = coefficients(found);
-      const steps: Rows = [];
-      for (let i = 0; i < size; i++) {
-        if (phi[i]) steps.push([i, 0, phi[i]]);
-        if (i + 1 < size) steps.push([i, i + 1, 1]);
-      }
-      return steps;
-    },
-    noise(found) {
-      const { theta, sigma } = coefficients(found);
-      const shape = [1, ...theta, ...new Array<number>(size).fill(0)].slice(0, size);
-      return shape.flatMap((a, i) =>
-        shape.slice(0, i + 1).map((b, j): Rows[number] => [i, j, a * b * sigma ** 2]),
-      );
-    },
-    window: [1, ...new Array<number>(size - 1).fill(0)],
-    error: () => 0,
-  });
-  const beginning = startTerm(values[0], d, data);
-  return {
-    ...model,
-    // Of differences it says nothing about the series itself.
-    linear: d ? undefined : model.linear,
-    logLikelihood: (found) => beginning + model.logLikelihood(found),
-    draw(found, random) {
-      const drawn = model.draw(found, random);
-      let forecast = Float64Array.from(drawn.forecasts[0]);
-      for (let k = d - 1; k >= 0; k--) {
-        let last = ends[k];
-        forecast = forecast.map((step) => (last += step));
-      }
-      return { ...drawn, forecasts: [forecast.subarray(0, horizon)] };
-    },
-    shown(found) {
-      const { phi, theta, sigma } = coefficients(found);
-      return [...phi, ...theta, sigma];
-    },
-  };
-};
-
-/** The first values, which others follow from, count as values around the mean: models that need more of them compare. */
-function startTerm(series: Float64Array, count: number, { mean, deviation }: SeriesData): number {
-  let sum = 0;
-  for (const value of series.subarray(0, count))
-    if (!Number.isNaN(value))
-      sum -= 0.5 * (Math.log(2 * Math.PI * deviation ** 2) + ((value - mean) / deviation) ** 2);
-  return sum;
-}
-
-function ordersOf({ model, p = 0, d = 0, q = 0 }: SeriesSpec): [number, number, number] {
-  const orders = [
-    model === 'ma' ? 0 : p,
-    model === 'arima' ? Math.max(1, d) : 0,
-    model === 'ma' ? Math.max(1, q) : q,
-  ];
-  const [ar, differences, ma] = orders.map((each) => Math.max(0, Math.min(3, Math.round(each))));
-  return [ar, Math.min(2, differences), ma];
-}
-
-function lastKnown(values: Float64Array): number {
-  for (let i = values.length - 1; i >= 0; i--) if (!Number.isNaN(values[i])) return values[i];
-  return 0;
-}
-
-function differencedRows(rows: number[][], times: number): number[][] {
-  let result = rows;
-  for (let k = 0; k < times; k++)
-    result = result.slice(1).map((row, i) => row.map((value, column) => value - result[i][column]));
-  return result;
-}
-
-/** Coefficients of a stationary series from partial ones between −1 and 1. */
-function fromPartial(partial: number[]): number[] {
-  let found: number[] = [];
-  for (const each of partial)
-    found = [...found.map((before, k) => before - each * found[found.length - 1 - k]), each];
-  return found;
-}
-
-/** Of the state when the series has run for long: its weights on all noises before, multiplied and summed. */
-function stationaryCovariance(phi: number[], theta: number[], sigma: number, size: number): Float64Array {
-  let state = [1, ...theta, ...new Array<number>(size).fill(0)].slice(0, size);
-  const sums = new Float64Array(size * size);
-  for (let lag = 0; lag < 1000; lag++) {
-    let most = 0;
-    for (let i = 0; i < size; i++) {
-      most = Math.max(most, Math.abs(state[i]));
-      for (let j = 0; j < size; j++) sums[i * size + j] += state[i] * state[j];
-    }
-    if (most < 1e-7) break;
-    state = state.map((_, i) => (phi[i] ?? 0) * state[0] + (state[i + 1] ?? 0));
-  }
-  return sums.map((each) => each * sigma ** 2);
-}

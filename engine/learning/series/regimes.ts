@@ -1,5 +1,5 @@
 import { Refusal } from '../../work/refusal';
-import { poisson } from './countPaths';
+import { freely } from './ahead';
 import { type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
 
 /**
@@ -95,7 +95,7 @@ const regimes =
       return Math.exp(-0.5 * z * z) / sigma[state] / Math.sqrt(2 * Math.PI);
     };
     /** The chance of each regime at the end, row after row. */
-    const forward = (found: Found) => {
+    const forward = (found: Found, show?: (row: number, chances: number[]) => void) => {
       let chances = new Array<number>(count).fill(1 / count);
       let logLikelihood = 0;
       for (let row = 0; row < series.length; row++) {
@@ -114,8 +114,54 @@ const regimes =
         if (!(sum > 0)) return { logLikelihood: -Infinity, chances };
         logLikelihood += Math.log(sum);
         chances = next.map((chance) => chance / sum);
+        show?.(row, chances);
       }
       return { logLikelihood, chances };
+    };
+    /** The chance of each regime in every row, given the whole series. */
+    const chancesIn = (found: Found) => {
+      const regimes = found.level.map((level) => ({ level, chances: new Float64Array(series.length) }));
+      forward(found, (row, chances) => {
+        regimes.forEach((regime, k) => {
+          regime.chances[row] = chances[k];
+        });
+      });
+      // What the rows after each say of its regimes.
+      let later = new Array<number>(count).fill(1);
+      for (let row = series.length - 1; row >= 0; row--) {
+        const sum = regimes.reduce((all, { chances }, k) => all + chances[row] * later[k], 0);
+        regimes.forEach(({ chances }, k) => {
+          chances[row] *= later[k] / sum;
+        });
+        if (!row) break;
+        const own = each((from) =>
+          later.reduce(
+            (all, next, to) => all + move(found, from, to) * density(found, row, to, from) * next,
+            0,
+          ),
+        );
+        const most = Math.max(...own);
+        later = own.map((value) => value / most);
+      }
+      return regimes;
+    };
+    /** Each row keeps the best way to each of its regimes, and the last one leads back. */
+    const likeliestPath = (found: Found) => {
+      let heights = each((k) => Math.log(density(found, 0, k, k)));
+      const ways: number[][] = [];
+      for (let row = 1; row < series.length; row++) {
+        const before = heights;
+        const height = (from: number, to: number) =>
+          before[from] + Math.log(move(found, from, to)) + Math.log(density(found, row, to, from));
+        const way = each((to) =>
+          each((from) => from).reduce((a, b) => (height(b, to) > height(a, to) ? b : a)),
+        );
+        heights = way.map((from, to) => height(from, to));
+        ways.push(way);
+      }
+      const path = [heights.indexOf(Math.max(...heights))];
+      for (const way of ways.reverse()) path.unshift(way[path[0]]);
+      return path.map((regime) => regime + 1);
     };
     const choose = (chances: number[], uniform: number) => {
       let state = 0;
@@ -136,7 +182,9 @@ const regimes =
           ...Array.from(own).slice(count + spreads.length),
         ];
       },
-      draw(own, random) {
+      course: (own) => ({ regimes: chancesIn(read(own)) }),
+      regimePath: (own) => likeliestPath(read(own)),
+      draw(own, random, ahead = freely(random)) {
         const found = read(own);
         let state = choose(forward(found).chances, random.uniform());
         const level = found.level[state];
@@ -150,8 +198,8 @@ const regimes =
           );
           const rest = switching && !Number.isNaN(last) ? found.phi * (last - found.level[before]) : 0;
           last = isCount
-            ? poisson(found.level[state], random)
-            : found.level[state] + rest + found.sigma[state] * random.normal();
+            ? ahead.poisson(step + 1, found.level[state])
+            : ahead.normal(step + 1, found.level[state] + rest, found.sigma[state]);
           forecast[step] = last;
         }
         return { closed: [], forecasts: [forecast], level };

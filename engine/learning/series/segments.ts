@@ -1,7 +1,7 @@
 import { LAWS } from '../../../common/laws/lawTable';
 import { logGamma } from '../../../common/laws/specialFunctions';
 import { Refusal } from '../../work/refusal';
-import { poisson } from './countPaths';
+import { type Ahead, freely } from './ahead';
 import type { SeriesData } from './seriesData';
 import { type SeriesMaker, type SeriesModel, type SeriesParameter, short } from './seriesModel';
 
@@ -16,7 +16,7 @@ interface Stretches {
   evidence(from: number, to: number): number;
   /** Its parameters, drawn from what the rows leave. */
   parameters(from: number, to: number, random: Parameters<SeriesModel['draw']>[1]): number[];
-  next(parameters: number[], random: Parameters<SeriesModel['draw']>[1]): number;
+  next(parameters: number[], step: number, ahead: Ahead): number;
   names: { id: string; name: string; law: string; support: 'real' | 'positive' }[];
 }
 
@@ -31,25 +31,19 @@ function changing(
   if (rows < 2 * (count + 1)) throw new Refusal('The series is too short for so many changes.');
   if (rows > MOST_ROWS)
     throw new Refusal(`Changes are sought in at most ${MOST_ROWS.toLocaleString('en')} rows.`);
-  // cumulative[k][t]: rows before t in k + 1 stretches, all placements summed.
+  // all[k][t]: rows before t in k + 1 stretches, all placements summed.
   const all: Float64Array[] = Array.from({ length: count + 1 }, () =>
     new Float64Array(rows + 1).fill(-Infinity),
   );
-  const stretch = new Float64Array((rows + 1) * (rows + 1));
-  for (let from = 0; from < rows; from++)
-    for (let to = from + 1; to <= rows; to++) stretch[from * (rows + 1) + to] = evidence(from, to);
-  for (let to = 1; to <= rows; to++) all[0][to] = stretch[to];
-  for (let k = 1; k <= count; k++) {
-    for (let to = k + 1; to <= rows; to++) {
-      const terms = Array.from(
-        { length: to - k },
-        (_, i) => all[k - 1][k + i] + stretch[(k + i) * (rows + 1) + to],
-      );
-      all[k][to] = logSum(terms);
-    }
-  }
-  const placements = logBinomial(rows - 1, count);
-  const total = all[count][rows] - placements;
+  const terms = new Float64Array(rows);
+  /** Each place for the last of k changes before a row; gives how many there are. */
+  const lastChanges = (k: number, to: number) => {
+    for (let from = k; from < to; from++) terms[from - k] = all[k - 1][from] + evidence(from, to);
+    return terms.subarray(0, to - k);
+  };
+  for (let to = 1; to <= rows; to++) all[0][to] = evidence(0, to);
+  for (let k = 1; k <= count; k++)
+    for (let to = k + 1; to <= rows; to++) all[k][to] = logSum(lastChanges(k, to));
   const closed = Array.from({ length: count + 1 }, (_, k) =>
     names.map(({ id, name, law, support }) => ({
       id: `${id}_${k + 1}`,
@@ -58,30 +52,35 @@ function changing(
       support,
     })),
   ).flat();
-  return {
+  /** The series up to a row. */
+  const upTo = (end: number): SeriesModel => ({
     parameters: [],
     closed,
     changes: count,
-    work: 1,
-    logLikelihood: () => total,
-    draw(_own, random) {
-      const ends = [rows];
+    work: end * (count + 1) * 4,
+    logLikelihood: () => all[count][end] - logBinomial(end - 1, count),
+    before: (row) => (row < 2 * (count + 1) ? undefined : upTo(row)),
+    draw(_own, random, ahead = freely(random)) {
+      const ends = [end];
       for (let k = count; k > 0; k--) {
         const to = ends[0];
-        const weights = Array.from({ length: to - k }, (_, i) =>
-          Math.exp(all[k - 1][k + i] + stretch[(k + i) * (rows + 1) + to] - all[k][to]),
-        );
+        const places = lastChanges(k, to);
         let rest = random.uniform();
         let chosen = 0;
-        while (chosen < weights.length - 1 && rest > weights[chosen]) rest -= weights[chosen++];
+        for (; chosen < places.length - 1; chosen++) {
+          const share = Math.exp(places[chosen] - all[k][to]);
+          if (rest <= share) break;
+          rest -= share;
+        }
         ends.unshift(k + chosen);
       }
       const drawn = ends.map((to, k) => parameters(k ? ends[k - 1] : 0, to, random));
       const last = drawn[count];
-      const forecast = Float64Array.from({ length: data.horizon }, () => next(last, random));
+      const forecast = Float64Array.from({ length: data.horizon }, (_, step) => next(last, step + 1, ahead));
       return { closed: drawn.flat(), forecasts: [forecast], changes: ends.slice(0, -1) };
     },
-  };
+  });
+  return upTo(rows);
 }
 
 /** The same model for several values of a parameter, which is summed over too. */
@@ -96,12 +95,19 @@ function oneOf(
     ...first,
     closed: [...first.closed, parameter],
     logLikelihood: () => total,
-    draw(own, random) {
+    before(row) {
+      const earlier = cells.flatMap((cell) => {
+        const model = cell.model.before!(row);
+        return model ? [{ ...cell, model }] : [];
+      });
+      return earlier.length ? oneOf(earlier, parameter) : undefined;
+    },
+    draw(own, random, ahead) {
       let rest = random.uniform();
       let chosen = 0;
       while (chosen < cells.length - 1 && rest > Math.exp(terms[chosen] - total))
         rest -= Math.exp(terms[chosen++] - total);
-      const drawn = cells[chosen].model.draw(own, random);
+      const drawn = cells[chosen].model.draw(own, random, ahead);
       return { ...drawn, closed: [...Array.from(drawn.closed), cells[chosen].place(random.uniform())] };
     },
   };
@@ -173,7 +179,7 @@ export const changePoint: SeriesMaker = (spec, data) => {
             const left = 1 / (1 / before + n / variance);
             return [mean + (left * sum) / variance + Math.sqrt(left) * random.normal()];
           },
-          next: ([mu], random) => mu + sigma * random.normal(),
+          next: ([mu], step, ahead) => ahead.normal(step, mu, sigma),
         });
         return {
           model,
@@ -213,7 +219,7 @@ export const changePoint: SeriesMaker = (spec, data) => {
         mean + after.sum / (weight + after.n) + (sigma / Math.sqrt(weight + after.n)) * random.normal();
       return [mu, sigma];
     },
-    next: (own, random) => (own.length > 1 ? own[0] : mean) + own[own.length - 1] * random.normal(),
+    next: (own, step, ahead) => ahead.normal(step, own.length > 1 ? own[0] : mean, own[own.length - 1]),
   });
 };
 
@@ -245,7 +251,7 @@ export const changeRate: SeriesMaker = (spec, data) => {
         0,
       ),
     ],
-    next: ([rate], random) => poisson(rate * later, random),
+    next: ([rate], step, ahead) => ahead.poisson(step, rate * later),
   });
 };
 
@@ -255,10 +261,13 @@ function cumulative(values: ArrayLike<number>): Float64Array {
   return sums;
 }
 
-function logSum(terms: number[]): number {
-  const highest = terms.reduce((a, b) => Math.max(a, b), -Infinity);
+function logSum(terms: ArrayLike<number>): number {
+  let highest = -Infinity;
+  for (let i = 0; i < terms.length; i++) if (terms[i] > highest) highest = terms[i];
   if (highest === -Infinity) return highest;
-  return highest + Math.log(terms.reduce((sum, term) => sum + Math.exp(term - highest), 0));
+  let sum = 0;
+  for (let i = 0; i < terms.length; i++) sum += Math.exp(terms[i] - highest);
+  return highest + Math.log(sum);
 }
 
 function logBinomial(n: number, k: number): number {

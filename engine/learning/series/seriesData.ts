@@ -1,6 +1,7 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
-import { deviationOf, meanOf } from '../regression/design';
+import { stepsAhead } from './stepsAhead';
 
 /** A series as its models read it; missing values are NaN. */
 export interface SeriesData {
@@ -17,8 +18,9 @@ export interface SeriesData {
   /** Of the first series. */
   mean: number;
   deviation: number;
-  /** Of its differences from row to row. */
+  /** How far it moves from row to row, and how much that differs: next to nothing for a steady rise. */
   roughness: number;
+  unevenness: number;
 }
 
 const LEAST_VALUES = 3;
@@ -47,7 +49,7 @@ export function seriesData(
   const known = values[0].filter((value) => !Number.isNaN(value));
   const steps = known.slice(1).map((value, i) => value - known[i]);
   const covariates = spec.covariates ?? [];
-  const horizon = Math.max(0, Math.round(spec.horizon ?? 5));
+  const horizon = stepsAhead(spec.horizon ?? 5);
   const regressors = covariates.length
     ? rows.map(({ x }) => covariates.map((_, k) => Number(x?.[k])))
     : rows.map(() => []);
@@ -65,6 +67,7 @@ export function seriesData(
       throw new Refusal('Every row needs a number for each regressor.');
   } else for (let row = 0; row < horizon; row++) regressors.push([]);
   const deviation = deviationOf(known) || Math.abs(known[0]) || 1;
+  const roughness = Math.sqrt(meanOf(steps.map((step) => step ** 2))) || deviation;
   return {
     values,
     names,
@@ -75,7 +78,8 @@ export function seriesData(
     horizon,
     mean: meanOf(known),
     deviation,
-    roughness: deviationOf(steps) || deviation,
+    roughness,
+    unevenness: Math.max(deviationOf(steps), roughness / 1000),
   };
 }
 

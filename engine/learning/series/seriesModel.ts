@@ -1,8 +1,10 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import type { RandomStream } from '../../numeric/random';
 import type { Support } from '../priorLaws';
+import type { Ahead } from './ahead';
 import type { LinearSeries } from './kalman';
 import type { SeriesData } from './seriesData';
+import type { Course } from './smoother';
 
 /** A parameter of a series: its node, and the law that it has before the data. */
 export interface SeriesParameter {
@@ -25,6 +27,18 @@ export interface SeriesDraw {
   changes?: number[];
 }
 
+/** What the parameters say of every row, given the whole series. */
+export interface SeriesCourse {
+  /** By regime, its level and its chance in each row. */
+  regimes?: { level: number; chances: Float64Array }[];
+  /** The standard deviation of each value as those before it tell it. */
+  volatility?: Float64Array;
+  /** What lies behind the values: in each row a normal law on a line, which `back` turns into it. */
+  latent?: { mean: Float64Array; variance: Float64Array; back(place: number): number };
+  /** Where what is hidden stands after the last row, as one normal law; of a variance, the next one. */
+  end?: Course;
+}
+
 /** A series whose likelihood takes one pass over it. */
 export interface SeriesModel {
   /** Sought together. */
@@ -36,9 +50,17 @@ export interface SeriesModel {
   /** Operations that one pass takes. */
   work: number;
   logLikelihood(values: Float64Array): number;
-  draw(values: Float64Array, random: RandomStream): SeriesDraw;
+  /** `ahead` draws what comes next, unless some of it is known. */
+  draw(values: Float64Array, random: RandomStream, ahead?: Ahead): SeriesDraw;
+  /** The same model that knows the rows before one alone, for kinds whose sums hold them all; nothing with too few. */
+  before?(row: number): SeriesModel | undefined;
+  course?(values: Float64Array): SeriesCourse;
+  /** The most likely regimes together, row by row from 1. */
+  regimePath?(values: Float64Array): number[];
   /** For a single series whose state moves on linearly, the level first where it has one. */
   linear?(values: Float64Array): LinearSeries;
+  /** The same for several series at once. */
+  severalLinear?(values: Float64Array): LinearSeries;
   /** The parameters as people read them, where others are sought. */
   shown?(values: Float64Array): ArrayLike<number>;
 }

@@ -6,7 +6,8 @@ import {
 } from '../../../common/learning/cellFormula';
 import { parseMatricesText } from '../../../common/learning/matricesText';
 import { Refusal } from '../../work/refusal';
-import { continued, drawNormal, filter, type LinearSeries } from './kalman';
+import { drawnOn } from './heldCourse';
+import { drawnEnd, filter, type LinearSeries } from './kalman';
 import type { SeriesMaker } from './seriesModel';
 
 /** Where nothing says how the state begins. */
@@ -28,11 +29,8 @@ export const stateSpace: SeriesMaker = (spec, data) => {
   const names = [...new Set(all.flatMap(cellFormulaNames))];
   const inputs = new Map(
     matrices.inputs.map((name) => {
-      const later = (spec.futureInputs as Record<string, unknown> | undefined)?.[name];
-      return [
-        name,
-        [...(spec.inputs?.[name] ?? []), ...(Array.isArray(later) ? (later as number[]) : [])],
-      ] as const;
+      const later = spec.futureInputs?.[name];
+      return [name, [...(spec.inputs?.[name] ?? []), ...(Array.isArray(later) ? later : [])]] as const;
     }),
   );
   const rows = values[0].length;
@@ -119,13 +117,14 @@ export const stateSpace: SeriesMaker = (spec, data) => {
     parameters,
     closed: [],
     work: rows * (count * size * (size + 10) * 2 + (moves ? 40 * all.length : 0)),
+    ...(count === 1 && { linear }),
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
-    draw(own, random) {
-      const model = linear(own);
-      const { mean, covariance } = filter(model, values);
-      const state = drawNormal(mean, covariance, random);
-      return { closed: [], forecasts: continued(model, state, { rows, horizon, series: count }, random) };
-    },
+    draw: (own, random, ahead) => ({
+      closed: [],
+      ...(count === 1
+        ? drawnOn(linear(own), values[0], horizon, random, ahead)
+        : drawnEnd(linear(own), values, horizon, random)),
+    }),
   };
 };
 

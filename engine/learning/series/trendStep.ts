@@ -1,7 +1,8 @@
 import { uniqueIdentifier } from '../../../common/document/identifiers';
 import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTypes';
 import { Refusal } from '../../work/refusal';
-import { autoregressive, dampedTrend, localLevel, localTrend, seasonal } from './linearModels';
+import { autoregressive } from './autoregression';
+import { dampedTrend, firstSlopeSpread, localLevel, localTrend, seasonal } from './linearModels';
 import { type SeriesData, seriesData } from './seriesData';
 import { type SeriesMaker, short } from './seriesModel';
 
@@ -17,7 +18,7 @@ export interface StepPart {
   column?(row: SeriesRow): number | null | undefined;
 }
 
-const OWN_IDS = ['level', 'slope', 'season', 'y'];
+const OWN_IDS = ['level', 'slope', 'season', 'surprise', 'distance', 'trend', 'y'];
 /** Each step reads the effects of a whole period. */
 const LONGEST_PERIOD = 60;
 
@@ -33,7 +34,7 @@ export function trendStep(spec: SeriesSpec): StepPart[] {
   const hasTrend = model === 'localTrend' || model === 'dampedTrend' || (model === 'seasonal' && !!trend);
   const isDamped = model === 'dampedTrend' || (hasTrend && !!damped);
   const { data, learned, idOf, effects } = learnedParts(spec, makers[model]!);
-  const { deviation, roughness, values } = data;
+  const { deviation, values } = data;
   const slope = `${isDamped ? `${idOf('phi')} * ` : ''}Previous(slope)`;
   const firstValue = values[0].find((value) => !Number.isNaN(value))!;
   const parts: StepPart[] = [
@@ -51,7 +52,7 @@ export function trendStep(spec: SeriesSpec): StepPart[] {
       name: 'Trend',
       role: 'dynamic',
       expression: `Normal(${slope}, ss^2)`,
-      first: `Normal(0, ${short(4 * roughness ** 2)})`,
+      first: `Normal(0, ${short(firstSlopeSpread(data) ** 2)})`,
     });
   if (model === 'seasonal') parts.push(season(spec, data));
   const mean = `level${model === 'seasonal' ? ' + season' : ''}${effects}`;
@@ -66,8 +67,11 @@ export function autoregressiveStep(spec: SeriesSpec): StepPart[] {
     { length: order },
     (_, k) => ` + phi${k + 1} * Previous(y${k ? `, ${k + 1}` : ''})`,
   );
+  // Whatever the shares are, the series keeps around its mean.
+  const rest = Array.from({ length: order }, (_, k) => ` - phi${k + 1}`).join('');
+  const constant = `Normal(${short(data.mean)} * (1${rest}), ${short((10 * data.deviation) ** 2)})`;
   return [
-    ...learned,
+    ...learned.map((part) => (part.id === 'c' ? { ...part, expression: constant } : part)),
     {
       ...measured(spec, `Normal(c${past.join('')}${effects}, sigma^2)`),
       first: `Normal(${short(data.mean)}, ${short(data.deviation ** 2)})`,
@@ -75,7 +79,8 @@ export function autoregressiveStep(spec: SeriesSpec): StepPart[] {
   ];
 }
 
-function measured({ valueName }: SeriesSpec, expression: string): StepPart {
+/** What is seen of the step. */
+export function measured({ valueName }: SeriesSpec, expression: string): StepPart {
   return {
     id: 'y',
     name: valueName || 'y',
@@ -101,11 +106,15 @@ function season({ period = 12, harmonics }: SeriesSpec, { deviation }: SeriesDat
   };
 }
 
-/** The nodes that are learned, those of the regressors, and what the regressors add to a value. */
-function learnedParts(spec: SeriesSpec, make: SeriesMaker) {
+/**
+ * The nodes that are learned, those of the regressors, and what the regressors add to a value. `steady`: what is summed
+ * out stays the same over the series.
+ */
+export function learnedParts(spec: SeriesSpec, make: SeriesMaker, steady = true) {
   if (spec.log) throw new Refusal('A series on a log scale cannot be shown as a dynamic network.');
   const data = seriesData(spec);
-  const { parameters, closed } = make(spec, data);
+  const { parameters, closed: all } = make(spec, data);
+  const closed = steady ? all : [];
   const taken = new Set(OWN_IDS);
   // Some parameters bear the name of a function.
   const ids = new Map([...parameters, ...closed].map(({ id }) => [id, uniqueIdentifier(id, taken)]));
@@ -119,16 +128,17 @@ function learnedParts(spec: SeriesSpec, make: SeriesMaker) {
       column: ({ x }) => x?.[k],
     }),
   );
-  const coefficients = closed.slice(closed.length - inputs.length);
+  const coefficients = steady ? closed.slice(closed.length - inputs.length) : [];
   return {
     data,
     idOf,
+    inputs,
     learned: [
       ...[...parameters, ...closed].map(
         ({ id, name, law }): StepPart => ({ id: idOf(id), name, role: 'static', expression: law }),
       ),
       ...inputs,
     ],
-    effects: inputs.map(({ id }, k) => ` + ${idOf(coefficients[k].id)} * ${id}`).join(''),
+    effects: coefficients.map(({ id }, k) => ` + ${idOf(id)} * ${inputs[k].id}`).join(''),
   };
 }

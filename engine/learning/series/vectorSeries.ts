@@ -1,7 +1,9 @@
-import { safeIdentifier } from '../../../common/document/identifiers';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import { inverse } from '../../numeric/optimise';
+import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import { drawCovarianceRoot, logDeterminantOf, logGammaOf, lowerOf } from '../multivariate/wishart';
+import { drawNormal, filter, type LinearSeries } from './kalman';
 import { type SeriesMaker, type SeriesParameter, short } from './seriesModel';
 
 /** Several series, each following from the last values of all: a regression in closed form. */
@@ -9,7 +11,7 @@ export const vectorAutoregressive: SeriesMaker = (spec, data) => {
   const order = Math.max(1, Math.min(3, Math.round(spec.order ?? 1)));
   const { values, names, horizon } = data;
   const count = values.length;
-  const ids = names.map(safeIdentifier);
+  const ids = safeIdentifiers(names);
   const known = values.map((column) => column.filter((value) => !Number.isNaN(value)));
   const means = known.map((column) => column.reduce((sum, each) => sum + each, 0) / column.length);
   const deviations = known.map(
@@ -136,9 +138,7 @@ export const vectorAutoregressive: SeriesMaker = (spec, data) => {
         for (let m = 0; m < count; m++) sum += root[i * count + m] * root[j * count + m];
         return sum;
       };
-      const past = scaled.map((column) =>
-        Array.from(column.slice(-order), (value) => (Number.isNaN(value) ? 0 : value)),
-      );
+      const past = lastValues(scaled, order, coefficients, noise, random);
       const forecasts = names.map(() => new Float64Array(horizon));
       for (let step = 0; step < horizon; step++) {
         const x = [1];
@@ -176,3 +176,44 @@ export const vectorAutoregressive: SeriesMaker = (spec, data) => {
     },
   };
 };
+
+/** The last values of all series, the newest at the end; those that are missing are drawn from what is known. */
+function lastValues(
+  series: Float64Array[],
+  order: number,
+  coefficients: Float64Array,
+  noise: (i: number, j: number) => number,
+  random: RandomStream,
+): number[][] {
+  const count = series.length;
+  const isWhole = (row: number) => !series.some((column) => Number.isNaN(column[row]));
+  let end = series[0].length;
+  while (!Array.from({ length: order }, (_, lag) => end - 1 - lag).every(isWhole)) end--;
+  if (end === series[0].length) return series.map((column) => Array.from(column.slice(-order)));
+
+  // The state: the values of the last steps, the newest first, and 1 for the constant.
+  const size = count * order + 1;
+  const every = Array.from({ length: size }, (_, i) => (i + size - 1) % size);
+  const shocks = new Float64Array(size * size);
+  for (let i = 0; i < count; i++) for (let j = 0; j < count; j++) shocks[i * size + j] = noise(i, j);
+  const model: LinearSeries = {
+    size,
+    mean: Float64Array.from({ length: size }, (_, i) =>
+      i < size - 1 ? series[i % count][end - 1 - Math.floor(i / count)] : 1,
+    ),
+    variance: new Float64Array(size),
+    transition: Array.from({ length: size }, (_, i) => {
+      if (i < count) return { columns: every, factors: every.map((_each, k) => coefficients[k * count + i]) };
+      return { columns: [i < size - 1 ? i - count : i], factors: [1] };
+    }),
+    noise: shocks,
+    window: (_row, k) => Float64Array.from({ length: size }, (_, i) => Number(i === k)),
+    error: new Float64Array(count),
+  };
+  const later = series.map((column) => Float64Array.of(Number.NaN, ...column.subarray(end)));
+  const { mean, covariance } = filter(model, later);
+  const state = drawNormal(mean, covariance, random);
+  return series.map((_, k) =>
+    Array.from({ length: order }, (__, row) => state[(order - 1 - row) * count + k]),
+  );
+}

@@ -1,5 +1,7 @@
+import { freely } from './ahead';
 import type { SeriesData } from './seriesData';
 import { type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
+import type { Course } from './smoother';
 
 /** The variance of each step follows from the last surprise and the last variance. */
 export const garch: SeriesMaker = (_spec, data) => {
@@ -8,13 +10,15 @@ export const garch: SeriesMaker = (_spec, data) => {
   const variance = deviation ** 2;
   const run = ([mu, omega, alpha, beta]: ArrayLike<number> & Iterable<number>) => {
     let now = alpha + beta < 0.999 ? Math.max(omega / (1 - alpha - beta), 1e-300) : variance;
+    const before = new Float64Array(series.length);
     let logLikelihood = 0;
-    for (const value of series) {
+    series.forEach((value, row) => {
+      before[row] = now;
       const surprise = Number.isNaN(value) ? Math.sqrt(now) : value - mu;
       if (!Number.isNaN(value)) logLikelihood -= 0.5 * (Math.log(2 * Math.PI * now) + surprise ** 2 / now);
       now = omega + alpha * surprise ** 2 + beta * now;
-    }
-    return { logLikelihood, now };
+    });
+    return { logLikelihood, now, before };
   };
   return {
     parameters: [
@@ -33,15 +37,19 @@ export const garch: SeriesMaker = (_spec, data) => {
     work: 8 * series.length,
     // Without an end to its variance the series is none that could go on.
     logLikelihood: (own) => (own[2] + own[3] < 1 ? run(own).logLikelihood : -Infinity),
-    draw(own, random) {
+    course(own) {
+      const { before, now } = run(own);
+      const end = { mean: Float64Array.of(now), variance: new Float64Array(1) };
+      return { volatility: before.map(Math.sqrt), end };
+    },
+    draw(own, random, ahead = freely(random)) {
       const [mu, omega, alpha, beta] = own;
       let { now } = run(own);
       const level = Math.sqrt(now);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
-        const surprise = Math.sqrt(now) * random.normal();
-        forecast[step] = mu + surprise;
-        now = omega + alpha * surprise ** 2 + beta * now;
+        forecast[step] = ahead.normal(step + 1, mu, Math.sqrt(now));
+        now = omega + alpha * (forecast[step] - mu) ** 2 + beta * now;
       }
       return { closed: [], forecasts: [forecast], level };
     },
@@ -84,7 +92,11 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
     hasLevel: true,
     work: 300 * known.length,
     logLikelihood: (own) => path(own).logLikelihood,
-    draw(own, random) {
+    course(own) {
+      const [mu, phi, sigma] = own;
+      return { volatility: wanderingSpread(known, mu, phi, sigma), end: endOf(path(own)) };
+    },
+    draw(own, random, ahead = freely(random)) {
       const { mean: last, variance } = path(own);
       const [mu, phi, sigma] = own;
       let now = last + Math.sqrt(variance) * random.normal();
@@ -92,12 +104,42 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
         now = mu + phi * (now - mu) + sigma * random.normal();
-        forecast[step] = average + Math.exp(now / 2) * random.normal();
+        forecast[step] = ahead.normal(step + 1, average, Math.exp(now / 2));
       }
       return { closed: [], forecasts: [forecast], level };
     },
   };
 };
+
+/** Places of a normal law, and their weights, over which what a row says is summed. */
+const PLACES = Array.from({ length: 25 }, (_, i) => (i - 12) / 3);
+const WEIGHTS = PLACES.map((z) => Math.exp(-0.5 * z * z));
+
+/** The spread of each value around 0 as those before it tell it; their logarithm is taken as normal after every row. */
+function wanderingSpread(values: Float64Array, mu: number, phi: number, sigma: number): Float64Array {
+  let mean = mu;
+  let variance = sigma ** 2 / Math.max(1e-6, 1 - phi ** 2);
+  return values.map((value) => {
+    const spread = Math.exp((mean + variance / 2) / 2);
+    if (!Number.isNaN(value)) {
+      const sd = Math.sqrt(variance);
+      const [sums, places] = [[0, 0, 0], PLACES.map((z) => mean + sd * z)];
+      places.forEach((h, i) => {
+        const weight = WEIGHTS[i] * Math.exp(-0.5 * (h - mean) - 0.5 * value ** 2 * Math.exp(-h));
+        for (let power = 0; power < 3; power++) sums[power] += weight * (h - mean) ** power;
+      });
+      // So far out that no place has any weight, the value tells no more than that the spread is large.
+      if (sums[0] > 0) {
+        const shift = sums[1] / sums[0];
+        mean += shift;
+        variance = Math.max(1e-12, sums[2] / sums[0] - shift ** 2);
+      }
+    }
+    mean = mu + phi * (mean - mu);
+    variance = phi ** 2 * variance + sigma ** 2;
+    return spread;
+  });
+}
 
 function mean({ mean: centre, deviation }: SeriesData): SeriesParameter {
   return {
@@ -106,6 +148,11 @@ function mean({ mean: centre, deviation }: SeriesData): SeriesParameter {
     support: 'real',
     law: `Normal(${short(centre)}, ${short(deviation ** 2)})`,
   };
+}
+
+/** The law of the last place of a path. */
+export function endOf({ mean, variance }: { mean: number; variance: number }): Course {
+  return { mean: Float64Array.of(mean), variance: Float64Array.of(variance) };
 }
 
 export interface LatentPath {
@@ -181,6 +228,13 @@ export function latentPath(rows: number, { first, next, slope, seen, start, vari
       logLikelihood: value + 0.5 * rows * Math.log(2 * Math.PI) - 0.5 * determinant,
       mean: path[rows - 1],
       variance: 1 / diagonal[rows - 1],
+      /** The law of every place. */
+      course() {
+        const variances = new Float64Array(rows);
+        for (let i = rows - 1; i >= 0; i--)
+          variances[i] = 1 / diagonal[i] + (i + 1 < rows ? (tie / diagonal[i]) ** 2 * variances[i + 1] : 0);
+        return { mean: path, variance: variances };
+      },
     };
   }
 }

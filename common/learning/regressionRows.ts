@@ -1,0 +1,78 @@
+import type { GlmFactor, GlmRow, GlmSpec } from '../document/learningTypes';
+
+/** What a regression learns from: the rows without a blank, and what stands in their columns of text. */
+export interface RegressionRows {
+  rows: GlmRow[];
+  /** Of these rows among all. */
+  positions: number[];
+  /** The level of each row, by factor; interactions too. */
+  texts: ReadonlyMap<string, string[]>;
+  /** The levels of each factor that is no interaction, in order of first appearance. */
+  levels: ReadonlyMap<string, string[]>;
+  /** Of an outcome with labels: the ones that occur, first those that the specification orders. */
+  categories: string[];
+}
+
+/** Reads the rows of a regression as its network learns from them. */
+export function regressionRows(spec: Partial<GlmSpec>): RegressionRows {
+  const { rows: all = [], factors = [] } = spec;
+  const main = mainFactors(spec);
+  const hasLabels = ['categorical', 'ordinal', 'bernoulli'].includes((spec.family ?? '').toLowerCase());
+  const whole = wholeRowTest(spec.covariates?.length ?? 0, main.length, hasLabels);
+  const positions = all.flatMap((row, i) => (whole(row) ? [i] : []));
+  const rows = positions.length === all.length ? all : positions.map((i) => all[i]);
+  const texts = new Map<string, string[]>();
+  const levels = new Map<string, string[]>();
+  main.forEach((factor, k) => {
+    const own = rows.map((row) => levelText(row, k, factor, main));
+    texts.set(factor.name, own);
+    levels.set(factor.name, [...new Set(own)]);
+  });
+  for (const { name, interaction = [] } of factors) {
+    const [a, b] = interaction.map((factor) => texts.get(factor));
+    if (a && b)
+      texts.set(
+        name,
+        a.map((text, i) => crossedLevel(text, b[i])),
+      );
+  }
+  return { rows, positions, texts, levels, categories: categoriesOf(rows, spec) };
+}
+
+/** The grouping factors, without those that only cross two of them. */
+export function mainFactors({ factors = [] }: Partial<GlmSpec>): GlmFactor[] {
+  return factors.filter(({ interaction }) => !interaction);
+}
+
+export function crossedLevel(first: string, second: string): string {
+  return `${first} × ${second}`;
+}
+
+function wholeRowTest(covariates: number, factors: number, hasLabels: boolean) {
+  const isNumber = (value: unknown) => typeof value === 'number' && Number.isFinite(value);
+  const isText = (value: unknown) => String(value ?? '').trim() !== '';
+  const every = (count: number, test: (k: number) => boolean) => {
+    for (let k = 0; k < count; k++) if (!test(k)) return false;
+    return true;
+  };
+  return ({ x, y, levels, exposure }: GlmRow) =>
+    (hasLabels ? isText(y) : isNumber(y)) &&
+    every(covariates, (k) => isNumber(x?.[k])) &&
+    every(factors, (k) => isText(levels?.[k])) &&
+    (exposure === undefined || exposure > 0);
+}
+
+/** A nested level is one within its parent's. */
+function levelText(row: GlmRow, position: number, { nestedIn }: GlmFactor, main: GlmFactor[]): string {
+  const own = String(row.levels![position]).trim();
+  const parent = main.findIndex(({ name }) => name === nestedIn);
+  return parent < 0 ? own : `${String(row.levels![parent]).trim()} / ${own}`;
+}
+
+function categoriesOf(rows: GlmRow[], { family, categories = [] }: Partial<GlmSpec>): string[] {
+  if (!/^(categorical|ordinal)$/i.test(family ?? '')) return [];
+  const given = categories.map((category) => String(category).trim());
+  if (!rows.length) return given;
+  const found = new Set(rows.map(({ y }) => String(y).trim()));
+  return [...given.filter((category) => found.delete(category)), ...found];
+}

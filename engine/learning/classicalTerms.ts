@@ -1,0 +1,33 @@
+import { studentQuantile } from '../../common/laws/inverseFunctions';
+import type { ClassicalTerm } from '../../common/routes/learningRouteTypes';
+
+const Z = 1.959963984540054;
+
+export interface Estimate {
+  id: string;
+  estimate: number;
+  se?: number;
+  /** Of its Student law; without it the normal law serves. */
+  freedom?: number;
+  /** It is above 0, and its errors are those of its logarithm. */
+  positive?: boolean;
+}
+
+/** An estimate with the interval that its standard error gives. */
+export function waldTerm({ id, estimate, se, freedom, positive }: Estimate): ClassicalTerm {
+  const term = { id, node: id, estimate };
+  if (se === undefined) return term;
+  if (positive && estimate > 0) {
+    const factor = Math.exp((Z * se) / estimate);
+    return { ...term, se, ci95: [estimate / factor, estimate * factor], ciMethod: 'Wald on a log scale' };
+  }
+  const width = se * (freedom ? studentQuantile(freedom, 0.975) : Z);
+  return { ...term, se, ci95: [estimate - width, estimate + width], ciMethod: freedom ? 't' : 'Wald' };
+}
+
+/** A correlation of so many rows. */
+export function correlationTerm(id: string, correlation: number, rows: number): ClassicalTerm {
+  const width = Z / Math.sqrt(rows - 3);
+  const ends = [-width, width].map((by) => Math.tanh(Math.atanh(correlation) + by)) as [number, number];
+  return { id, node: id, estimate: correlation, ci95: ends, ciMethod: 'Fisher z' };
+}

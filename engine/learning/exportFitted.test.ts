@@ -1,0 +1,100 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Node } from '../../common/document/documentTypes';
+import type { NodeResult } from '../../common/document/resultTypes';
+import { TimeSeriesCatalogue, type TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
+import { randomStream } from '../numeric/random';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+/** The fitted form of a specification, and what its nodes say once they are calculated as any others. */
+async function fitted(construct: string, spec: object) {
+  const { subgraph, messages } = await engine.ask('constructs/export', { construct, spec });
+  if (!subgraph) throw new Error(messages.join(' '));
+  const { nodes, links, fit } = subgraph;
+  const model = {
+    id: 'fitted',
+    networks: [{ id: 'net', name: 'Net', nodes, links }],
+    dataSets: [],
+    settings: { particle: { count: 20_000 } },
+  };
+  const answer = await engine.ask('calculate/stream', {
+    model,
+    dataSets: [{ id: 'case', observations: [], results: [] }],
+    particle: true,
+  });
+  if (!answer.dataSets) throw new Error(answer.messages.join(' '));
+  const results = new Map<string, NodeResult>(
+    answer.dataSets[0].results.map((each: NodeResult) => [each.node, each]),
+  );
+  const idOf = (name: string) => nodes.find((node: Node) => node.name === name)?.id ?? name;
+  /** By a node's name or id. */
+  return { fit, figures: (node: string) => results.get(idOf(node))!.summaryStatistics! };
+}
+
+const { normal, uniform } = randomStream({ seed: 8 });
+const rows = <Row>(count: number, make: (i: number) => Row) =>
+  Array.from({ length: count }, (_, i) => make(i));
+
+test('forecasts of a returning series spread as its own steps make them', async () => {
+  const values = [0];
+  for (let i = 0; i < 300; i++) values.push(0.8 * values[i] + normal());
+  const spec = { model: 'ar', order: 1, horizon: 3, series: values.map((y) => ({ y })) };
+  const { classical } = await engine.ask('constructs/classical', { construct: 'timeSeries', spec });
+  const of = (node: string) => classical.terms.find(({ id }: { id: string }) => id === node).estimate;
+  const { figures } = await fitted('timeSeries', spec);
+  const [phi, sigma, last] = [of('phi1'), of('sigma'), values[300]];
+  const after = (value: number) => of('c') + phi * value;
+  expect(figures('forecast_3').mean).toBeCloseTo(after(after(after(last))), 5);
+  expect(figures('forecast_3').standardDeviation).toBeCloseTo(sigma * Math.sqrt(1 + phi ** 2 + phi ** 4), 5);
+});
+
+test('every kind of series becomes nodes that can be calculated', async () => {
+  const several = new Set<TimeSeriesKind>(['var', 'commonTrend']);
+  for (const { value: model, exampleSpec } of TimeSeriesCatalogue) {
+    const series = rows(60, (i) => {
+      const y = Math.round(5 + 2 * Math.sin(i / 3) + 2 * uniform());
+      return several.has(model) ? { y: [y, y + uniform()] } : { y, n: 20, t: i + 1 };
+    });
+    const more = several.has(model) ? { variables: ['a', 'b'] } : {};
+    const { figures } = await fitted('timeSeries', { model, series, horizon: 2, ...exampleSpec, ...more });
+    const { mean, standardDeviation } = figures(several.has(model) ? 'forecast_a_2' : 'forecast_2');
+    expect(Math.abs(mean! - 6), model).toBeLessThan(5);
+    expect(standardDeviation, model).toBeGreaterThan(0.1);
+  }
+});
+
+test('variables that go together still do, whatever they are called', async () => {
+  // “e” is a number in formulas.
+  const table = rows(200, () => {
+    const shared = normal();
+    return [10 + 3 * shared + normal(), 5 - 2 * shared + normal(), shared + normal()];
+  });
+  const variables = ['e', 'пол', 'рост'];
+  const apart = (k: number) => {
+    const mean = table.reduce((sum, row) => sum + row[k], 0) / table.length;
+    const squares = table.reduce((sum, row) => sum + (row[k] - mean) ** 2, 0);
+    return [mean, Math.sqrt(squares / (table.length - 1))];
+  };
+  for (const [construct, spec] of [
+    ['multivariateNormal', { variables, table }],
+    ['factorModel', { variables, table, factors: 1 }],
+    ['multiResponse', { variables, table, outcomes: variables.slice(0, 2), covariates: ['рост'] }],
+  ] as const) {
+    const { figures } = await fitted(construct, spec);
+    const [mean, sd] = apart(1);
+    expect(figures('пол').mean, construct).toBeCloseTo(mean, 1);
+    if (construct !== 'multiResponse') expect(figures('пол').standardDeviation! / sd).toBeCloseTo(1, 1);
+  }
+});
+
+test('further failures follow from the growth so far', async () => {
+  const systems = [{ group: '', testTime: 100, failures: [4, 10, 30, 75] }];
+  const { figures } = await fitted('reliabilityGrowth', { systems, predict: { more: 100 } });
+  const beta = 4 / [4, 10, 30, 75].reduce((sum, time) => sum + Math.log(100 / time), 0);
+  expect(figures('failures').mean).toBeCloseTo(4 * (2 ** beta - 1), 1);
+});

@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { randomStream } from '../../numeric/random';
+import { courseThrough, heldCourse } from './heldCourse';
+import { filter, type LinearSeries } from './kalman';
+import { localTrend } from './linearModels';
+import { hiddenMarkov, regimeSwitching } from './regimes';
+import { seriesData } from './seriesData';
+import { seenThrough } from './severalSeries';
+import { courses } from './smoother';
+
+const VALUES = [1, 2.5, null, 6, 5, 7.5, 2, 1.5];
+const spec = {
+  model: 'hiddenMarkov',
+  states: 2,
+  horizon: 2,
+  series: VALUES.map((y) => ({ y })),
+} as SeriesSpec;
+const data = seriesData(spec);
+
+test.each([
+  ['hidden regimes', hiddenMarkov],
+  ['regimes that keep a part of the last distance', regimeSwitching],
+])('the chances of %s are those of all their courses', (_, make) => {
+  // Levels 1.5 and 6, spreads 1 and 2, chances to stay 0.8 and 0.6, persistence 0.4.
+  const own = Float64Array.of(1.5, 4.5, 1, 2, 0.8, 0.6, 0.4);
+  const { regimes } = make(spec, data).course!(own);
+  const [levels, spreads, stays] = [
+    [1.5, 6],
+    [1, 2],
+    [0.8, 0.6],
+  ];
+  const rows = VALUES.length;
+  const high = new Float64Array(rows);
+  let all = 0;
+  for (let code = 0; code < 2 ** rows; code++) {
+    const at = (row: number) => (code >> row) & 1;
+    let chance = 0.5;
+    for (let row = 0; row < rows; row++) {
+      if (row) chance *= at(row) === at(row - 1) ? stays[at(row)] : 1 - stays[at(row - 1)];
+      const [value, before] = [VALUES[row], row ? VALUES[row - 1] : null];
+      if (value === null) continue;
+      const kept = make === regimeSwitching && before !== null ? 0.4 * (before - levels[at(row - 1)]) : 0;
+      const z = (value - levels[at(row)] - kept) / spreads[at(row)];
+      chance *= Math.exp(-0.5 * z * z) / spreads[at(row)];
+    }
+    all += chance;
+    for (let row = 0; row < rows; row++) if (at(row)) high[row] += chance;
+  }
+  regimes![1].chances.forEach((chance, row) => {
+    expect(chance).toBeCloseTo(high[row] / all, 10);
+  });
+});
+
+test.each([
+  ['weighed courses', false],
+  ['courses led through it', true],
+])('%s of a known future are those that conditioning gives', (_, through) => {
+  const model = localTrend({ ...spec, model: 'localTrend' }, data);
+  const own = Float64Array.of(0.8, 0.3, 1.2);
+  const linear = model.linear!(own);
+  const series = data.values[0];
+  const known = new Float64Array(series.length + 3).fill(Number.NaN);
+  known.set(series);
+  known[series.length + 1] = 4;
+  const exact = courses(linear, known).value;
+  const end = filter(linear, [series]);
+  const random = randomStream({ seed: 4 });
+  const points = new Map([[2, 4]]);
+  const places = { rows: series.length, horizon: 3 };
+  const [sums, squares] = [new Float64Array(3), new Float64Array(3)];
+  let all = 0;
+  for (let i = 0; i < 20_000; i++) {
+    const { forecast, logWeight } = through
+      ? { forecast: courseThrough(linear, series, 3, points, random), logWeight: 0 }
+      : heldCourse(linear, end, places, { points, ranges: new Map() }, random);
+    const weight = Math.exp(logWeight);
+    all += weight;
+    forecast.forEach((value, step) => {
+      sums[step] += weight * value;
+      squares[step] += weight * value ** 2;
+    });
+  }
+  for (const step of [0, 2]) {
+    const row = series.length + step;
+    const mean = sums[step] / all;
+    expect(Math.abs(mean - exact.mean[row])).toBeLessThan(0.06);
+    expect((squares[step] / all - mean ** 2) / exact.variance[row]).toBeCloseTo(1, 1);
+  }
+  expect(sums[1] / all).toBeCloseTo(4, 9);
+});
+
+test('several series tell of what they share as one row of joint values does', () => {
+  // A level with variance 4 that moves on by variance 1; two views of it with noise 1 and 2, in two rows.
+  const model: LinearSeries = {
+    size: 1,
+    mean: Float64Array.of(0),
+    variance: Float64Array.of(4),
+    transition: [{ columns: [0], factors: [1] }],
+    noise: Float64Array.of(1),
+    window: (_row, series) => [series ? 2 : 1],
+    error: [1, 2],
+  };
+  const seen = seenThrough(model, [Float64Array.of(3, Number.NaN), Float64Array.of(5, 8)], [1]);
+  // Precisions add up: the second row's value says of the first level what its own noise and the step let through.
+  const own = 1 / 4 + 1 + 4 / 2;
+  const later = 1 / (1 + 2 / 4);
+  expect(seen.variance[0]).toBeCloseTo(1 / (own + later), 10);
+  expect(seen.mean[0]).toBeCloseTo((3 + 2 * 2.5 + later * 4) / (own + later), 10);
+});

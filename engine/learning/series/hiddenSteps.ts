@@ -1,0 +1,149 @@
+import { safeIdentifiers } from '../../../common/document/identifiers';
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { stateSpaceMatricesText } from '../../../common/learning/matricesText';
+import { movingAverages } from './autoregression';
+import { commonTrend, timeVaryingRegression, tracking } from './linearModels';
+import { matricesStep } from './matricesStep';
+import { seriesData } from './seriesData';
+import { short } from './seriesModel';
+import { learnedParts, measured, type StepPart } from './trendStep';
+
+/** Something that moves, its noise growing with the time between the rows. */
+export function trackingStep(spec: SeriesSpec): StepPart[] {
+  const model = tracking(spec, seriesData(spec));
+  const { mean, variance, size } = model.linear!(Float64Array.of(1, 1));
+  const second = size === 3;
+  const power = (text: string) => `sa^2 * ${text}`;
+  const matrices = stateSpaceMatricesText({
+    T: second
+      ? [
+          ['1', 'dt', 'dt^2 / 2'],
+          ['0', '1', 'dt'],
+          ['0', '0', '1'],
+        ]
+      : [
+          ['1', 'dt'],
+          ['0', '1'],
+        ],
+    Q: second
+      ? [
+          [power('dt^5 / 20'), '0', '0'],
+          [power('dt^4 / 8'), power('dt^3 / 3'), '0'],
+          [power('dt^3 / 6'), power('dt^2 / 2'), power('dt')],
+        ]
+      : [
+          [power('dt^3 / 3'), '0'],
+          [power('dt^2 / 2'), power('dt')],
+        ],
+    Z: [['1', '0', '0'].slice(0, size)],
+    H: [['sv^2']],
+    a0: Array.from(mean, (value) => `${short(value)}`),
+    P0: Array.from(variance, (value, i) =>
+      Array.from(variance, (_, j) => (i === j ? `${short(value)}` : '0')),
+    ),
+  });
+  const names = ['Position', 'Speed', 'Acceleration'];
+  const laws = new Map(model.parameters.map((parameter) => [parameter.id, parameter]));
+  return matricesStep({ ...spec, matrices }).map((part) => {
+    const known = part.role === 'static' ? laws.get(part.id) : undefined;
+    const [, state] = /^s(\d)$/.exec(part.id) ?? [];
+    if (known) return { ...part, name: known.name, expression: known.law };
+    return state ? { ...part, name: names[Number(state) - 1] } : part;
+  });
+}
+
+/** A level and effects of regressors, each of which wanders. */
+export function driftingStep(spec: SeriesSpec): StepPart[] {
+  const { data, learned, inputs, idOf } = learnedParts(spec, timeVaryingRegression, false);
+  const { mean, variance } = timeVaryingRegression(spec, data).linear!(
+    new Float64Array(inputs.length + 2).fill(1),
+  );
+  const ids = safeIdentifiers(data.covariates).map((id) => `b_${id}`);
+  const wandering = (id: string, name: string, k: number): StepPart => ({
+    id,
+    name,
+    role: 'dynamic',
+    expression: `Normal(Previous(${id}), ${idOf(`sb_${k}`)}^2)`,
+    first: `Normal(${short(mean[k])}, ${short(variance[k])})`,
+  });
+  const signal = ['level', ...inputs.map((input, k) => `${ids[k]} * ${input.id}`)].join(' + ');
+  return [
+    ...learned,
+    wandering('level', 'Level', 0),
+    ...data.covariates.map((name, k) => wandering(ids[k], `Effect of ${name}`, k + 1)),
+    measured(spec, `Normal(${signal}, ${idOf('sv')}^2)`),
+  ];
+}
+
+/** Surprises of which a part stays, around a mean. */
+export function averagingStep(spec: SeriesSpec): StepPart[] {
+  const { data, learned, effects, idOf } = learnedParts(spec, movingAverages);
+  const of = (word: string) => learned.filter(({ id }) => new RegExp(`^${word}\\d$`).test(id));
+  // What is learned are partial shares, which any series can have; the shares of each step follow from them.
+  const shares = (word: string, sign: string) =>
+    fromPartial(of(word).map(({ id }) => id)).map(
+      (text, k): StepPart => ({
+        id: `share_${word}${k + 1}`,
+        name: `${word === 'phi' ? 'Share of the value' : 'Share of the surprise'} ${k ? `${k + 1} steps` : 'a step'} before`,
+        role: 'static',
+        expression: `Arithmetic(${sign}(${text}))`,
+      }),
+    );
+  const [phi, theta] = [shares('phi', ''), shares('theta', '-')];
+  const past = (parts: StepPart[], id: string) =>
+    parts.map((part, k) => ` + ${part.id} * Previous(${id}${k ? `, ${k + 1}` : ''})`).join('');
+  const mean = learned.some(({ id }) => id === 'mu') ? 'mu' : '0';
+  return [
+    ...learned,
+    ...phi,
+    ...theta,
+    { id: 'surprise', name: 'Surprise', role: 'dynamic', expression: `Normal(0, ${idOf('sigma')}^2)` },
+    {
+      id: 'distance',
+      name: 'Distance from the mean',
+      role: 'dynamic',
+      expression: `Arithmetic(surprise${past(phi, 'distance')}${past(theta, 'surprise')})`,
+      first: `Normal(0, ${short(data.deviation ** 2)})`,
+    },
+    measured(spec, `Arithmetic(${mean} + distance${effects})`),
+  ];
+}
+
+/** Shares of the values before from partial ones, as formulas. */
+function fromPartial(partial: string[]): string[] {
+  let found: string[] = [];
+  for (const each of partial)
+    found = [...found.map((text, k) => `(${text} - ${each} * ${found[found.length - 1 - k]})`), each];
+  return found;
+}
+
+/** Several series that share what wanders. */
+export function sharedTrendStep(spec: SeriesSpec): StepPart[] {
+  const { data, learned, idOf } = learnedParts(spec, commonTrend);
+  const ids = safeIdentifiers(data.names);
+  const trends = Math.max(1, Math.min(data.names.length - 1, Math.round(spec.trends ?? 1)));
+  const numbered = (text: string, k: number) => (trends > 1 ? `${text}_${k + 1}` : text);
+  const wandering = Array.from(
+    { length: trends },
+    (_, k): StepPart => ({
+      id: numbered('trend', k),
+      name: trends > 1 ? `Common trend ${k + 1}` : 'Common trend',
+      role: 'dynamic',
+      expression: `Normal(Previous(${numbered('trend', k)}), ${idOf(numbered('sw', k))}^2)`,
+      first: 'Arithmetic(0)',
+    }),
+  );
+  const series = data.names.map((name, i): StepPart => {
+    const shares = wandering.flatMap(({ id }, k) =>
+      i < k ? [] : [i === k ? id : `${idOf(numbered(`l_${ids[i]}`, k))} * ${id}`],
+    );
+    return {
+      id: `y${i + 1}`,
+      name,
+      role: 'dynamic',
+      expression: `Normal(${[idOf(`c_${ids[i]}`), ...shares].join(' + ')}, ${idOf(`sv_${ids[i]}`)}^2)`,
+      column: ({ y }) => (y as (number | null)[] | undefined)?.[i],
+    };
+  });
+  return [...learned, ...wandering, ...series];
+}

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { randomStream } from '../../numeric/random';
+import { timeSeries } from '../kinds/timeSeries';
+import { seasonalEffects } from './decomposition';
+
+/** A hormone every ten minutes, and the flow of a river year by year: their fits are in the textbooks. */
+const HORMONE = [
+  2.4, 2.4, 2.4, 2.2, 2.1, 1.5, 2.3, 2.3, 2.5, 2.0, 1.9, 1.7, 2.2, 1.8, 3.2, 3.2, 2.7, 2.2, 2.2, 1.9, 1.9,
+  1.8, 2.7, 3.0, 2.3, 2.0, 2.0, 2.9, 2.9, 2.7, 2.7, 2.3, 2.6, 2.4, 1.8, 1.7, 1.5, 1.4, 2.1, 3.3, 3.5, 3.5,
+  3.1, 2.6, 2.1, 3.4, 3.0, 2.9,
+];
+const RIVER = [
+  1120, 1160, 963, 1210, 1160, 1160, 813, 1230, 1370, 1140, 995, 935, 1110, 994, 1020, 960, 1180, 799, 958,
+  1140, 1100, 1210, 1150, 1250, 1260, 1220, 1030, 1100, 774, 840, 874, 694, 940, 833, 701, 916, 692, 1020,
+  1050, 969, 831, 726, 456, 824, 702, 1120, 1100, 832, 764, 821, 768, 845, 864, 862, 698, 845, 744, 796, 1040,
+  759, 781, 865, 845, 944, 984, 897, 822, 1010, 771, 676, 649, 846, 812, 742, 801, 1040, 860, 874, 848, 890,
+  744, 749, 838, 1050, 918, 986, 797, 923, 975, 815, 1020, 906, 901, 1170, 912, 746, 919, 718, 714, 740,
+];
+
+const estimated = (model: string, y: number[], more: object = {}) => {
+  const spec = { model, series: y.map((value) => ({ y: value })), ...more } as SeriesSpec;
+  const { terms, fitStats } = timeSeries.classical!(spec);
+  const figures = terms.flatMap(({ id, estimate, se }) => [
+    [id, estimate],
+    [`se ${id}`, se],
+  ]);
+  return { ...Object.fromEntries(figures), logLik: fitStats!.logLik as number };
+};
+
+test.each([
+  [
+    'arma',
+    HORMONE,
+    { p: 1, q: 0 },
+    { phi1: 0.5739, 'se phi1': 0.1161, mu: 2.4133, 'se mu': 0.1466, logLik: -29.38 },
+  ],
+  [
+    'arma',
+    HORMONE,
+    { p: 3, q: 0 },
+    { phi1: 0.6448, phi2: -0.0634, phi3: -0.2198, mu: 2.3931, logLik: -27.09 },
+  ],
+  ['arima', RIVER, { p: 1, d: 1, q: 1 }, { phi1: 0.2544, theta1: -0.8741, logLik: -630.63 }],
+  ['localLevel', RIVER, {}, { sw: 38.33, sv: 122.88, logLik: -632.54 }],
+  ['changePoint', RIVER, { changes: 1 }, { change_1: 28, mu_1: 1097.75, mu_2: 849.97 }],
+])('%s has the estimates of the textbooks', (model, series, more, expected) => {
+  const found = estimated(model, series, more);
+  for (const [id, value] of Object.entries(expected))
+    expect(Math.abs(found[id] / value - 1), `${id}: ${found[id]}`).toBeLessThan(0.006);
+});
+
+test('series that lean on each other: one regression each, and which of them helps the other', () => {
+  const { normal } = randomStream({ seed: 2 });
+  const rows: number[][] = [[0, 0]];
+  for (let i = 0; i < 400; i++) {
+    const [a, b] = rows[i];
+    rows.push([0.5 * a + 0.3 * b + normal(), 0.6 * b + normal()]);
+  }
+  const spec = { model: 'var', order: 1, variables: ['a', 'b'], series: rows.map((y) => ({ y })) };
+  const { terms } = timeSeries.classical!(spec as unknown as SeriesSpec);
+  const of = (node: string) => terms.find(({ id }) => id === node)!;
+  // By hand, from the normal equations of the last row on the one before.
+  const [x, y] = [rows.slice(0, -1), rows.slice(1).map(([a]) => a)];
+  const means = [0, 1].map((k) => x.reduce((sum, row) => sum + row[k], 0) / x.length);
+  const mean = y.reduce((sum, value) => sum + value, 0) / y.length;
+  const products = (f: (i: number) => number) => x.reduce((sum, _, i) => sum + f(i), 0);
+  const [aa, ab, bb] = [
+    [0, 0],
+    [0, 1],
+    [1, 1],
+  ].map(([j, k]) => products((i) => (x[i][j] - means[j]) * (x[i][k] - means[k])));
+  const [ya, yb] = [0, 1].map((k) => products((i) => (x[i][k] - means[k]) * (y[i] - mean)));
+  expect(of('a_a_a_1').estimate).toBeCloseTo((bb * ya - ab * yb) / (aa * bb - ab ** 2), 9);
+  expect(of('a_a_b_1').estimate).toBeCloseTo((aa * yb - ab * ya) / (aa * bb - ab ** 2), 9);
+});
+
+test('a season is taken apart from the trend', () => {
+  const season = [0.9, 1.2, 1, 0.9];
+  const rising = Array.from({ length: 24 }, (_, row) => (100 + 2 * row) * season[row % 4]);
+  const { effects } = seasonalEffects({ period: 4, log: true } as SeriesSpec, rising);
+  effects.forEach((effect, k) => {
+    expect(effect).toBeCloseTo(season[k], 2);
+  });
+});
