@@ -6,7 +6,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
  * among them, and hold them for as long as it runs.
  */
 
-export interface LaunchRequest {
+interface LaunchRequest {
   command: string;
   args: string[];
   env: NodeJS.ProcessEnv;

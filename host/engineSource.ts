@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 /** Where a development run takes its engine from: the installed tools, or a source checkout beside this one. */
 export type EngineSource = 'tools' | 'checkout';
 
-export interface EngineSourceConfig {
+interface EngineSourceConfig {
   /** By branch name, or by the beginning of names when the key ends in "*". */
   branches?: Record<string, unknown>;
   default?: unknown;
@@ -23,7 +23,7 @@ export async function chooseEngineSource(
   return source;
 }
 
-export async function readEngineSourceConfig(file: string): Promise<EngineSourceConfig | null> {
+async function readEngineSourceConfig(file: string): Promise<EngineSourceConfig | null> {
   try {
     return JSON.parse(await readFile(file, 'utf8'));
   } catch {
@@ -32,7 +32,7 @@ export async function readEngineSourceConfig(file: string): Promise<EngineSource
 }
 
 /** The branch checked out in a folder; null when there is none. */
-export async function currentBranch(dir: string): Promise<string | null> {
+async function currentBranch(dir: string): Promise<string | null> {
   try {
     const options = { cwd: dir, timeout: 5000, windowsHide: true };
     const { stdout } = await promisify(execFile)('git', ['rev-parse', '--abbrev-ref', 'HEAD'], options);

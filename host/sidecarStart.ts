@@ -45,7 +45,7 @@ export async function readSidecarStart(file: string): Promise<SidecarStart | nul
   }
 }
 
-export async function writeSidecarStart(start: SidecarStart, file: string): Promise<SidecarStart> {
+async function writeSidecarStart(start: SidecarStart, file: string): Promise<SidecarStart> {
   const { heapGb, jvmOptions, threads, engineOptions, priority, writtenBy } = start;
   const written = start.written ?? new Date().toISOString();
   const record = { heapGb, jvmOptions, threads, engineOptions, priority, writtenBy, written };

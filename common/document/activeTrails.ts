@@ -2,14 +2,14 @@ import type { Model, Network } from './documentTypes';
 import { networkLinkKey, networkOfKey, nodeKey, nodeOfKey } from './ids';
 
 /** What a node is d-connected with inside its network, given what is observed. */
-export interface ActiveTrails {
+interface ActiveTrails {
   nodes: string[];
   /** "<parent>-><child>", also those that end at a blocked node. */
   edges: string[];
 }
 
 /** The same across linked networks. */
-export interface CrossNetworkTrails {
+interface CrossNetworkTrails {
   /** Of the focus network only, as are the edges. */
   activeNodes: string[];
   activeEdges: string[];

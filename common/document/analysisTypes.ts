@@ -1,39 +1,22 @@
-export type AnalysisKind =
-  | 'sensitivity'
-  | 'dependency'
-  | 'bivariate'
-  | 'risk'
-  | 'responseSurface'
-  | 'hypothesis'
-  | 'modelComparison'
-  | 'dataFit'
-  | 'timeSeries'
-  | 'acrossNetworks'
-  | 'counterfactual'
-  | 'causal'
-  | (string & {});
+/**
+ * What each kind of analysis keeps in its settings, by the name of the kind in files. Every kind adds its own
+ * where it is defined, so that a new one needs no line here:
+ *
+ *     declare module '../../../common/document/analysisTypes' {
+ *       interface AnalysisSettings {
+ *         risk: RiskSettings;
+ *       }
+ *     }
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: filled where the kinds are defined
+export interface AnalysisSettings {}
 
-export const ANALYSIS_KIND_TITLES: Record<string, string> = {
-  sensitivity: 'Sensitivity analysis',
-  dependency: 'Dependency analysis',
-  bivariate: 'Bivariate analysis',
-  risk: 'Tail and risk analysis',
-  responseSurface: 'Response surface analysis',
-  hypothesis: 'Hypothesis tests',
-  modelComparison: 'Model comparison',
-  dataFit: 'Data and fit plots',
-  timeSeries: 'Time series chart',
-  acrossNetworks: 'Compare across networks',
-  counterfactual: 'Counterfactual analysis',
-  causalEffects: 'Causal effects analysis',
-  policySearch: 'Policy search',
-  report: 'Report',
-  learningNetwork: 'Data analysis',
-};
+export type AnalysisKind = keyof AnalysisSettings;
 
 /** An analysis stored in the model, with its last result. */
 export interface Analysis {
   id: string;
+  /** A file may also hold kinds that this version doesn't know. They are kept as they are. */
   kind: AnalysisKind;
   title: string;
   scope: AnalysisScope;
@@ -51,6 +34,12 @@ export interface Analysis {
   generatedRemoved?: { at?: string; kept?: boolean };
 }
 
+/** An analysis of one kind, whose settings are known. */
+export type AnalysisOf<Kind extends AnalysisKind> = Analysis & {
+  kind: Kind;
+  settings: AnalysisSettings[Kind];
+};
+
 export interface AnalysisScope {
   /** A network id, or "*" for the whole model. */
   networkId: string;
@@ -64,11 +53,9 @@ export interface AnalysisScope {
 export interface AnalysisProvenance {
   fp: Record<string, string>;
   obs: Record<string, string>;
-  /** Everything else the result rests on, for analyses that read more than one case or dynamic networks. */
+  /** With which it is compared; older files lack it. */
   read?: {
-    /** Case uid or id → observation fingerprints by network and the calculation context. */
-    cases?: Record<string, { obs: Record<string, string>; context: string }>;
-    /** Dynamic network id → text of its record, time table and time roles. */
-    dynamic?: Record<string, string>;
+    /** Case uid or id, "" when none is read → network id → basis. */
+    bases?: Record<string, Readonly<Record<string, string>>>;
   };
 }

@@ -1,7 +1,7 @@
 /** By these names the engine takes a Boolean node's first and second state, whatever their labels are. */
 export const BOOLEAN_STATE_NAMES: readonly string[] = ['False', 'True'];
 
-export const TRUE_STATE_NAMES: readonly string[] = ['True', 'Yes'];
+const TRUE_STATE_NAMES: readonly string[] = ['True', 'Yes'];
 
 /** The state that counts as true: the one named so, else the second of two; -1 for none. */
 export function trueStateIndex(labels: readonly string[]): number {

@@ -1,3 +1,4 @@
+import { groupedBy } from '../lists/groupedBy';
 import type { CrossNetworkMode, Model, Network, NetworkLink } from './documentTypes';
 import { resolvedNetworkEngine } from './engineChoice';
 
@@ -16,7 +17,7 @@ export interface CrossNetworkPlan {
 }
 
 /** Networks that are calculated as one. */
-export interface NetworkBlock {
+interface NetworkBlock {
   networkIds: string[];
   networkNames: string[];
   nodeCount: number;
@@ -24,7 +25,7 @@ export interface NetworkBlock {
 }
 
 /** Two networks of which some links join them and others pass values. */
-export interface MixedJoinPassPair {
+interface MixedJoinPassPair {
   /** "folded": the joining link takes the others with it; "separate": a statistic keeps the two apart. */
   resolution: 'folded' | 'separate';
   aNet: string;
@@ -39,7 +40,7 @@ export interface MixedJoinPassPair {
 }
 
 /** A network on DD that both reads and feeds networks on the particle engine. */
-export interface DdBetweenParticles {
+interface DdBetweenParticles {
   netId: string;
   netName: string;
   upstreamNames: string[];
@@ -67,6 +68,14 @@ export function planCrossNetworkCalculation(model: Model, particle: boolean): Cr
   return { mode, particle, groups, passes };
 }
 
+/** The networks that the engine calculates as one, by id. Dynamic discretisation joins none. */
+export function jointNetworks(model: Model, onParticles: ReadonlySet<string>): string[][] {
+  const links = (model.links ?? []).filter(
+    ({ sourceNetwork, targetNetwork }) => onParticles.has(sourceNetwork) && onParticles.has(targetNetwork),
+  );
+  return planCrossNetworkCalculation({ ...model, links }, true).groups.map(({ networkIds }) => networkIds);
+}
+
 export function crossNetworkModeOf(model: Model): CrossNetworkMode {
   const particle = model.settings?.particle;
   return particle?.crossNetwork ?? (particle?.forceFullJoin ? 'combineAll' : 'automatic');
@@ -77,7 +86,7 @@ export function linkJoins(link: NetworkLink, mode: CrossNetworkMode, statisticPa
   return linkCombinesUnderMode(link, mode) && !(mode === 'automatic' && statisticPairs.has(pairKey(link)));
 }
 
-export function linkCombinesUnderMode(link: NetworkLink, mode: CrossNetworkMode): boolean {
+function linkCombinesUnderMode(link: NetworkLink, mode: CrossNetworkMode): boolean {
   if (mode === 'automatic') return (link.type ?? 'Marginals') === 'Marginals';
   return mode === 'combineAll';
 }
@@ -123,17 +132,6 @@ function joinedGroups(model: Model, joins: NetworkLink[]): NetworkBlock[] {
       joined: networks.length > 1,
     }))
     .sort((a, b) => Number(b.joined) - Number(a.joined) || b.nodeCount - a.nodeCount);
-}
-
-function groupedBy<T>(items: T[], keyOf: (item: T) => string) {
-  const groups = new Map<string, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
 }
 
 function nameOf(network: Network) {

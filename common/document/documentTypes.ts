@@ -46,7 +46,7 @@ export interface Model {
   mapSavedLayout?: Record<string, Position>;
   mapSavedViewport?: Viewport;
   /** Kept by converted older files: colours of their canvas. */
-  graphics?: { canvasData?: string[]; [key: string]: unknown };
+  graphics?: { canvasData?: string[] };
   name?: string;
 }
 
@@ -157,8 +157,8 @@ export interface Network {
   unrolledFrom?: UnrolledFrom;
   /** Written from a time series: what continues it. */
   fromSeries?: Record<string, unknown> & { network?: string };
-  /** The learning network whose fitted form this is. */
-  fittedFrom?: { network?: string; [key: string]: unknown };
+  /** The learning network whose fitted form this is, and the day it was written. */
+  fittedFrom?: { network?: string; at?: string; key?: string };
   /** The whole answer of the last run of a dynamic network. */
   dbnResult?: DbnResultEntry;
   /** The answers of a run per case, by case id. */
@@ -186,7 +186,6 @@ export interface DbnSettings {
   overTimeNodes?: string[];
   /** The nodes drawn together on one chart. */
   overlayNodes?: string[];
-  [key: string]: unknown;
 }
 
 export interface DerivedFrom {
@@ -198,8 +197,32 @@ export interface DerivedFrom {
   title?: string;
   generation?: string;
   part?: string | number;
-  /** Node id → the network it came from. */
-  homeOf?: Record<string, { network: string }>;
+  /** Node id → the network it came from, and its id there. */
+  homeOf?: Record<string, { network: string; node?: string }>;
+  /** Of a question about causes: the outcome's node in the source. */
+  outcome?: string;
+  /** Node id → the world that it belongs to. */
+  worlds?: Record<string, string>;
+  read?: GeneratedNodes;
+  /** What is forced in the worlds. */
+  do?: Intervention[];
+  contrasts?: ContrastedWorlds;
+  /** The `uid`s of the cases that it was generated for; absent: all. */
+  cases?: string[];
+}
+
+/** The nodes of a generated network that answer its question. */
+export interface GeneratedNodes {
+  factualOutcome: string;
+  /** One for each policy but the reference. */
+  counterfactualOutcome: string | string[];
+  effect?: string | string[];
+}
+
+/** The outcome's node in the reference world, and under each other policy. */
+interface ContrastedWorlds {
+  reference: string;
+  policies: { policyIndex: number; node: string }[];
 }
 
 export interface UnrolledFrom {
@@ -250,18 +273,17 @@ export interface Node {
   currentBounds?: { min: number | null; max: number | null; exact?: boolean };
 }
 
-export interface EntryBounds {
+interface EntryBounds {
   min: number | null;
   max: number | null;
   source?: 'calibrated' | 'manual';
 }
 
 export interface NodeGraphics {
-  graph?: { position?: Position; [key: string]: unknown };
-  appearance?: { backgroundColor?: string; [key: string]: unknown };
+  graph?: { position?: Position };
+  appearance?: { backgroundColor?: string };
   /** False = hidden on the canvas. */
   visible?: boolean;
-  [key: string]: unknown;
 }
 
 /** How a node's chart and card are drawn; every absent member takes its default. */
@@ -348,6 +370,8 @@ export interface Case {
   observations: Observation[];
   interventions?: Intervention[];
   results: NodeResult[];
+  /** Network id → what its results were calculated from. */
+  bases?: Record<string, string>;
   /** The engine that produced the shown results. */
   engine?: EngineName;
   ess?: number;
@@ -364,11 +388,8 @@ export interface Case {
   engineResults?: Record<string, unknown>;
   /** The case belongs to one generated network. */
   derivedFor?: { network: string; analysisId?: string };
-  /** Dynamic network id → the answer that the case's readers were calculated with. */
-  dbnVersions?: Record<string, number>;
   /** Network id → the build of the engine that calculated it. */
   engineBuilds?: Record<string, string>;
-  [key: string]: unknown;
 }
 
 export interface Observation {
@@ -416,7 +437,13 @@ export interface DataLink {
   /** As written into the model file. */
   path?: string;
   format: string;
-  fingerprint: { size: number; modified: number; hash: string };
+  fingerprint: {
+    size: number;
+    modified: number;
+    hash: string;
+    /** The hash of the content that learned networks were built from, while one could not be built from this one. */
+    built?: string;
+  };
 }
 
 /** The data roles that a library data set states for its columns. */
@@ -468,7 +495,6 @@ export interface Annotation {
   image?: string;
   linkedNodeId?: string;
   linkedNetworkId?: string;
-  [key: string]: unknown;
 }
 
 /** What a model file holds. */

@@ -3,6 +3,19 @@ import type { EngineName, Model, Network } from './documentTypes';
 /** Shown when all networks are calculated as one by the particle engine. */
 export const TPX_COMBINED_BADGE = 'TRAVEX+';
 
+const ENGINE_TITLES: Record<string, string> = {
+  dd: 'DD',
+  particle: 'TRAVEX',
+  tpx: 'TRAVEX',
+  'tpx+': TPX_COMBINED_BADGE,
+};
+
+/** What people read for an engine, by its name here or in stored analyses; "inFull" where there is room for words. */
+export function engineTitle(engine: string, length?: 'inFull'): string {
+  if (length && engine === 'dd') return 'Dynamic discretisation';
+  return ENGINE_TITLES[engine] ?? engine.toUpperCase();
+}
+
 type Maybe<T> = T | null | undefined;
 
 export interface EngineMix {
@@ -56,7 +69,10 @@ export function effectiveEngine(
 }
 
 export function modelDefaultEngine(model: Maybe<Model>): EngineName {
-  const pinned = model?.networks.some(({ settings }) => settings?.engine === 'particle');
+  // An analysis chooses the engine of what it generates for itself alone.
+  const pinned = model?.networks.some(
+    ({ settings, derivedFrom }) => settings?.engine === 'particle' && !derivedFrom,
+  );
   return model?.settings?.engine ?? (pinned || isCombineAll(model) ? 'particle' : 'dd');
 }
 
@@ -96,7 +112,8 @@ function steppedKind(model: Model, network: Network) {
 /** Which networks each engine calculates. */
 export function engineMix(model: Maybe<Model>, particle: boolean): EngineMix {
   const combineAll = isCombineAll(model);
-  const perNetwork = (model?.networks ?? []).map((network) => ({
+  const own = (model?.networks ?? []).filter(({ derivedFrom }) => !derivedFrom);
+  const perNetwork = own.map((network) => ({
     id: network.id,
     name: network.name ?? network.id,
     engine: resolvedNetworkEngine(model, network, particle),

@@ -1,4 +1,4 @@
-import { ENGINE_NAMES } from '../expressions/engineNames';
+import { RESERVED_NAMES } from '../expressions/reservedNames';
 
 /** Names above this length are accepted, but views cut them off. */
 const COMFORTABLE_LENGTH = 50;
@@ -8,11 +8,11 @@ export function isValidIdentifier(text: string): boolean {
 }
 
 export function isReservedName(text: string): boolean {
-  return ENGINE_NAMES.has(text.trim());
+  return RESERVED_NAMES.has(text.trim());
 }
 
 /** Why a typed identifier is refused, or "". Two ids that differ only in letter case count as the same. */
-export function identifierProblem(
+function identifierProblem(
   candidate: string,
   existingIds: string[],
   currentId: string,
@@ -62,6 +62,18 @@ export function uniqueIdentifier(text: string, taken: Set<string>, prefix = '_')
 export function safeIdentifier(text: string): string {
   const id = underscored(text.trim()).replace(/^_+|_+$/g, '');
   return /^[A-Za-z]/.test(id) ? id : `c_${id || 'x'}`;
+}
+
+/** An identifier for each of some columns; names that would give the same one are numbered in their order. */
+export function safeIdentifiers(names: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return names.map((name) => {
+    const base = safeIdentifier(name).replace(/_{2,}/g, '_');
+    let id = base;
+    for (let n = 2; taken.has(id.toLowerCase()); n++) id = `${base}_${n}`;
+    taken.add(id.toLowerCase());
+    return id;
+  });
 }
 
 /** An identifier made of the label of a regression term: "a × b" gives "a_x_b". */

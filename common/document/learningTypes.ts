@@ -63,6 +63,8 @@ export interface ConstructSubgraph {
   nodeGroups?: (Pick<NodeGroup, 'label' | 'color'> & { memberKeys: string[] })[];
   /** By the ids in `nodes`. */
   nodeRoles?: Record<string, NodeRole>;
+  /** Of a regression on two values: outcome label → the state of the yes/no nodes. */
+  outcomeStates?: GlmSpec['outcomeStates'];
   /** What the engine remarked. */
   notes?: string[];
 }
@@ -78,8 +80,31 @@ export interface ConstructDataBinding {
 /** A law of the expression language, such as "Uniform(0.0, 10.0)". */
 export type Law = string;
 
-/** What the nodes were built from; the kinds' own forms follow below. */
-export interface LearningSpec {
+/**
+ * What the nodes were built from, of any kind and perhaps not complete yet: each member as the kinds have it. Whoever
+ * knows the kind reads the specification as its own form below.
+ */
+export type LearningSpec = { [Name in NameOf<KindSpec>]?: MemberOf<KindSpec, Name> };
+type NameOf<Spec> = Spec extends unknown ? keyof Named<Spec> : never;
+type MemberOf<Spec, Name> = Spec extends unknown ? Named<Spec>[Name & keyof Named<Spec>] : never;
+/** Without the priors that a time series names by itself. */
+type Named<Spec> = { [Name in keyof Spec as SeriesPrior extends Name ? never : Name]: Spec[Name] };
+
+type KindSpec =
+  | BetaBinomialSpec
+  | NormalSpec
+  | EventRateSpec
+  | LifetimeSpec
+  | DistributionFitSpec
+  | ReliabilityGrowthSpec
+  | MultinomialSpec
+  | GlmSpec
+  | SeriesSpec
+  | MultivariateSpec
+  | MultiResponseSpec;
+
+/** What all kinds have. */
+interface SpecOfAnyKind {
   /** Name of the learned parameter. */
   parameter?: string;
   pooling?: 'shared' | 'perGroup';
@@ -90,7 +115,6 @@ export interface LearningSpec {
   output?: true;
   preset?: string;
   dataSource?: DataSourceInfo;
-  [key: string]: unknown;
 }
 
 /** Where the data were imported from. */
@@ -124,7 +148,7 @@ export interface CountBound {
   max?: number;
 }
 
-export interface BetaBinomialSpec extends LearningSpec {
+export interface BetaBinomialSpec extends SpecOfAnyKind {
   priorParam: 'ab' | 'meanConc' | 'meanSpread';
   alpha?: number;
   beta?: number;
@@ -149,7 +173,7 @@ export interface BetaBinomialSpec extends LearningSpec {
   predict?: CasePrediction & { n?: number };
 }
 
-export interface NormalSpec extends LearningSpec {
+export interface NormalSpec extends SpecOfAnyKind {
   /** "known": estimates with standard errors; else raw values. */
   withinVar: 'known' | 'common' | 'perGroup';
   spreadForm?: 'precision' | 'sd';
@@ -164,7 +188,7 @@ export interface NormalSpec extends LearningSpec {
   predict?: CasePrediction & { se?: number };
 }
 
-export interface EventRateSpec extends LearningSpec {
+export interface EventRateSpec extends SpecOfAnyKind {
   meanPrior?: Law;
   strengthPrior?: Law;
   spreadPrior?: Law;
@@ -177,7 +201,7 @@ export interface EventRateSpec extends LearningSpec {
   predict?: CasePrediction & { exposure?: number };
 }
 
-export interface LifetimeSpec extends LearningSpec {
+export interface LifetimeSpec extends SpecOfAnyKind {
   family: 'exponential' | 'weibull' | 'lognormal' | 'gamma';
   /** `statusText`: a status of the data table that says neither failed nor survived. */
   rows: { group: string; time: number; survived: boolean; statusText?: string }[];
@@ -196,12 +220,20 @@ export interface LifetimeSpec extends LearningSpec {
   predict?: CasePrediction & { age?: number; inputs?: Record<string, string> };
 }
 
-export interface DistributionFitSpec extends LearningSpec {
+export interface DistributionFitSpec extends SpecOfAnyKind {
   family: string;
   /** A typical value, on the data's scale. */
   center: number;
   spread: number;
   rows: { group: string; value: number }[];
+  /** Priors of the typical value, of the parameters that shape the law, and of a population. */
+  paramPrior?: Law;
+  nuisancePrior?: Law;
+  shapePrior?: Law;
+  meanPrior?: Law;
+  spreadPrior?: Law;
+  /** Of the distance between the classes of a mixture. */
+  gapPrior?: Law;
   /** The known number of successes of family "negbinr". */
   r?: number;
   /** Family "normalmix". */
@@ -210,25 +242,29 @@ export interface DistributionFitSpec extends LearningSpec {
   predict?: CasePrediction;
 }
 
-export interface ReliabilityGrowthSpec extends LearningSpec {
+export interface ReliabilityGrowthSpec extends SpecOfAnyKind {
   /** `failures` in ascending order. */
   systems: { group: string; testTime: number; failures: number[] }[];
   betaPrior?: Law;
+  /** Failures get neither rarer nor more frequent. */
+  noGrowth?: boolean;
   /** `more`: further test time. */
   predict?: { more?: number; input?: string };
 }
 
-export interface MultinomialSpec extends LearningSpec {
+export interface MultinomialSpec extends SpecOfAnyKind {
   categories: string[];
   /** Prior count of each category. */
   alpha: number[];
   /** Observed counts; absent when none was given. */
   counts?: number[];
+  /** All shares are the same, so that there is nothing to learn. */
+  shares?: 'equal';
   predict?: Record<string, never>;
 }
 
 /** A regression. */
-export interface GlmSpec extends LearningSpec {
+export interface GlmSpec extends SpecOfAnyKind {
   family: RegressionFamily;
   /** Absent in older files. */
   link?: 'identity' | 'logit' | 'probit' | 'log' | 'softmax';
@@ -292,8 +328,13 @@ export interface GlmPrediction {
   exposure?: number;
 }
 
+/** A parameter's name with "Prior" behind it. */
+type SeriesPrior = `${string}Prior`;
+
 /** A time series; which members apply depends on `model`. */
-export interface SeriesSpec extends LearningSpec {
+export interface SeriesSpec extends SpecOfAnyKind {
+  /** The priors of the model's own parameters. */
+  [prior: SeriesPrior]: Law | undefined;
   model: TimeSeriesKind;
   /** Forecast steps. */
   horizon?: number;
@@ -331,7 +372,8 @@ export interface SeriesSpec extends LearningSpec {
   future?: number[][];
   matrices?: string;
   inputs?: Record<string, number[]>;
-  futureInputs?: Record<string, number[]>;
+  /** Of an input its values at the forecast steps; of a covariate at a step an expression, by its node. */
+  futureInputs?: Record<string, number[] | string>;
 }
 
 export interface SeriesRow {
@@ -343,17 +385,17 @@ export interface SeriesRow {
 }
 
 /** Several variables learned together; with `factors` through latent factors. */
-export interface MultivariateSpec extends LearningSpec {
+export interface MultivariateSpec extends SpecOfAnyKind {
   variables: string[];
   /** Rows with a blank are left out of the fit. */
   table: (number | null)[][];
   factors?: number;
   predict?: boolean;
   prior?: unknown;
-  independent?: true;
+  independent?: boolean;
 }
 
-export interface MultiResponseSpec extends LearningSpec {
+export interface MultiResponseSpec extends SpecOfAnyKind {
   /** The outcomes, then the covariates, then the group. */
   variables: string[];
   table: (number | string | null)[][];
@@ -361,6 +403,6 @@ export interface MultiResponseSpec extends LearningSpec {
   covariates: string[];
   group?: string;
   predict?: { values?: Record<string, number>; inputs?: Record<string, string> };
-  independent?: true;
+  independent?: boolean;
   coefPrior?: unknown;
 }

@@ -32,11 +32,6 @@ export function nodeTypeDisplayName({ configuration: { type } }: Node): string {
   return type === 'IntegerInterval' ? 'Integer' : type;
 }
 
-/** How a node's chart is drawn when its settings name no type. */
-export function defaultChartType(): 'line' {
-  return 'line';
-}
-
 export function timeRoleOf({ timeRole = 'dynamic' }: Node): TimeRole {
   return timeRole;
 }

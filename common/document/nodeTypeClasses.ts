@@ -1,9 +1,9 @@
 import type { Node, NodeType } from './documentTypes';
 
 /** States are compared as quoted labels. */
-export const LABEL_TYPES: readonly NodeType[] = ['Labelled', 'Boolean'];
+const LABEL_TYPES: readonly NodeType[] = ['Labelled', 'Boolean'];
 /** Values lie on a number line. */
-export const NUMERIC_NODE_TYPES: readonly NodeType[] = [
+const NUMERIC_NODE_TYPES: readonly NodeType[] = [
   'Ranked',
   'DiscreteReal',
   'ContinuousInterval',

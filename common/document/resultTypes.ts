@@ -1,4 +1,17 @@
 import type { SharpenRequest } from './documentTypes';
+import type {
+  DbnClassification,
+  DbnDiagnostics,
+  DbnPaths,
+  DbnResidual,
+  DbnSchemes,
+  DbnStepLaw,
+  DbnSurprise,
+  DownstreamAnswer,
+  WrittenOutFinding,
+  WrittenOutNetwork,
+  WrittenOutRouting,
+} from './dynamicRunTypes';
 
 export interface ResultValue {
   /** A state, "lo - hi", or one number for a point mass. */
@@ -58,7 +71,8 @@ export interface SummaryStatistics {
   entropyError?: number;
   /** Only in files: all percentiles are this one number. */
   pointPercentiles?: number;
-  [key: string]: unknown;
+  /** The figures are not of the view that was asked for: which they are, and why. */
+  viewNote?: string;
 }
 
 export type ExactForm =
@@ -98,7 +112,19 @@ export interface NetworkDiagnostics {
   pairing?: { exact: number; approximate: number; total: number };
   calculationMode?: string;
   routing?: RoutingRecord;
-  [key: string]: unknown;
+  /** Of a generated network with several policies: how the outcome differs from the reference under each. */
+  contrasts?: { policyIndex: number; contrasts: Contrast[] }[];
+}
+
+/** A figure of the outcome in two worlds. */
+export interface Contrast {
+  name: 'ace' | 'quantileShift' | 'spreadSD' | 'spreadIQR' | 'exceedanceShift';
+  /** The percentile in per cent, or the number that is exceeded. */
+  level?: number;
+  /** B − A. */
+  value: number;
+  worldA: number;
+  worldB: number;
 }
 
 /** How the engine calculated a network, node by node. */
@@ -155,6 +181,11 @@ export interface LearnedNode {
   summary?: {
     method?: string;
     effectiveSampleSize?: number;
+    /** By node id. */
+    nodeEffectiveSampleSize?: Record<string, number>;
+    /** Nodes whose figures rest on too few draws, and why. */
+    lowEffectiveSample?: string[];
+    lowEffectiveSampleWhy?: string;
     routeNote?: string;
     parameters?: { id: string; mean: number; sd: number; median: number; q025: number; q975: number }[];
   };
@@ -186,9 +217,22 @@ export interface RoutingNode {
   estimatedThroughEvidence?: string[];
   vetoed?: { kind: string };
   bound?: { mean?: number; sd?: number; percentile?: number };
-  countTrue?: Record<string, unknown>;
+  countTrue?: CountTrue;
   recordSaid?: string;
-  [key: string]: unknown;
+  /** What to say of a node that another engine calculated. */
+  label?: string;
+}
+
+/** How the units in a given state were counted. */
+export interface CountTrue {
+  units: number;
+  unit: string;
+  state: string;
+  method?: string;
+  /** Drawn again for every unit. */
+  private?: string[];
+  /** Drawn once. */
+  shared?: string[];
 }
 
 export interface ExactRouteOffer {
@@ -274,7 +318,6 @@ export interface ArcStrength {
   noJointSampled?: boolean;
   message?: string;
   strength?: number;
-  [key: string]: unknown;
 }
 
 /** Built by the engine; every member but `summary` may be missing. */
@@ -291,7 +334,7 @@ export interface PrecisionReport {
   footing?: string;
 }
 
-export interface PrecisionReached {
+interface PrecisionReached {
   case?: string;
   /** Relative precision that 9 in 10 figures reached; 0 = every figure is exact. */
   precision?: number;
@@ -339,7 +382,7 @@ export interface TakenRoute {
   tMatchMs?: number;
 }
 
-export interface PrecisionCaseSummary {
+interface PrecisionCaseSummary {
   case?: string;
   precision?: number;
   halfWidth?: number;
@@ -393,17 +436,14 @@ export interface DbnResultEntry {
   result: DbnResult;
   /** The step plan and settings it was calculated for. */
   key: string;
+  /** All that it was calculated from; older files have none. */
+  basis?: string;
   /** Milliseconds since the epoch. */
   at: number;
   version?: string | number;
 }
 
-export interface DbnResult {
-  class?: string;
-  route?: string;
-  method?: string;
-  reason?: string;
-  exact?: string | boolean;
+export interface DbnResult extends DbnClassification {
   steps?: number;
   /** How many of the steps had a row in the time table; the others are forecasts. */
   dataSteps?: number;
@@ -411,17 +451,44 @@ export interface DbnResult {
   nodes?: Record<string, DbnNodeSeries>;
   parameters?: Record<string, DbnParameter>;
   forecasts?: Record<string, DbnForecast>;
+  /** Natural logarithm. */
+  logEvidence?: number;
+  nis?: DbnSurprise;
+  /** What the draws are worth. */
+  ess?: number;
+  filters?: number | string;
+  diagnostics?: DbnDiagnostics;
   paths?: DbnPaths;
-  writtenOut?: { exact: number; total: number };
-  subgraph?: unknown;
-  observations?: unknown;
-  [key: string]: unknown;
+  /** The nodes that other networks read: at the end of the run, and at single steps. */
+  endLaws?: DbnStepLaw;
+  stepLaws?: DbnStepLaw[];
+  downstream?: DownstreamAnswer;
+  /** The networks that were calculated together as one step; the holder has their joint law. */
+  group?: { key: string; chains: string[]; holder: string };
+  /** Of networks calculated together with their common sources. */
+  schemes?: DbnSchemes;
+  oneWay?: boolean;
+  lineage?: unknown;
+  sums?: unknown;
+  /** Of a network that was calculated written out: how many of its nodes are exact, and how it was calculated. */
+  writtenOut?: {
+    exact: number;
+    total: number;
+    /** Adopted from a view that the user had unrolled: its case, and what its results were. */
+    from?: string;
+    sig?: string;
+  };
+  writtenOutRouting?: WrittenOutRouting;
+  /** The network written out, to be calculated; not kept. */
+  subgraph?: WrittenOutNetwork;
+  observations?: WrittenOutFinding[];
 }
 
 /** Per step one entry, null where the step has none; discrete nodes have `states` and `probabilities`. */
 export interface DbnNodeSeries {
   states?: string[];
   probabilities?: (number[] | null)[];
+  probabilitiesSe?: (number | null)[][];
   filtered?: number[][];
   mostProbable?: (string | null)[];
   fixed?: boolean;
@@ -429,7 +496,7 @@ export interface DbnNodeSeries {
   sd?: (number | null)[];
   /** The 5th, 25th, 50th, 75th and 95th percentile. */
   bands?: (number[] | null)[];
-  density?: [number[], number[]][];
+  density?: ([number[], number[]] | null)[];
   values?: (ResultValue[] | null)[];
   results?: (NodeResult | null)[];
   meanSe?: number[];
@@ -437,11 +504,27 @@ export interface DbnNodeSeries {
   distinct?: number[];
   observed?: (number | string | null)[];
   exact?: boolean | boolean[];
+  sampled?: boolean;
   filteredMean?: (number | null)[];
   filteredSd?: (number | null)[];
   filteredBands?: (number[] | null)[];
-  filteredDensity?: [number[], number[]][];
-  [key: string]: unknown;
+  filteredDensity?: ([number[], number[]] | null)[];
+  /** What the readings are compared with: the fit given all data, and the forecast from the step before. */
+  smoothedSignal?: DbnSignal;
+  oneStepAhead?: DbnSignal;
+  observationResidual?: DbnResidual;
+  stateDisturbance?: DbnResidual;
+  /** Older engines list forecast nodes among the others. */
+  forecastOf?: string;
+  forecastStep?: number;
+  /** Of a time series: its path is not given, or over the forecast steps it is that of the value. */
+  unavailable?: string | boolean;
+  forecastIsValueForecast?: boolean;
+}
+
+export interface DbnSignal {
+  bands?: (number[] | null)[];
+  exact?: boolean;
 }
 
 export interface DbnParameter {
@@ -452,8 +535,10 @@ export interface DbnParameter {
   exact?: boolean;
   particleSamplingError?: number;
   prior?: unknown;
+  /** The formula of a parameter that follows from others, and the share of draws in which it has a value. */
+  derived?: string;
+  definedShare?: number;
   result?: NodeResult;
-  [key: string]: unknown;
 }
 
 export interface DbnForecast {
@@ -466,14 +551,4 @@ export interface DbnForecast {
   sampled?: boolean;
   unavailable?: string | boolean;
   result?: NodeResult;
-  [key: string]: unknown;
-}
-
-export interface DbnPaths {
-  law?: { components: { mean: number[]; cov: number[][]; block: unknown[] }[] };
-  /** Node id → rows of draws. */
-  values?: Record<string, number[][]>;
-  /** Law and values were too large to keep. */
-  lawDropped?: boolean;
-  [key: string]: unknown;
 }

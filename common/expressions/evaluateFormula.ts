@@ -1,7 +1,7 @@
 import { type FormulaFunction, functionNamed, refusedFunction } from '../functions/functionLookup';
 import { negated, truthOf } from '../functions/truthGates';
-import { DISTRIBUTION_NAMES, ENGINE_NAMES } from './engineNames';
 import { type BinaryOperator, type Formula, type FormulaCall, FormulaError } from './formula';
+import { DISTRIBUTION_NAMES, RESERVED_NAMES } from './reservedNames';
 
 /** A number (truth is 1 or 0, no value is NaN) or the label of a state. */
 export type FormulaValue = number | string;
@@ -60,7 +60,7 @@ export function evaluateFormula(
 }
 
 /** What each operator computes from numbers; NaN where an argument has no value. */
-export const OPERATORS: Record<BinaryOperator, (a: number, b: number) => number> = {
+const OPERATORS: Record<BinaryOperator, (a: number, b: number) => number> = {
   // The first argument may settle the answer alone, as in x > 0 && ln(x) > 1.
   '||': (a, b) => (Number.isNaN(a) ? a : a ? 1 : truthOf(b)),
   '&&': (a, b) => (Number.isNaN(a) ? a : a ? truthOf(b) : 0),
@@ -105,7 +105,7 @@ function whyNoFunction(name: string) {
   if (DISTRIBUTION_NAMES.includes(name)) {
     return `${name}(…) is a distribution: make it the whole expression of a node of its own, then use that node here.`;
   }
-  if (ENGINE_NAMES.has(name) || name === 'Previous') return onlyInCalculations(name);
+  if (RESERVED_NAMES.has(name) || name === 'Previous') return onlyInCalculations(name);
   return `Unknown function "${name}".`;
 }
 

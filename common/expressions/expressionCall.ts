@@ -5,7 +5,7 @@ export interface ExpressionCall {
 }
 
 /** Calls that only carry a formula: a number, or a formula that yields a state. */
-export const EXPRESSION_WRAPPER_TOKENS = ['Arithmetic', 'Comparative'];
+const EXPRESSION_WRAPPER_TOKENS = ['Arithmetic', 'Comparative'];
 
 /** The text as one call; nothing when it is no call, or more than one. */
 export function parseExpressionCall(expression: unknown): ExpressionCall | undefined {

@@ -12,7 +12,7 @@ export type Formula = { at: number } & (
 );
 
 export type FormulaCall = Extract<Formula, { kind: 'call' }>;
-export type UnaryOperator = '-' | '!';
+type UnaryOperator = '-' | '!';
 export type BinaryOperator = keyof typeof PRECEDENCE | '^';
 
 /** What is wrong with a formula, as a sentence, and where in its text. */

@@ -22,6 +22,28 @@ test.each([
   ],
   ['tabs in the first line', 'a\t"b\nc,d\t5', ['a', '"b'], [['c,d', '5']]],
   ['only a header', 'a,b\n', ['a', 'b'], []],
+  [
+    'semicolons with decimal commas',
+    'Jahr;Schaden;"Ort; Land"\n2020;1,5;"A, B"\n2021;1.250;v1.2\n2022;-1.234,75;',
+    ['Jahr', 'Schaden', 'Ort; Land'],
+    [
+      ['2020', '1.5', 'A, B'],
+      ['2021', '1250', 'v1.2'],
+      ['2022', '-1234.75', ''],
+    ],
+  ],
+  ['semicolons with decimal points', 'a;b\n1.250;2', ['a', 'b'], [['1.250', '2']]],
+  [
+    'a first row of numbers with decimal commas',
+    '1,5;2\n3;4',
+    ['column 1', 'column 2'],
+    [
+      ['1.5', '2'],
+      ['3', '4'],
+    ],
+  ],
+  ['commas beside semicolons', 'name,codes\nx,a;b', ['name', 'codes'], [['x', 'a;b']]],
+  ['columns of one name', 'a,a (2),a,a\n1,2,3,4', ['a', 'a (2)', 'a (3)', 'a (4)'], [['1', '2', '3', '4']]],
 ])('reads %s', (_, text, columns, rows) => {
   expect(parseDelimitedText(text)).toEqual({ columns, rows });
 });

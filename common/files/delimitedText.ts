@@ -5,8 +5,8 @@ export interface DelimitedTable {
 }
 
 /**
- * The table in a comma- or tab-separated text, with or without a header row; undefined for a blank text.
- * Lines are split before quotes are read, so a quoted cell cannot hold a line break.
+ * The table in a text whose cells are separated by tabs, commas or semicolons, with or without a header row; undefined
+ * for a blank text. Lines are split before quotes are read, so a quoted cell cannot hold a line break.
  */
 export function parseDelimitedText(text: string): DelimitedTable | undefined {
   const lines = text
@@ -14,19 +14,60 @@ export function parseDelimitedText(text: string): DelimitedTable | undefined {
     .split('\n')
     .filter((line) => line.trim() !== '');
   if (lines.length === 0) return undefined;
-  const splitLine = lines[0]!.includes('\t') ? (line: string) => line.split('\t') : splitAtCommas;
-  const cells = lines.map((line) => splitLine(line).map((cell) => cell.trim()));
+  const cells = cellsOf(lines);
   const width = cells.reduce((widest, row) => Math.max(widest, row.length), 0);
   const header = cells[0]!.some((cell) => cell !== '' && !isNumber(cell)) ? cells[0]! : [];
   return {
-    columns: Array.from({ length: width }, (_, i) => header[i] || `column ${i + 1}`),
+    columns: differentNames(Array.from({ length: width }, (_, i) => header[i] || `column ${i + 1}`)),
     rows: (header.length > 0 ? cells.slice(1) : cells).map((row) => padded(row, width)),
   };
 }
 
-/** A quote may open and close anywhere in a cell; two quotes inside quotes are one literal quote. */
-function splitAtCommas(line: string): string[] {
-  if (!line.includes('"')) return line.split(',');
+/** Columns are known by their names: the second "a" becomes "a (2)". */
+function differentNames(names: string[]): string[] {
+  const taken = new Set(names);
+  const seen = new Set<string>();
+  return names.map((name) => {
+    let own = name;
+    for (let n = 2; seen.has(own) || (own !== name && taken.has(own)); n++) own = `${name} (${n})`;
+    seen.add(own);
+    return own;
+  });
+}
+
+function cellsOf(lines: string[]): string[][] {
+  const [first] = lines as [string];
+  if (first.includes('\t')) return lines.map((line) => line.split('\t').map((cell) => cell.trim()));
+  return hasSemicolons(first)
+    ? withDecimalPoints(lines.map((line) => splitOutsideQuotes(line, ';')))
+    : lines.map((line) => splitOutsideQuotes(line, ','));
+}
+
+/** Where the comma divides a number from its fraction, spreadsheets put semicolons between the cells. */
+function hasSemicolons(line: string): boolean {
+  const cells = splitOutsideQuotes(line, ';');
+  const isRowOfNumbers = () => withDecimalPoints([cells])[0]!.every(isNumber);
+  return cells.length > 1 && (splitOutsideQuotes(line, ',').length < 2 || isRowOfNumbers());
+}
+
+const DECIMAL_COMMA = /^[-+]?(?:\d*|\d{1,3}(?:\.\d{3})+),\d+(?:e[-+]?\d+)?$/i;
+const GROUPED_DIGITS = /^[-+]?\d{1,3}(?:\.\d{3})+$/;
+
+/** Where "1,5" is one and a half, "1.500" is a thousand and a half; without such a number nobody can tell. */
+function withDecimalPoints(rows: string[][]): string[][] {
+  if (!rows.some((row) => row.some((cell) => DECIMAL_COMMA.test(cell)))) return rows;
+  return rows.map((row) =>
+    row.map((cell) =>
+      DECIMAL_COMMA.test(cell) || GROUPED_DIGITS.test(cell)
+        ? cell.replaceAll('.', '').replace(',', '.')
+        : cell,
+    ),
+  );
+}
+
+/** The trimmed cells. A quote may open and close anywhere in one; two quotes inside quotes are one literal quote. */
+function splitOutsideQuotes(line: string, separator: string): string[] {
+  if (!line.includes('"')) return line.split(separator).map((cell) => cell.trim());
   const cells: string[] = [];
   let cell = '';
   let quoted = false;
@@ -37,14 +78,14 @@ function splitAtCommas(line: string): string[] {
       i++;
     } else if (character === '"') {
       quoted = !quoted;
-    } else if (character === ',' && !quoted) {
+    } else if (character === separator && !quoted) {
       cells.push(cell);
       cell = '';
     } else {
       cell += character;
     }
   }
-  return [...cells, cell];
+  return [...cells, cell].map((each) => each.trim());
 }
 
 function isNumber(cell: string): boolean {

@@ -25,7 +25,7 @@ export interface MathFunction {
  * "parents": the values of all parents of the node. "marginal": the result of the node that the first argument
  * names. "state": the state of a parent. "counts": the counts of a test, which make a law.
  */
-export type FunctionSource = 'parents' | 'marginal' | 'state' | 'counts';
+type FunctionSource = 'parents' | 'marginal' | 'state' | 'counts';
 
 type Row = Omit<MathFunction, 'name' | 'snippet' | 'category'> & {
   /** What stands in the fields of the snippet; absent when the names of the parameters do. */

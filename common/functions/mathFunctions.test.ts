@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { DISTRIBUTION_NAMES, ENGINE_NAMES } from '../expressions/engineNames';
+import { DISTRIBUTION_NAMES, RESERVED_NAMES } from '../expressions/reservedNames';
 import { calledFunction, evaluateFormula } from '../expressions/evaluateFormula';
 import { type FormulaCall, parseFormula } from '../expressions/formula';
 import { functionNamed, refusedFunction } from './functionLookup';
@@ -186,7 +186,7 @@ test('what a menu inserts is a call that the language accepts', () => {
 test('every reserved name can be called, stands for something else, or is refused with a reason', () => {
   const others =
     /^(e|pi|if|true|false|DecisionUniform|pointAvailability|TimeSeries|Series.*|ARForecast|Mvn.*|MultivariateNormal|FactorModel|NormalMixture)$/;
-  const lost = [...ENGINE_NAMES].filter(
+  const lost = [...RESERVED_NAMES].filter(
     (name) =>
       !functionNamed(name) &&
       !refusedFunction(name) &&

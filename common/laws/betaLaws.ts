@@ -7,16 +7,21 @@ import { logBinomialTerm } from './specialFunctions';
 
 type Figure = (a: number, b: number, c: number, d: number) => number;
 type Shapes = { alpha: Figure; beta: Figure; lower: Figure; upper: Figure };
-type Naming = Pick<Law, 'name' | 'parameters' | 'optional' | 'truncatable'> & {
-  rules: Parameters<typeof continuousLaw>[0]['rules'];
-};
+type Naming<Name extends string> = Pick<
+  Law<Name>,
+  'name' | 'parameters' | 'optional' | 'defaults' | 'byRecipe' | 'truncatable' | 'collapsed'
+> & { rules: Parameters<typeof continuousLaw>[0]['rules'] };
 
 /** A law that is a Beta law on [lower, upper] whose shapes follow from the parameters. */
-function betaLaw(naming: Naming, { alpha, beta, lower, upper }: Shapes): Law {
+function betaLaw<Name extends string>(
+  naming: Naming<Name>,
+  { alpha, beta, lower, upper }: Shapes,
+): Law<Name> {
   return continuousLaw({
     ...naming,
     lower,
     upper,
+    plotRange: (a, b, c, d) => [lower(a, b, c, d), upper(a, b, c, d)],
     logDensity: (x, a, b, c, d) =>
       betaLogDensity(x, alpha(a, b, c, d), beta(a, b, c, d), lower(a, b, c, d), upper(a, b, c, d)),
     cdf: (x, a, b, c, d) => {
@@ -76,12 +81,14 @@ const zero = () => 0;
 const one = () => 1;
 
 /** The Beta law that a test's validation counts leave, with a prior that counts as cases seen before. */
-const countLaw = (name: string, counted: string) =>
+const countLaw = <Name extends string>(name: Name, counted: string, defaults: number[]) =>
   betaLaw(
     {
       name,
       parameters: [counted, 'Tested', 'Prior a', 'Prior b'],
       optional: [1, 1],
+      defaults,
+      byRecipe: true,
       truncatable: false,
       rules: [
         [
@@ -105,6 +112,8 @@ export const BETA_LAWS = [
       name: 'Beta',
       parameters: ['Alpha', 'Beta', 'Lower bound', 'Upper bound'],
       optional: [0, 1],
+      defaults: [2, 3, 0, 1],
+      collapsed: (_alpha, _beta, low, high) => (high > low ? null : low),
       truncatable: true,
       rules: [
         [(alpha, beta) => alpha > 0 && beta > 0, 'Alpha and Beta must be above 0'],
@@ -118,12 +127,13 @@ export const BETA_LAWS = [
       upper: (_a, _b, _c, high) => high,
     },
   ),
-  countLaw('Sensitivity', 'Detected'),
-  countLaw('Specificity', 'Cleared'),
+  countLaw('Sensitivity', 'Detected', [153, 160]),
+  countLaw('Specificity', 'Cleared', [369, 371]),
   betaLaw(
     {
       name: 'BetaPert',
       parameters: ['Most likely', 'Confidence', 'Lower bound', 'Upper bound'],
+      defaults: [0.35, 4, 0, 1],
       truncatable: true,
       rules: [
         [(_mode, _confidence, low, high) => low < high, 'the lower bound must be below the upper bound'],

@@ -2,6 +2,7 @@ import { continuousLaw } from './defineLaw';
 import { drawLogGamma } from './gammaDraws';
 import { regularizedGammaP, regularizedGammaQ, studentTail } from './incompleteFunctions';
 import { gammaQuantile, studentQuantile } from './inverseFunctions';
+import { around, collapsedAtLocation, collapsedAtZero, neverCollapsed, widened } from './lawRowParts';
 import {
   logBinomialTerm,
   logGammaOnePlus,
@@ -9,7 +10,7 @@ import {
   logPoissonTerm,
   logShare,
 } from './specialFunctions';
-import { standardNormalCdf, standardNormalQuantile } from './standardNormal';
+import { standardNormalCdf, standardNormalMass, standardNormalQuantile } from './standardNormal';
 import {
   cutNormalCdf,
   cutNormalLogDensity,
@@ -32,6 +33,7 @@ export const CENTRED_LAWS = [
   continuousLaw({
     name: 'Normal',
     parameters: ['Mean', 'Variance'],
+    defaults: [0, 4],
     rules: [[(_mean, variance) => variance > 0, 'the variance must be above 0']],
     logDensity: (x, mean, variance) => {
       if (!(variance > 0)) return -Infinity;
@@ -46,10 +48,13 @@ export const CENTRED_LAWS = [
     lower: openBelow,
     upper: open,
     draw: (source, mean, variance) => mean + Math.sqrt(variance) * source.normal(),
+    plotRange: (mean, variance) => around(mean, 4 * Math.sqrt(Math.max(variance, 1e-9))),
+    collapsed: collapsedAtLocation,
   }),
   continuousLaw({
     name: 'TNormal',
     parameters: ['Mean', 'Variance', 'Lower bound', 'Upper bound'],
+    defaults: [0, 4, -4, 4],
     truncatable: false,
     rules: [
       [(_mean, variance) => variance > 0, 'the variance must be above 0'],
@@ -86,10 +91,17 @@ export const CENTRED_LAWS = [
     },
     lower: (_mean, _variance, low) => low,
     upper: (_mean, _variance, _low, high) => high,
+    plotRange: (_mean, _variance, low, high) => [low, high],
+    collapsed: (mean, variance, low, high) => {
+      const spread = Math.sqrt(Math.max(variance, 1e-300));
+      if (!(standardNormalMass((low - mean) / spread, (high - mean) / spread) > 0)) return (low + high) / 2;
+      return variance > 0 ? null : mean;
+    },
   }),
   continuousLaw({
     name: 'Uniform',
     parameters: ['Lower bound', 'Upper bound'],
+    defaults: [0, 10],
     rules: [[(low, high) => low < high, BOUNDS_RISE]],
     density: (x, low, high) => (x >= low && x <= high && high > low ? 1 / (high - low) : 0),
     cdf: (x, low, high) => clampShare((x - low) / (high - low)),
@@ -99,10 +111,13 @@ export const CENTRED_LAWS = [
     variance: (low, high) => (high - low) ** 2 / 12,
     lower: (low) => low,
     upper: (_low, high) => high,
+    plotRange: (low, high) => widened(low, high, 0.12),
+    collapsed: (low, high) => (high > low ? null : low),
   }),
   continuousLaw({
     name: 'LogUniform',
     parameters: ['Lower bound', 'Upper bound'],
+    defaults: [1, 100],
     rules: [
       [(low) => low > 0, 'the lower bound must be above 0'],
       [(low, high) => low < high, BOUNDS_RISE],
@@ -115,13 +130,15 @@ export const CENTRED_LAWS = [
       p < q ? low * Math.exp(p * Math.log(high / low)) : high * Math.exp(-q * Math.log(high / low)),
     mean: (low, high) => (high - low) / Math.log(high / low),
     variance: logUniformVariance,
-    lower: (low) => low,
+    lower: (low) => low || 0,
     upper: (_low, high) => high,
+    plotRange: (low, high) => [Math.max(0, low - 0.04 * (high - low)), high + 0.04 * (high - low)],
   }),
   // The most likely value comes last.
   continuousLaw({
     name: 'Triangle',
     parameters: ['Left', 'Right', 'Middle'],
+    defaults: [0, 10, 3],
     rules: [
       [(left, right) => left < right, 'the left end must be below the right end'],
       [
@@ -163,10 +180,13 @@ export const CENTRED_LAWS = [
     },
     lower: (left) => left,
     upper: (_left, right) => right,
+    plotRange: (left, right) => widened(left, right, 0.08),
+    collapsed: neverCollapsed,
   }),
   continuousLaw({
     name: 'Logistic',
     parameters: ['Location', 'Scale'],
+    defaults: [0, 1],
     rules: [[(_location, scale) => scale > 0, SCALE_POSITIVE]],
     logDensity: (x, location, scale) => {
       if (!(scale > 0)) return -Infinity;
@@ -180,10 +200,13 @@ export const CENTRED_LAWS = [
     variance: (_location, scale) => (Math.PI * scale) ** 2 / 3,
     lower: openBelow,
     upper: open,
+    plotRange: (location, scale) => around(location, 6 * scale),
+    collapsed: collapsedAtLocation,
   }),
   continuousLaw({
     name: 'Laplace',
     parameters: ['Location', 'Scale'],
+    defaults: [0, 1],
     rules: [[(_location, scale) => scale > 0, SCALE_POSITIVE]],
     logDensity: (x, location, scale) =>
       scale > 0 ? -Math.abs(x - location) / scale - Math.log(2 * scale) : -Infinity,
@@ -196,10 +219,13 @@ export const CENTRED_LAWS = [
     variance: (_location, scale) => 2 * scale * scale,
     lower: openBelow,
     upper: open,
+    plotRange: (location, scale) => around(location, 10 * scale),
+    collapsed: collapsedAtLocation,
   }),
   continuousLaw({
     name: 'Cauchy',
     parameters: ['Location', 'Scale'],
+    defaults: [0, 1],
     rules: [[(_location, scale) => scale > 0, SCALE_POSITIVE]],
     density: (x, location, scale) =>
       scale > 0 ? 1 / (Math.PI * scale * (1 + ((x - location) / scale) ** 2)) : 0,
@@ -212,10 +238,13 @@ export const CENTRED_LAWS = [
     variance: none,
     lower: openBelow,
     upper: open,
+    plotRange: (location, scale) => around(location, 12 * scale),
+    collapsed: collapsedAtLocation,
   }),
   continuousLaw({
     name: 'Student',
     parameters: ['Degrees of freedom'],
+    defaults: [5],
     rules: [[(freedom) => freedom > 0, 'the degrees of freedom must be above 0']],
     logDensity: (x, freedom) => {
       if (!(freedom > 0)) return -Infinity;
@@ -230,6 +259,8 @@ export const CENTRED_LAWS = [
     upper: open,
     draw: (source, freedom) =>
       source.normal() * Math.exp(0.5 * (Math.log(freedom / 2) - drawLogGamma(source, freedom / 2))),
+    plotRange: (freedom) => around(0, 4 * (freedom > 2 ? Math.sqrt(freedom / (freedom - 2)) : 3)),
+    collapsed: neverCollapsed,
   }),
 ];
 
@@ -238,6 +269,7 @@ export const POSITIVE_LAWS = [
   continuousLaw({
     name: 'Exponential',
     parameters: ['Rate'],
+    defaults: [1],
     rules: [[(rate) => rate > 0, 'the rate must be above 0']],
     logDensity: (x, rate) => (x >= 0 && rate > 0 ? Math.log(rate) - rate * x : -Infinity),
     cdf: (x, rate) => (x <= 0 ? 0 : -Math.expm1(-rate * x)),
@@ -247,11 +279,14 @@ export const POSITIVE_LAWS = [
     variance: (rate) => 1 / (rate * rate),
     lower: zero,
     upper: open,
+    plotRange: (rate) => [0, rate > 0 ? 5 / rate : 5],
+    collapsed: neverCollapsed,
   }),
   // The second parameter is a scale, not a rate.
   continuousLaw({
     name: 'Gamma',
     parameters: ['Alpha', 'Beta'],
+    defaults: [2, 1.5],
     rules: [[(shape, scale) => shape > 0 && scale > 0, 'both parameters must be above 0']],
     logDensity: gammaLogDensity,
     cdf: (x, shape, scale) => regularizedGammaP(shape, x / scale),
@@ -262,10 +297,13 @@ export const POSITIVE_LAWS = [
     lower: zero,
     upper: open,
     draw: (source, shape, scale) => scale * Math.exp(drawLogGamma(source, shape)),
+    plotRange: (shape, scale) => [0, Math.max(shape * scale + 4 * Math.sqrt(shape) * scale, 1)],
+    collapsed: collapsedAtZero,
   }),
   continuousLaw({
     name: 'ChiSquared',
     parameters: ['Degrees of freedom'],
+    defaults: [3],
     rules: [[(freedom) => freedom > 0, 'the degrees of freedom must be above 0']],
     logDensity: (x, freedom) => gammaLogDensity(x, freedom / 2, 2),
     cdf: (x, freedom) => regularizedGammaP(freedom / 2, x / 2),
@@ -276,11 +314,14 @@ export const POSITIVE_LAWS = [
     lower: zero,
     upper: open,
     draw: (source, freedom) => 2 * Math.exp(drawLogGamma(source, freedom / 2)),
+    plotRange: (freedom) => [0, freedom + 4 * Math.sqrt(2 * freedom) + 2],
+    collapsed: neverCollapsed,
   }),
   // The parameters are those of ln x.
   continuousLaw({
     name: 'LogNormal',
     parameters: ['Log mean', 'Log standard deviation'],
+    defaults: [0, 0.5],
     rules: [[(_mean, spread) => spread > 0, 'the log standard deviation must be above 0']],
     logDensity: (x, mean, spread) => {
       if (!(x > 0 && spread > 0)) return -Infinity;
@@ -295,10 +336,13 @@ export const POSITIVE_LAWS = [
     lower: zero,
     upper: open,
     draw: (source, mean, spread) => Math.exp(mean + spread * source.normal()),
+    plotRange: (mean, spread) => [0, Math.exp(mean + 3 * Math.max(spread, 1e-6))],
+    collapsed: (mean, spread) => (spread > 0 ? null : Math.exp(mean)),
   }),
   continuousLaw({
     name: 'Weibull',
     parameters: ['Shape', 'Scale'],
+    defaults: [2, 1],
     rules: [[(shape, scale) => shape > 0 && scale > 0, 'both parameters must be above 0']],
     logDensity: (x, shape, scale) => {
       if (!(x >= 0 && shape > 0 && scale > 0)) return -Infinity;
@@ -313,10 +357,13 @@ export const POSITIVE_LAWS = [
       scale * scale * Math.exp(2 * logGammaOnePlus(1 / shape)) * Math.expm1(logGammaSpread(1 / shape)),
     lower: zero,
     upper: open,
+    plotRange: (shape, scale) => [0, scale * (1 + 3 / Math.max(shape, 0.5))],
+    collapsed: collapsedAtZero,
   }),
   continuousLaw({
     name: 'Pareto',
     parameters: ['Scale', 'Shape'],
+    defaults: [1, 3],
     rules: [[(scale, shape) => scale > 0 && shape > 0, 'both parameters must be above 0']],
     logDensity: (x, scale, shape) =>
       scale > 0 && shape > 0 && x >= scale ? Math.log(shape / x) + shape * Math.log(scale / x) : -Infinity,
@@ -325,8 +372,10 @@ export const POSITIVE_LAWS = [
     quantile: (p, scale, shape, _c, _d, q = 1 - p) => scale * Math.exp(-logShare(q, p) / shape),
     mean: (scale, shape) => (shape > 1 ? (shape * scale) / (shape - 1) : Number.NaN),
     variance: (scale, shape) => (shape > 2 ? ((scale / (shape - 1)) ** 2 * shape) / (shape - 2) : Number.NaN),
-    lower: (scale) => scale,
+    lower: (scale) => scale || 0,
     upper: open,
+    plotRange: (scale, shape) => [scale, scale * (1 + 10 / Math.max(shape, 0.5))],
+    collapsed: neverCollapsed,
   }),
 ];
 

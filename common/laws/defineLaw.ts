@@ -7,25 +7,29 @@ type Parameters = [a: number, b: number, c: number, d: number];
 type Rule = [holds: (...parameters: Parameters) => boolean, otherwise: string];
 
 type Derived = 'kind' | 'truncatable' | 'check' | 'density' | 'logDensity' | 'draw';
-type Row = Omit<Law, Derived> & Partial<Pick<Law, 'truncatable' | 'draw'>> & { rules: Rule[] };
+type Row<Name extends string> = Omit<Law<Name>, Derived> &
+  Partial<Pick<Law, 'truncatable' | 'draw'>> & { rules: Rule[] };
 type WithDensity = Pick<Law, 'density'> | Pick<Law, 'logDensity'>;
 
 /** A continuous law from its row; a row gives its density or the logarithm of it, or both. */
-export function continuousLaw(row: Row & WithDensity): Law {
+export function continuousLaw<Name extends string>(row: Row<Name> & WithDensity): Law<Name> {
   return { ...completed(row), kind: 'continuous', truncatable: row.truncatable ?? true };
 }
 
 /** A discrete law from its row; its quantiles are searched from the law's skewness. */
-export function discreteLaw(
-  row: Omit<Row, 'quantile'> & Pick<Law, 'logDensity'> & { skewness(...parameters: Parameters): number },
-): Law {
+export function discreteLaw<Name extends string>(
+  row: Omit<Row<Name>, 'quantile'> &
+    Pick<Law, 'logDensity'> & { skewness(...parameters: Parameters): number },
+): Law<Name> {
   const quantile: Law['quantile'] = (p, a, b, c, d, q) =>
     wholeQuantile(law, row.skewness(a, b, c, d), p, q, a, b, c, d);
-  const law: Law = { ...completed({ ...row, quantile }), kind: 'discrete', truncatable: false };
+  const law: Law<Name> = { ...completed<Name>({ ...row, quantile }), kind: 'discrete', truncatable: false };
   return law;
 }
 
-function completed(row: Row & WithDensity): Omit<Law, 'kind' | 'truncatable'> {
+function completed<Name extends string>(
+  row: Row<Name> & WithDensity,
+): Omit<Law<Name>, 'kind' | 'truncatable'> {
   const { rules, ...rest } = row;
   const { name, parameters, quantile } = row;
   const density = 'density' in row ? row.density : undefined;

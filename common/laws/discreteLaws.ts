@@ -8,8 +8,30 @@ const isCount = (n: number) => n >= 0 && Number.isInteger(n);
 
 export const DISCRETE_LAWS = [
   discreteLaw({
+    name: 'Poisson',
+    parameters: ['Mean'],
+    defaults: [4],
+    rules: [[(mean) => mean >= 0, 'the mean must be 0 or more']],
+    logDensity: (k, mean) => {
+      if (!Number.isInteger(k) || k < 0 || !(mean >= 0)) return -Infinity;
+      return mean === 0 ? (k === 0 ? 0 : -Infinity) : logPoissonTerm(k, mean);
+    },
+    cdf: (x, mean) => (x < 0 ? 0 : regularizedGammaQ(Math.floor(x) + 1, mean)),
+    survival: (x, mean) => (x < 0 ? 1 : regularizedGammaP(Math.floor(x) + 1, mean)),
+    mean: (mean) => mean,
+    variance: (mean) => mean,
+    skewness: (mean) => 1 / Math.sqrt(mean),
+    lower: () => 0,
+    upper: () => Infinity,
+    plotRange: (mean) => {
+      const reach = 4 * Math.sqrt(Math.max(mean, 0)) + 2;
+      return [Math.max(0, Math.floor(mean - reach)), Math.ceil(mean + reach)];
+    },
+  }),
+  discreteLaw({
     name: 'Binomial',
     parameters: ['Number of trials', 'Probability of success'],
+    defaults: [10, 0.5],
     rules: [
       [(n) => isCount(n), 'the number of trials must be a whole number, 0 or more'],
       [(_n, p) => isShare(p), 'the probability of success must lie between 0 and 1'],
@@ -23,26 +45,15 @@ export const DISCRETE_LAWS = [
     skewness: (n, p) => (1 - 2 * p) / Math.sqrt(n * p * (1 - p)),
     lower: () => 0,
     upper: (n) => n,
-  }),
-  discreteLaw({
-    name: 'Poisson',
-    parameters: ['Mean'],
-    rules: [[(mean) => mean >= 0, 'the mean must be 0 or more']],
-    logDensity: (k, mean) => {
-      if (!Number.isInteger(k) || k < 0 || !(mean >= 0)) return -Infinity;
-      return mean === 0 ? (k === 0 ? 0 : -Infinity) : logPoissonTerm(k, mean);
+    plotRange: (trials, p) => {
+      const reach = 4 * Math.sqrt(trials * p * (1 - p));
+      return [Math.max(0, Math.floor(trials * p - reach)), Math.min(trials, Math.ceil(trials * p + reach))];
     },
-    cdf: (x, mean) => (x < 0 ? 0 : regularizedGammaQ(Math.floor(x) + 1, mean)),
-    survival: (x, mean) => (x < 0 ? 1 : regularizedGammaP(Math.floor(x) + 1, mean)),
-    mean: (mean) => mean,
-    variance: (mean) => mean,
-    skewness: (mean) => 1 / Math.sqrt(mean),
-    lower: () => 0,
-    upper: () => Infinity,
   }),
   discreteLaw({
     name: 'Geometric',
     parameters: ['Probability of success'],
+    defaults: [0.3],
     rules: [[(p) => p > 0 && p <= 1, 'the probability of success must be above 0 and at most 1']],
     logDensity: (k, p) => {
       if (!Number.isInteger(k) || k < 1 || !(p > 0 && p <= 1)) return -Infinity;
@@ -55,11 +66,13 @@ export const DISCRETE_LAWS = [
     skewness: (p) => (2 - p) / Math.sqrt(1 - p),
     lower: () => 1,
     upper: () => Infinity,
+    plotRange: (p) => [1, p > 0 ? 1 + Math.ceil(5 / p) : 11],
   }),
   // Counts the successes before the r-th failure.
   discreteLaw({
     name: 'NegativeBinomial',
     parameters: ['Failures', 'Probability of failure'],
+    defaults: [3, 0.5],
     rules: [
       [(r) => r > 0, 'the number of failures must be above 0'],
       [(_r, p) => p > 0 && p <= 1, 'the probability of failure must be above 0 and at most 1'],
@@ -75,10 +88,16 @@ export const DISCRETE_LAWS = [
     skewness: (r, p) => (2 - p) / Math.sqrt(r * (1 - p)),
     lower: () => 0,
     upper: () => Infinity,
+    plotRange: (failures, p) => {
+      const mean = (failures * (1 - p)) / p;
+      const reach = (4 * Math.sqrt(failures * (1 - p))) / p + 4;
+      return [Math.max(0, Math.floor(mean - reach)), Math.ceil(mean + reach)];
+    },
   }),
   discreteLaw({
     name: 'Hypergeometric',
     parameters: ['Population', 'Counted items', 'Sample'],
+    defaults: [100, 50, 10],
     rules: [
       [
         (size, items, sample) => isCount(size) && isCount(items) && isCount(sample),
@@ -93,8 +112,9 @@ export const DISCRETE_LAWS = [
     mean: (size, items, sample) => (size === 0 ? 0 : sample * (items / size)),
     variance: hypergeometricVariance,
     skewness: hypergeometricSkewness,
-    lower: (size, items, sample) => Math.max(0, sample - size + items),
+    lower: (size, items, sample) => Math.max(0, sample - size + items || 0),
     upper: (_size, items, sample) => Math.min(items, sample),
+    plotRange: (size, items, sample) => [Math.max(0, sample - size + items), Math.min(items, sample)],
   }),
 ];
 

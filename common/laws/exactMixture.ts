@@ -4,7 +4,7 @@ import { CDF_FAMILIES, distributionCdf } from './lawCdf';
 import { alignTabulatedGrids, tabulatedDensity } from './tabulatedLaw';
 
 /** A component of an exact result, ready to be evaluated. */
-export type PreparedComponent = {
+type PreparedComponent = {
   /** The weight. */
   w: number;
   family: string;
@@ -18,7 +18,7 @@ export type PreparedComponent = {
   fHi: number;
 };
 
-export type MixtureLaw = {
+type MixtureLaw = {
   /** The density of all but the point masses; its integral is `continuousWeight`. */
   pdf(x: number): number;
   lo: number;
@@ -100,7 +100,7 @@ function boundOr(bound: unknown, open: number) {
   return Number.isNaN(value) ? open : value;
 }
 
-export function componentCdf({ family, p, lo, hi, atom, fLo, fHi }: PreparedComponent, x: number): number {
+function componentCdf({ family, p, lo, hi, atom, fLo, fHi }: PreparedComponent, x: number): number {
   if (atom) return x >= lo ? 1 : 0;
   if (x <= lo) return 0;
   if (x >= hi) return 1;
@@ -109,16 +109,13 @@ export function componentCdf({ family, p, lo, hi, atom, fLo, fHi }: PreparedComp
   return Math.min(1, Math.max(0, (distributionCdf(family, p, x) - fLo) / kept));
 }
 
-export function truncatedComponentDensity(
-  { family, p, lo, hi, atom, fLo, fHi }: PreparedComponent,
-  x: number,
-) {
+function truncatedComponentDensity({ family, p, lo, hi, atom, fLo, fHi }: PreparedComponent, x: number) {
   const kept = fHi - fLo;
   return atom || x < lo || x > hi || !(kept > 0) ? 0 : componentDensity(family, p, x) / kept;
 }
 
 /** The density of a whole family; NaN for what has none. A Uniform leaves out its upper end, where the next piece starts. */
-export function componentDensity(family: string, params: readonly number[], x: number): number {
+function componentDensity(family: string, params: readonly number[], x: number): number {
   if (family === 'Tabulated') return tabulatedDensity(params, x);
   if (family === 'Uniform') {
     const [low = 0, high = 0] = params;
@@ -131,7 +128,7 @@ export function componentDensity(family: string, params: readonly number[], x: n
 }
 
 /** The range in which a whole family is drawn. */
-export function componentRange(family: string, params: readonly number[]): [number, number] {
+function componentRange(family: string, params: readonly number[]): [number, number] {
   if (family === 'Tabulated') {
     const [start = Number.NaN, step = Number.NaN] = params;
     return [start, start + (params.length - 2) * step];

@@ -1,7 +1,10 @@
 import { continuousLaw } from './defineLaw';
+import { collapsedAtLocation } from './lawRowParts';
 import {
   EULER,
   extremeValueMode,
+  gevQuantile,
+  gpdQuantile,
   logGammaOnePlus,
   logGammaSpread,
   logShare,
@@ -23,6 +26,7 @@ export const EXTREME_LAWS = [
   continuousLaw({
     name: 'ExtremeValue',
     parameters: ['Order', 'Location', 'Scale'],
+    defaults: [0, 0, 1],
     rules: [
       [(order) => order === 0 || order === 1, 'the order must be 0 (maximum) or 1 (minimum)'],
       [(_order, _location, scale) => scale > 0, SCALE_POSITIVE],
@@ -42,10 +46,16 @@ export const EXTREME_LAWS = [
     variance: (_order, _location, scale) => (Math.PI * scale) ** 2 / 6,
     lower: () => -Infinity,
     upper: () => Infinity,
+    plotRange: (order, location, scale) => {
+      const mode = extremeValueMode(order, location);
+      return order >= 1 ? [mode - 7 * scale, mode + 2 * scale] : [mode - 2 * scale, mode + 7 * scale];
+    },
+    collapsed: (order, location, scale) => (scale > 0 ? null : extremeValueMode(order, location)),
   }),
   continuousLaw({
     name: 'GEV',
     parameters: ['Location', 'Scale', 'Shape'],
+    defaults: [0, 1, 0.1],
     rules: [[(_location, scale) => scale > 0, SCALE_POSITIVE]],
     logDensity: (x, location, scale, shape) => {
       if (!(scale > 0)) return -Infinity;
@@ -69,10 +79,16 @@ export const EXTREME_LAWS = [
     },
     lower: (location, scale, shape) => (shape > 0 ? location - scale / shape : -Infinity),
     upper: (location, scale, shape) => (shape < 0 ? location - scale / shape : Infinity),
+    plotRange: (location, scale, shape) => [
+      gevQuantile(0.0005, location, Math.max(scale, 1e-9), shape),
+      gevQuantile(0.995, location, Math.max(scale, 1e-9), shape),
+    ],
+    collapsed: collapsedAtLocation,
   }),
   continuousLaw({
     name: 'GeneralisedPareto',
     parameters: ['Threshold', 'Scale', 'Shape'],
+    defaults: [0, 1, 0.2],
     rules: [[(_threshold, scale) => scale > 0, SCALE_POSITIVE]],
     logDensity: (x, threshold, scale, shape) => {
       if (!(scale > 0 && x >= threshold)) return -Infinity;
@@ -90,5 +106,10 @@ export const EXTREME_LAWS = [
       shape >= 0.5 ? Number.NaN : (scale / (1 - shape)) ** 2 / (1 - 2 * shape),
     lower: (threshold) => threshold,
     upper: (threshold, scale, shape) => (shape < 0 ? threshold - scale / shape : Infinity),
+    plotRange: (threshold, scale, shape) => [
+      threshold,
+      gpdQuantile(0.995, threshold, Math.max(scale, 1e-9), shape),
+    ],
+    collapsed: collapsedAtLocation,
   }),
 ];

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { DISTRIBUTIONS } from './distributions';
-import { lawBinMasses, lawMassBetween, truncateBinMasses } from './lawBins';
+import { lawBinMasses, lawMassBetween } from './lawBins';
 import { distributionCdf, distributionSupport } from './lawCdf';
 import { lawCurve } from './lawCurve';
 
@@ -75,11 +75,14 @@ describe('the bars of a law', () => {
   });
 
   it('keeps what lies in a window, also of an open bin', () => {
-    const bins = lawBinMasses('Normal', [0, 1], [-Infinity, -1, 1, Infinity])!;
-    const [left, middle, right] = truncateBinMasses(bins, 0, 5).map(({ mass }) => mass);
-    expect(left).toBe(0);
-    expect(right! / middle!).toBeCloseTo(bins[2]!.mass / (bins[1]!.mass / 2), 12);
-    expect(truncateBinMasses(bins, 7, 8).at(-1)!.mass).toBe(1);
+    const within = (window: [number, number], edges: number[], name = 'Normal', params = [9, 1]) =>
+      lawBinMasses(name, params, edges, window)?.map(({ mass }) => Number(mass.toFixed(4)));
+    // (Φ(1) − Φ(0.5)) / (1 − Φ(0.5))
+    expect(within([9.5, 20], [0, 10, 20])).toEqual([0.4858, 0.5142]);
+    expect(within([9, 14], [-Infinity, 8, 10, Infinity])).toEqual([0, 0.6827, 0.3173]);
+    expect(within([30, 40], [0, 10])).toEqual([0]);
+    // 1 and 2 remain, with 4 and 8 parts.
+    expect(within([1, 2], [0, 2, 5], 'Poisson', [4])).toEqual([0.3333, 0.6667]);
   });
 });
 

@@ -4,13 +4,22 @@ import { DISCRETE_LAWS } from './discreteLaws';
 import { EXTREME_LAWS } from './extremeLaws';
 import type { Law, LawParameters } from './lawTypes';
 
+const ROWS = [...CENTRED_LAWS, ...POSITIVE_LAWS, ...BETA_LAWS, ...EXTREME_LAWS, ...DISCRETE_LAWS];
+
+export type LawName = (typeof ROWS)[number]['name'];
+
 /** Every law that an expression may name, by its name there. */
-export const LAWS: Record<string, Law> = Object.fromEntries(
-  [...CENTRED_LAWS, ...POSITIVE_LAWS, ...BETA_LAWS, ...EXTREME_LAWS, ...DISCRETE_LAWS].map((law) => [
-    law.name,
-    law,
-  ]),
-);
+export const LAWS: Record<string, Law> = Object.fromEntries(ROWS.map((law) => [law.name, law]));
+
+/** The laws that people choose and write; no node may take their names. */
+export const OFFERED_LAWS: readonly LawName[] = namesOf(({ byRecipe }) => !byRecipe);
+
+/** Laws of a diagnostic test's validation counts. They must be the whole expression of a node. */
+export const BETA_COUNT_LAWS: ReadonlySet<string> = new Set(namesOf(({ byRecipe }) => !!byRecipe));
+
+function namesOf(belongs: (law: Law) => boolean): LawName[] {
+  return ROWS.filter(belongs).map(({ name }) => name);
+}
 
 /** The law of that name; undefined for formulas, builders and unknown names. */
 export function lawOf(name: string): Law | undefined {

@@ -14,13 +14,20 @@ type LawFigure = (a: number, b: number, c: number, d: number) => number;
  * A probability law. Its functions take the parameters as plain numbers and allocate nothing, so that
  * columns of a million draws can call them. They expect parameters that `check` accepts.
  */
-export type Law = {
-  name: string;
+export type Law<Name extends string = string> = {
+  name: Name;
   kind: 'continuous' | 'discrete';
   /** Names of the parameters, as people read them, in the order of the expression. */
   parameters: string[];
   /** Values of the parameters that may be left out at the end of the expression. */
   optional?: number[];
+  /** The parameters of a fresh pick. */
+  defaults: number[];
+  /**
+   * Written by a recipe, as the whole expression of a node. Such a law is not offered among the others, and its
+   * name stays free for nodes.
+   */
+  byRecipe?: boolean;
   /** Whether the expression may add a lower and an upper bound that cut the law to a window. */
   truncatable: boolean;
   /** What is wrong with the parameters, as a sentence for people, or null. */
@@ -41,9 +48,19 @@ export type Law = {
   mean: LawFigure;
   /** NaN when the law has no finite variance. */
   variance: LawFigure;
-  /** The ends of the support, infinite where it is open. */
+  /**
+   * The ends of the support, infinite where it is open. A parameter that is not known yet is NaN; an end that
+   * hangs on it is then NaN too, or the farthest that it can be.
+   */
   lower: LawFigure;
   upper: LawFigure;
+  /** The range in which editors draw the law, not its support. */
+  plotRange(a: number, b: number, c: number, d: number): [from: number, to: number];
+  /**
+   * Where all of the law lies when it has no width; null when it has one. Exact results are made of the laws
+   * that tell it.
+   */
+  collapsed?(a: number, b: number, c: number, d: number): number | null;
   /** A place where the quantile function turns sharply, for laws that have one: integrals stop there. */
   turn?: LawFigure;
   draw(source: RandomSource, a: number, b: number, c: number, d: number): number;

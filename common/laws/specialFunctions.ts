@@ -77,7 +77,7 @@ export function betaPosterior([count = 0, tested = 0, a = 1, b = 1]: readonly nu
 }
 
 /** What Stirling's formula leaves out: ln Γ(n + 1) − ((n + ½) ln n − n + ½ ln 2π). */
-export function stirlingError(n: number) {
+function stirlingError(n: number) {
   if (n < 10) return logGamma(n + 1) - (n + 0.5) * Math.log(n) + n - HALF_LOG_TWO_PI;
   const s = 1 / (n * n);
   return (

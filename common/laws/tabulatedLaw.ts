@@ -32,7 +32,7 @@ export function tabulatedDensity(params: readonly number[], x: number) {
 const slopesOf = new WeakMap<readonly number[], Float64Array>();
 
 /** The density at each point of the grid, remembered for as long as the list lives. */
-export function tabulatedNodeSlopes(params: readonly number[]): Float64Array {
+function tabulatedNodeSlopes(params: readonly number[]): Float64Array {
   const known = slopesOf.get(params);
   if (known) return known;
   const cells = params.length - 2;

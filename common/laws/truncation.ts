@@ -54,6 +54,29 @@ export function measureWindow(
   return window;
 }
 
+/** The probability between two numbers, exact in both tails; `window` cuts the law. */
+export function massBetween(
+  law: Law,
+  window: Window | undefined,
+  from: number,
+  to: number,
+  a: number,
+  b: number,
+  c: number,
+  d: number,
+): number {
+  const low = window ? Math.max(from, window.lower) : from;
+  const high = window ? Math.min(to, window.upper) : to;
+  if (!(low < high)) return 0;
+  // In the upper half the differences of what is left keep their digits.
+  const below = low === -Infinity ? 0 : law.cdf(low, a, b, c, d);
+  const mass =
+    below > 0.5
+      ? law.survival(low, a, b, c, d) - (high === Infinity ? 0 : law.survival(high, a, b, c, d))
+      : (high === Infinity ? 1 : law.cdf(high, a, b, c, d)) - below;
+  return Math.max(0, window ? mass / window.mass : mass);
+}
+
 export function truncatedDensity(
   law: Law,
   window: Window,

@@ -25,7 +25,7 @@ export function frameReply(
   return frameMessage({ ...content, id, jsonrpc: '2.0' });
 }
 
-export interface MessageHandlers {
+interface MessageHandlers {
   /** One whole message, parsed. */
   onMessage(message: unknown): void;
   /** A body that is no JSON: the parser's message and the body's last bytes as text. Reading goes on. */

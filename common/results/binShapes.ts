@@ -36,7 +36,7 @@ function isWholeNumberCell({ lo, hi, x }: MarginalBin) {
   return Math.abs(hi - lo - 1) < 1e-9 && Number.isInteger(x);
 }
 
-export interface MassRegion {
+interface MassRegion {
   lo: number;
   hi: number;
   /** Places in the list. */
@@ -45,7 +45,7 @@ export interface MassRegion {
 }
 
 /** The heaviest bin with its neighbours, as far as they hold at least a twentieth of its weight. */
-export function mainMassRegion(list: readonly MarginalBin[]): MassRegion | null {
+function mainMassRegion(list: readonly MarginalBin[]): MassRegion | null {
   if (!list.length) return null;
   const weights = list.map(({ lattice, mass, density }) => (lattice ? mass : density));
   const top = placeOfLargest(weights);
@@ -57,7 +57,7 @@ export function mainMassRegion(list: readonly MarginalBin[]): MassRegion | null 
 }
 
 /** The density falls steadily from one end, as an exponential law's does. */
-export function isEdgeDecay(list: readonly MarginalBin[], total: number): boolean {
+function isEdgeDecay(list: readonly MarginalBin[], total: number): boolean {
   if (list.length < 6 || !(total > 0)) return false;
   const top = placeOfLargest(list.map(({ density }) => density));
   if ((top !== 0 && top !== list.length - 1) || list.some(({ mass }) => mass > total / 2)) return false;
@@ -101,7 +101,7 @@ export function binsPeakCount(bins: MarginalBins, factor = 1): number {
 }
 
 /** A value and how many draws have it. */
-export interface DrawCount {
+interface DrawCount {
   x: number;
   count: number;
 }

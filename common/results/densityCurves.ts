@@ -10,7 +10,7 @@ import { recogniseSampleShape } from './sampleShape';
 export type Curve = CurvePoint[];
 
 /** The ends of what a result holds; null where they can't be told. */
-export interface ValueRange {
+interface ValueRange {
   min: number | null;
   max: number | null;
 }
@@ -26,7 +26,7 @@ export function roundCurve(curve: Curve): Curve {
 }
 
 /** Whether a smooth curve would tell the truth about the bins: one hump, no plateau, no narrow column. */
-export function canSmoothBins(bins: MarginalBins, factor = 1): boolean {
+function canSmoothBins(bins: MarginalBins, factor = 1): boolean {
   if (!continuousBins(bins).some(({ mass }) => mass > 0) || isFlatPlateau(bins) || isNarrowMass(bins))
     return false;
   return binsPeakCount(bins, factor) < 2;
@@ -43,7 +43,7 @@ function hasMoments({ summaryStatistics: ss }: NodeResult) {
 }
 
 /** Nearly all mass lies evenly over some bins side by side, as a uniform law's does. */
-export function isFlatPlateau(bins: MarginalBins): boolean {
+function isFlatPlateau(bins: MarginalBins): boolean {
   const list = continuousBins(bins);
   const total = massOf(list);
   const top = list.reduce((most, { density }) => Math.max(most, density), 1e-12);
@@ -65,9 +65,7 @@ export function isFlatPlateau(bins: MarginalBins): boolean {
 const MOST_LATTICE_DRAWS = 50_000;
 
 /** The draws behind a histogram that counts them; null when it doesn't. */
-export function latticeSamples({
-  bins,
-}: MarginalBins): { samples: number[]; n: number; distinct: number } | null {
+function latticeSamples({ bins }: MarginalBins): { samples: number[]; n: number; distinct: number } | null {
   const draws = countedDraws(bins);
   const n = draws?.reduce((sum, { count }) => sum + count, 0) ?? 0;
   if (!draws || n > MOST_LATTICE_DRAWS) return null;
@@ -78,7 +76,7 @@ export function latticeSamples({
 const latticeCurves = new WeakMap<readonly ResultValue[], Map<string, Curve | undefined>>();
 
 /** A smooth curve made of nothing but the histogram, where that counts draws. */
-export function latticeSmoothCurve(
+function latticeSmoothCurve(
   resultValues: readonly ResultValue[],
   integer: boolean,
   { min, max }: ValueRange = { min: null, max: null },
@@ -115,7 +113,7 @@ export function integerSmoothCurve(resultValues: readonly ResultValue[], factor:
 }
 
 /** The range of the values that have any probability. */
-export function occupiedRange(resultValues: readonly ResultValue[], integer: boolean): ValueRange {
+function occupiedRange(resultValues: readonly ResultValue[], integer: boolean): ValueRange {
   // Integer bins reach half a unit beyond their values.
   const widening = integer ? 0.5 : 0;
   let [min, max] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
@@ -223,7 +221,7 @@ export function monotoneDensityCurve(points: Curve, samplesPerSegment: number): 
   return [...smooth, points.at(-1)!];
 }
 
-export function isTriangleLaw({ configuration }: Node): boolean {
+function isTriangleLaw({ configuration }: Node): boolean {
   return parseExpressionCall(configuration.table?.expressions?.[0])?.token === 'Triangle';
 }
 

@@ -1,7 +1,7 @@
 import type { CurvePoint } from '../document/resultTypes';
 import { linearQuantile } from './percentileReading';
 
-export interface KernelOptions {
+interface KernelOptions {
   /** How many independent draws the values are worth. */
   effectiveN?: number;
   /** Widens or narrows the kernel. */

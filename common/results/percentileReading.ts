@@ -7,7 +7,7 @@ export type PercentileGrid = readonly (readonly [percent: number, value: number]
 type Statistics = SummaryStatistics | null | undefined;
 
 /** What a reading may use, best first. */
-export interface ResultReadSource {
+interface ResultReadSource {
   ss?: Statistics;
   /** Particle draws of the node. */
   samples?: readonly number[] | null;

@@ -26,7 +26,7 @@ export function exactOrEngineCurve(
 
 const exactCurves = new WeakMap<SummaryStatistics, Curve | null>();
 
-export function exactMixtureCurve(ss: SummaryStatistics | null | undefined): Curve | null {
+function exactMixtureCurve(ss: SummaryStatistics | null | undefined): Curve | null {
   if (!ss?.exact || ss.exactForm?.kind !== 'mixture') return null;
   const known = exactCurves.get(ss);
   if (known !== undefined) return known;

@@ -3,6 +3,7 @@ import type { SummaryStatistics } from '../document/resultTypes';
 import { formatSignificant } from '../document/stateIntervals';
 import type { BinsSummary } from './binsSummary';
 import type { PercentileRead } from './percentileReading';
+import type { Statistic } from './statistics';
 
 type Statistics = SummaryStatistics | null | undefined;
 type NumberFormat = (value: number) => string;
@@ -56,9 +57,8 @@ function isBlank(value: unknown) {
 }
 
 /** Why a row of the statistics has no figure. */
-export function missingMomentText(statistic: string, ss: Statistics): string {
-  if (!['Mean', 'Std dev', 'Variance'].includes(statistic)) return NOTHING;
-  return ss?.momentsReason || (statistic === 'Mean' ? 'no finite mean' : 'no finite variance');
+export function missingMomentText({ missing }: Pick<Statistic, 'missing'>, ss: Statistics): string {
+  return missing ? ss?.momentsReason || missing : NOTHING;
 }
 
 /** The text of one observed value or range: "3", "2..5", "≥2" or "≤5". */

@@ -2,7 +2,7 @@ import type { CurveShape } from '../document/resultTypes';
 import { normalCdf } from '../laws/specialFunctions';
 import { countCurvePeaks, kernelDensity } from './kernelDensity';
 
-export interface SampleFacts {
+interface SampleFacts {
   mean: number | null | undefined;
   variance: number | null | undefined;
   /** How many independent draws the samples are worth. */

@@ -13,7 +13,7 @@ import {
 } from './signInServer';
 
 /** The user's account. Its tokens never leave the host. */
-export interface DesktopAccount {
+interface DesktopAccount {
   /** From the stored session, without the network. */
   current(): Promise<AccountProfile | null>;
   /** Renews the stored session. Without a connection the user stays signed in. */

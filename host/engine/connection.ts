@@ -4,10 +4,10 @@ import { frameMessage, MAX_MESSAGE_BYTES, MessageReader } from '../../common/pro
 
 const CONNECT_TIMEOUT_MS = 3000;
 /** The largest reply that is read; it leaves room for decoding and parsing within the runtime's longest text. */
-export const MAX_REPLY_BYTES = MAX_MESSAGE_BYTES;
+const MAX_REPLY_BYTES = MAX_MESSAGE_BYTES;
 const MIB = 1024 * 1024;
 
-export type NotificationListener = (method: string, params: Record<string, unknown>) => void;
+type NotificationListener = (method: string, params: Record<string, unknown>) => void;
 
 /** The promise of a reply, with the id under which it can be cancelled. */
 export type PendingReply = Promise<unknown> & { id: number };

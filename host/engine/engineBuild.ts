@@ -36,7 +36,7 @@ export function runningBuild(engine: string): string | null {
 }
 
 /** Whether build `a` comes after `b` in the same line: r2-14-g0a1b2c after r2-9-gffee00, never after r3-1-g123abc. */
-export function laterBuild(a: string, b: string): boolean {
+function laterBuild(a: string, b: string): boolean {
   const [one, other] = [lineAndCount(a), lineAndCount(b)];
   return one.line === other.line && one.count > other.count;
 }

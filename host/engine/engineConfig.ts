@@ -33,7 +33,7 @@ export async function readEngineConfig({ userData }: EngineRun): Promise<EngineC
 }
 
 /** Lays the patch over the stored settings, so that one setting never loses another. */
-export async function writeEngineConfig(run: EngineRun, patch: EngineConfig): Promise<void> {
+async function writeEngineConfig(run: EngineRun, patch: EngineConfig): Promise<void> {
   const config = { ...(await readEngineConfig(run)), ...patch };
   await mkdir(run.userData, { recursive: true });
   await writeFileWhole(configFile(run.userData), JSON.stringify(config));
@@ -61,7 +61,7 @@ export async function sidecarStart(run: EngineRun): Promise<SidecarStart> {
 }
 
 /** Publishes this app's values, all or the named ones. When that fails the service starts from the file as it was. */
-export async function publishStart(run: EngineRun, fields?: (keyof SidecarStart)[]): Promise<SidecarStart> {
+async function publishStart(run: EngineRun, fields?: (keyof SidecarStart)[]): Promise<SidecarStart> {
   const mine = await sidecarStartFromSettings(run);
   try {
     return await publishSidecarStart(mine, fields, startFile(run));
@@ -71,7 +71,7 @@ export async function publishStart(run: EngineRun, fields?: (keyof SidecarStart)
   }
 }
 
-export async function sidecarStartFromSettings(run: EngineRun): Promise<SidecarStart> {
+async function sidecarStartFromSettings(run: EngineRun): Promise<SidecarStart> {
   const { threads, memoryGiB, engineArgs } = await readEngineConfig(run);
   return {
     heapGb: settingsHeapGiB(memoryGiB),

@@ -34,7 +34,7 @@ export async function findEngine(run: EngineRun): Promise<EngineProgram> {
 }
 
 /** The core jar, when the libraries that it needs lie beside it. */
-export async function engineCoreJar(run: EngineRun): Promise<string | null> {
+async function engineCoreJar(run: EngineRun): Promise<string | null> {
   const folder = await engineRuntimeDir(run);
   if ('error' in folder) return null;
   const names = await readdir(folder.home).catch(() => []);
@@ -43,7 +43,7 @@ export async function engineCoreJar(run: EngineRun): Promise<string | null> {
 }
 
 /** The folder in which an installed engine is looked for, now: one may have been installed since the last start. */
-export async function engineRuntimeDir(run: EngineRun): Promise<{ home: string } | { error: string }> {
+async function engineRuntimeDir(run: EngineRun): Promise<{ home: string } | { error: string }> {
   if (process.env.ZORVIK_ENGINE_HOME) return { home: process.env.ZORVIK_ENGINE_HOME };
   if (run.packaged) return { home: join(run.resources, 'engine') };
   if ((await developmentSource(run)) === 'tools') return toolsEngineHome(join(run.shared, 'tools'));
@@ -51,7 +51,7 @@ export async function engineRuntimeDir(run: EngineRun): Promise<{ home: string }
 }
 
 /** Why there is no core jar, and what to do about it. */
-export async function engineJarMissing(run: EngineRun): Promise<string> {
+async function engineJarMissing(run: EngineRun): Promise<string> {
   const folder = await engineRuntimeDir(run);
   if ('error' in folder) return folder.error;
   const { home } = folder;

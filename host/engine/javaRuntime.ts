@@ -36,7 +36,7 @@ export async function javaExePath(run: EngineRun): Promise<string | null> {
 }
 
 /** Where a runtime may be, best first: shipped with the app, the user's own, the installed tools, the search path. */
-export function javaCandidates({ packaged, resources, shared, log }: EngineRun): string[] {
+function javaCandidates({ packaged, resources, shared, log }: EngineRun): string[] {
   const candidates: string[] = [];
   if (packaged) {
     const shipped = join(resources, 'jre', 'bin', JAVA_EXE);
@@ -56,7 +56,7 @@ export function javaCandidates({ packaged, resources, shared, log }: EngineRun):
 }
 
 /** The version that an executable tells of itself, old forms included: 1.8.0_382 is Java 8. */
-export async function javaMajorVersion(exe: string): Promise<number | null> {
+async function javaMajorVersion(exe: string): Promise<number | null> {
   try {
     const options = { timeout: 5000, windowsHide: true };
     const { stdout, stderr } = await promisify(execFile)(exe, ['-version'], options);

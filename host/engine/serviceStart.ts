@@ -13,7 +13,7 @@ const KEPT_OF_LONG_LINE = 65_536;
 /** The last output may still be on its way when the process has already ended. */
 const LAST_OUTPUT_MS = 200;
 
-export interface ServiceStart {
+interface ServiceStart {
   program: EngineProgram;
   values: SidecarStart;
   /** The folder of the service's address, and the one it works in. */
@@ -41,7 +41,7 @@ export async function startService(start: ServiceStart): Promise<Connection> {
 }
 
 /** The command line. The engine takes the first value of an option, so free options cannot move the folders. */
-export function engineCommand({
+function engineCommand({
   program,
   values: { heapGb, jvmOptions, threads, engineOptions },
   home,

@@ -5,6 +5,7 @@ import { basename, extname } from 'node:path';
 import type { DataFileFailure, DataFileInfo, DataFilePayload } from '../../common/bridge/bridgeTypes';
 import { dataFileFormatOf } from '../../common/files/dataFileFormats';
 import { errorSentence } from '../../common/files/systemErrors';
+import { textOfBytes } from '../../common/files/textOfBytes';
 import type { FileFilter, PageLoad, Platform } from '../platform/index';
 import { ALL_FILES, chooseSavePath, rememberDir, saveDefaultPath } from './saveDialogs';
 import { writeFileWhole } from './writeFileWhole';
@@ -104,7 +105,7 @@ async function dataFileInfo(path: string): Promise<DataFileInfo> {
     const hash = createHash('sha256').update(bytes).digest('hex');
     const facts = { ok: true, path, name, format, size: bytes.length, modified: mtimeMs, hash } as const;
     return format === 'csv' || format === 'tsv'
-      ? { ...facts, text: bytes.toString('utf8') }
+      ? { ...facts, text: textOfBytes(bytes) }
       : { ...facts, base64: bytes.toString('base64') };
   } finally {
     await file.close();

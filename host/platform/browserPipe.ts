@@ -1,7 +1,7 @@
 import type { Readable, Writable } from 'node:stream';
 
 // biome-ignore lint/suspicious/noExplicitAny: the messages are the browser's own, of some hundred shapes.
-export type BrowserEvent = any;
+type BrowserEvent = any;
 type Listener = (event: BrowserEvent, session: string | undefined) => void;
 
 /** Commands to the browser and events from it, as JSON texts ended by a zero byte. */

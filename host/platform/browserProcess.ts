@@ -9,7 +9,7 @@ import { findBrowser } from './findBrowser';
 import type { WindowOptions } from './index';
 import { START_PATH, WINDOW_HOST } from './loopbackServer';
 
-export interface BrowserProcess {
+interface BrowserProcess {
   pipe: BrowserPipe;
   /** Settles when the process has ended. */
   ended: Promise<void>;

@@ -151,8 +151,8 @@ export interface OpenDialogOptions {
   buttonLabel?: string;
 }
 
-export type SaveDialogOptions = OpenDialogOptions;
-export type FolderDialogOptions = Omit<OpenDialogOptions, 'filters'>;
+type SaveDialogOptions = OpenDialogOptions;
+type FolderDialogOptions = Omit<OpenDialogOptions, 'filters'>;
 
 export interface MessageBoxOptions {
   type?: 'info' | 'warning' | 'error' | 'question';

@@ -23,7 +23,7 @@ export interface LoopbackServer {
   close(): void;
 }
 
-export interface ServerOptions extends Pick<PlatformOptions, 'name' | 'page'> {
+interface ServerOptions extends Pick<PlatformOptions, 'name' | 'page'> {
   /** Taken when it is free. */
   port?: number;
   background?: string;

@@ -6,7 +6,7 @@ import type { Duplex } from 'node:stream';
 import type { PlatformOptions } from './index';
 
 /** Where the page's files come from. */
-export interface PageSource {
+interface PageSource {
   answer(request: IncomingMessage, response: ServerResponse, path: string): void;
   /** A socket that the page opens beside the host's own channel. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
@@ -81,7 +81,7 @@ function builtPage(folder: string, withScript: (html: string) => string): PageSo
 }
 
 /** The file that a request's path names, or undefined when it would lie outside the folder. */
-export function fileAt(root: string, path: string): string | undefined {
+function fileAt(root: string, path: string): string | undefined {
   try {
     const file = join(root, decodeURIComponent(path.endsWith('/') ? `${path}index.html` : path));
     return file.startsWith(root + sep) && !file.includes('\0') ? file : undefined;

@@ -5,7 +5,7 @@ import { writeFileWhole } from '../files/writeFileWhole';
 import { appPaths } from './appPaths';
 
 /** What the platform remembers from run to run. */
-export interface PlatformState {
+interface PlatformState {
   /** Where a browser finds the page, so that its storage stays with it. */
   port?: number;
   /** The folder of the last file chosen. */

@@ -6,7 +6,7 @@ const stages: PlanStage[] = [
   { kind: 'cases', networkIds: ['A'], caseIds: ['1'] },
   { kind: 'dbn', id: 'D' },
   { kind: 'cases', networkIds: ['B', 'A'], caseIds: ['1'] },
-  { kind: 'shared', dbnIds: ['D', 'E'] },
+  { kind: 'shared', hubIds: [], dbnIds: ['D', 'E'] },
 ];
 
 test.each<[string, StageOutcome[], number, string[], string | null]>([

@@ -18,9 +18,6 @@ export interface StageRunResult {
   waiting: string[];
 }
 
-/** Marks the engine's refusal to run a structure inside one calculation. */
-export const NOT_PORTED_YET = /in one calculation by this engine yet\./;
-
 /** Runs the stages one after another, up to the first that does not end well. */
 export async function runStages(
   stages: readonly PlanStage[],

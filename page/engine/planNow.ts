@@ -1,11 +1,8 @@
 import type { Case } from '../../common/document/documentTypes';
-import type { DbnResultEntry } from '../../common/document/resultTypes';
+import { basesIn } from '../model/basis/basis';
 import { useModelStore } from '../model/store/modelStore';
 import { currentEngineBuild } from './client/modelToken';
-import { sharedHubGroups } from './commonSources/sharedHubs';
-import { casesDifferOnNetworks } from './dynamic/dbnHandover';
-import { dbnStepKeyNow } from './dynamicRun/dynamicStepKeys';
-import type { AnswerStamp } from './planning/dirtyWork';
+import { hearsOfData, sharedHubGroups } from './commonSources/sharedHubs';
 import { isSteppedNetwork } from './planning/plannedNetworks';
 import { type CalcPlan, planStages } from './planning/planStages';
 import { engineCapsNow } from './routes/engineCaps';
@@ -21,38 +18,21 @@ export interface PlanOptions {
 
 /** The plan for the open model. Await `engineCaps()` before, so that it fits the engine now serving. */
 export function planNow({ all, targets, auto }: PlanOptions = {}): CalcPlan {
-  const { model, dbnResults, activeCaseId } = useModelStore.getState();
-  const stepped = model.networks.filter((network) => network.nodes.length && isSteppedNetwork(network));
-  const dbnIds = stepped.map(({ id }) => id);
-  const sharedGroups = dbnIds.length
-    ? sharedHubGroups(model, dbnIds, activeCaseId).groups.map(({ chains }) => chains)
-    : [];
-
-  const perCase = new Set(
-    engineCapsNow().dbnPerCase ? dbnIds.filter((id) => casesDifferOnNetworks(model, id)) : [],
-  );
-  for (const group of sharedGroups)
-    if (group.some((id) => perCase.has(id))) for (const id of group) perCase.add(id);
-
+  const { model } = useModelStore.getState();
+  const dynamicIds = model.networks
+    .filter((network) => network.nodes.length && isSteppedNetwork(network))
+    .map(({ id }) => id);
+  const groups = dynamicIds.length ? sharedHubGroups(model, dynamicIds).groups : [];
+  const cases = model.dataSets.filter(({ derivedFor }) => !derivedFor);
+  const { dbnPerCase } = engineCapsNow();
   const build = currentEngineBuild();
   const isStale = (each: Case, networkId: string) => each.engineBuilds?.[networkId] !== build;
   return planStages({
     model,
-    dbn: stamps(dbnResults),
-    dbnCase: Object.fromEntries(
-      stepped
-        .filter(({ id }) => perCase.has(id))
-        .map(({ id, dbnCaseResults = {} }) => [id, stamps(dbnCaseResults)]),
-    ),
     all,
     targets,
-    stepKeyOf: dbnStepKeyNow,
-    caseDependent: (id) => perCase.has(id),
-    sharedGroups,
+    caseDependent: (id) => !!dbnPerCase && new Set(cases.map((each) => basesIn(model, each)[id])).size > 1,
+    sharedGroups: groups.map((group) => (hearsOfData(model, group) ? group : { ...group, hubs: [] })),
     ...(build && !auto && { staleOf: isStale }),
   });
-}
-
-function stamps(answers: Record<string, DbnResultEntry>): Record<string, AnswerStamp> {
-  return Object.fromEntries(Object.entries(answers).map(([id, { key, at }]) => [id, { key, version: at }]));
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Model, Network, Node } from '../../common/document/documentTypes';
+import type { Case, Model, Network, Node } from '../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { dismissAllNotes, shownNotes } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
@@ -64,9 +64,19 @@ function weatherModel(): Model {
     ),
     dataTables: [{ id: 'rows', name: 'Rows', columns: ['x'], rows: [['1'], ['']] }],
     dataSets: [{ id: 'Case 1', observations: [], results }],
-    settings: { particle: { count: 40, seed: 3 } },
+    settings: { engine: 'particle', particle: { count: 40, seed: 3 } },
   } as Model;
 }
+
+/** The engine calculates the common source by itself first, on a model of another id. */
+const SOURCE_ALONE = {
+  'calculate/stream': ({ dataSets }: { dataSets: Case[] }) => ({
+    type: 'result',
+    status: 'success',
+    engine: 'particle',
+    dataSets: dataSets.map(({ id }) => ({ id, results })),
+  }),
+};
 
 const store = () => useModelStore.getState();
 const wetIn = (node: string) =>
@@ -84,6 +94,7 @@ test('the group is one step when the engine takes the common source as regimes',
   let sent: DbnStepPlan | undefined;
   const figures = { mean: [1, 2], sd: [0, 1] };
   const requests = answeringEngine({
+    ...SOURCE_ALONE,
     'dbn/classify': () => ({ status: 'success', results: { regimeMixture: true } }),
     'dbn/calculate': ({ step }: { step: DbnStepPlan }) => {
       sent = step;
@@ -99,9 +110,8 @@ test('the group is one step when the engine takes the common source as regimes',
     },
   });
   store().setObservation('rain_2', 'wet', 'Case 1', 'weather');
-  store().setModel({ ...store().model, dataSets: [{ ...store().model.dataSets[0], results }] });
   expect(await calculateSharedGroup(GROUP)).toBe(true);
-  expect(requests.map(({ route }) => route)).toEqual(['dbn/classify', 'dbn/calculate']);
+  expect(requests.map(({ route }) => route)).toEqual(['calculate/stream', 'dbn/classify', 'dbn/calculate']);
   expect(sent!.nodes.map(({ id }) => id)).toEqual(['weather__rain', 'a__1__x', 'b__x']);
   // What is quoted is no node.
   expect(sent!.nodes[1].expression).toBe('Normal(Previous(a__1__x) + if(weather__rain == "rain", 3, 1), 1)');
@@ -125,6 +135,7 @@ test('otherwise every network is run at joint draws of the common source', async
   let sent: SharedHubsRequest | undefined;
   const draws = Array.from({ length: 40 }, (_, i) => [1, i]);
   answeringEngine({
+    ...SOURCE_ALONE,
     'dbn/classify': () => ({ status: 'success', results: { regimeMixture: 'too many regimes' } }),
     'dbn/shared': (request: SharedHubsRequest) => {
       sent = request;

@@ -1,22 +1,27 @@
 import type { Model } from '../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../common/document/engineChoice';
 import { particleCountOf, particleSeedOption } from '../../common/document/particleSettings';
 import type { DbnResult, NodeResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
+import { basisOf, hasSameBasis } from '../model/basis/basis';
+import { basisOfAnswer, hasCurrentAnswer } from '../model/basis/resultBases';
 import { normaliseDbnResult, resultOfPlan } from '../model/dynamic/dbnResult';
-import { dbnResultKey, jsonKey } from '../model/dynamic/stepKeys';
+import { dbnResultKey } from '../model/dynamic/stepKeys';
 import { type Notification, notify } from '../model/notices/notifications';
-import { answerStillFits } from '../model/store/calculationContext';
 import { useModelStore } from '../model/store/modelStore';
-import { activeOrFirstCaseId, networkById } from '../model/store/storeModelHelpers';
+import { activeOrFirstCaseId, caseById, networkById } from '../model/store/storeModelHelpers';
+import { applyResults } from './client/applyResults';
+import { softFindingProblems } from './commonSources/groupProblems';
 import { regimeHubResults, splitJointAnswer } from './commonSources/jointAnswer';
 import { buildJointStep } from './commonSources/jointStep';
-import { dynamicFeedsOf, type SharedHubGroup, sharedInputsOf } from './commonSources/sharedHubs';
+import { dynamicFeedsOf, hearsOfData, type SharedHubGroup, sharedInputsOf } from './commonSources/sharedHubs';
 import {
   chainAnswerFromShared,
   hubResultsFromShared,
   type SharedAnswer,
 } from './commonSources/sharedHubsAnswer';
 import { sharedHubsRequest } from './commonSources/sharedHubsRequest';
+import { withSourcesAlone } from './commonSources/sourcesAlone';
 import {
   type DbnRun,
   isCalculationRunning,
@@ -26,7 +31,6 @@ import {
   throwIfRunCancelled,
   withDynamicRun,
 } from './dynamicRun/activeDynamicRun';
-import { writeNodeResults } from './dynamicRun/downstreamAnswers';
 import {
   calculateDynamicNetwork,
   calculateDynamicNetworkCases,
@@ -41,6 +45,8 @@ import { calculateDbn, calculateSharedHubs, classifyDbn } from './routes/dbnRout
 interface GroupRun {
   /** As it was when the run began. */
   model: Model;
+  /** The same with what the common sources are by themselves. */
+  alone: Model;
   group: SharedHubGroup;
   steps: Record<string, DbnStepPlan>;
   /** The case calculated in. */
@@ -68,10 +74,13 @@ export async function calculateSharedGroup(
   for (const id of read) await calculateUnanswered(id, { precision }, caseId);
 
   const { model, activeCaseId } = useModelStore.getState();
+  const shownCase = caseId ?? activeOrFirstCaseId(model, activeCaseId);
+  const alone = hearsOfData(model, group) ? await sourcesAlone(model, group, shownCase) : model;
+  if (!alone) return false;
   const names = (ids: string[]) => ids.map((id) => nameOf(model, id));
   const steps: Record<string, DbnStepPlan> = {};
   for (const id of group.chains) {
-    const planned = await stepWithDraws(id, caseId);
+    const planned = await stepWithDraws(id, shownCase, alone);
     if (!planned.step) {
       tellProblems(id, `${nameOf(model, id)} cannot be calculated yet`, planned);
       return false;
@@ -80,21 +89,46 @@ export async function calculateSharedGroup(
   }
   const run: GroupRun = {
     model,
+    alone,
     group,
     steps,
-    shownCase: caseId ?? activeOrFirstCaseId(model, activeCaseId),
+    shownCase,
     caseId,
     precision,
     chainNames: names(group.chains).join(', '),
     hubNames: names(group.hubs).join(', '),
     sources: commonSourceWords(names(group.hubs)),
   };
+  const isTogether = !softFindingProblems(model, group.hubs, shownCase).length;
   const readsOneWay = group.chains.some((id) => sharedInputsOf(model, id).oneWay);
-  if (!readsOneWay) {
+  if (isTogether && !readsOneWay) {
     if (await tryRegimeMixture(run)) return true;
     if (lastDynamicRunOutcome() === 'cancelled') return false;
   }
-  return !read.length && calculateWithDraws(run);
+  if (isTogether && !read.length && (await calculateWithDraws(run))) return true;
+  // Each network then reads what the sources are by themselves.
+  if (lastDynamicRunOutcome() !== 'cancelled' && isStillSo(run)) storeTogether(run, ownResults(run), {});
+  return false;
+}
+
+/** Calculates the common sources by themselves, from which the dynamic networks are planned. */
+async function sourcesAlone(model: Model, { hubs, chains }: SharedHubGroup, caseId: string) {
+  let alone: Model | undefined;
+  const calculate = async ({ controller }: DbnRun) => {
+    alone = await withSourcesAlone(model, hubs, caseId, controller.signal);
+    // It is only a part of the run, which is noted as a whole.
+    return false;
+  };
+  await withDynamicRun(chains[0], undefined, calculate, (error, outcome) =>
+    tellDynamicFailure(chains[0], hubs.map((id) => nameOf(model, id)).join(', '), error, outcome),
+  );
+  return alone;
+}
+
+/** Of sources that hear nothing of the dynamic networks' data the case has the results already. */
+function ownResults({ model, alone, group, shownCase }: GroupRun): NodeResult[] {
+  if (alone === model) return [];
+  return caseById(alone, shownCase)!.results.filter(({ network }) => group.hubs.includes(network!));
 }
 
 /** "their common source, A"; "their common sources, A, B and C" */
@@ -118,11 +152,11 @@ function readChains({ chains }: SharedHubGroup) {
 
 /** What others read step by step must have an answer before they can be planned. */
 async function calculateUnanswered(id: string, options: DynamicRunOptions, caseId?: string) {
-  const { model, dbnResults } = useModelStore.getState();
-  if (caseId === undefined) {
-    if (!dbnResults[id]) await calculateDynamicNetwork(id, options);
-  } else if (!networkById(model, id)?.dbnCaseResults?.[caseId])
-    await calculateDynamicNetworkCases(id, [caseId], options);
+  const { model, activeCaseId } = useModelStore.getState();
+  const shown = caseById(model, caseId ?? activeOrFirstCaseId(model, activeCaseId));
+  if (shown && hasCurrentAnswer(model, networkById(model, id)!, shown)) return;
+  if (caseId === undefined) await calculateDynamicNetwork(id, options);
+  else await calculateDynamicNetworkCases(id, [caseId], options);
 }
 
 /** Draws the common sources jointly and runs every dynamic network at each draw. */
@@ -168,7 +202,7 @@ async function calculateWithDraws(run: GroupRun): Promise<boolean> {
         return own && !own.refused ? [[id, chainAnswerFromShared(steps[id], own, answer)]] : [];
       }),
     );
-    storeAnswers(run, isCombined ? hubResultsFromShared(model, answer) : [], answers);
+    storeTogether(run, isCombined ? hubResultsFromShared(model, answer) : [], answers);
     const reached = answer.diagnostics?.precision;
     const isShort = reached === 'not reached';
     say({
@@ -227,7 +261,9 @@ async function tryRegimeMixture(run: GroupRun): Promise<boolean> {
     const answer = normaliseDbnResult(await calculateDbn(joint.step, options, active.controller.signal));
     throwIfRunCancelled(active);
     const results = regimeHubResults(model, joint.regimes, answer);
-    storeAnswers({ ...run, precision: undefined }, results, splitJointAnswer(answer, chains, joint));
+    if (!answersEveryNode(model, hubs, results))
+      throw new Error(`It gave no answer for some nodes of ${hubNames}.`);
+    storeTogether({ ...run, precision: undefined }, results, splitJointAnswer(answer, chains, joint));
     const { exact, method, warnings = [] } = answer;
     say({
       intent: warnings.length ? 'warning' : 'success',
@@ -269,26 +305,57 @@ function declined({ group: { hubs, chains }, chainNames, hubNames, sources }: Gr
   return false;
 }
 
-/** Writes what was found of the common sources, then the dynamic networks' answers, whose keys rest on it. */
-function storeAnswers(
-  { model, group, steps, shownCase, caseId, precision }: GroupRun,
-  hubResults: NodeResult[],
-  answers: Record<string, DbnResult>,
-) {
-  const { model: open } = useModelStore.getState();
-  const planIn = (shown: Model, id: string) => jsonKey(plannedStepIn(shown, id, shownCase).step);
-  const fits =
-    answerStillFits(model, open, { networkIds: group.hubs, caseIds: [shownCase] }) &&
-    group.chains.every((id) => planIn(model, id) === planIn(open, id));
-  if (!fits) throw new ModelChangedError();
-  if (hubResults.length) writeNodeResults(shownCase, hubResults);
-  for (const [id, answer] of Object.entries(answers)) {
-    const result = resultOfPlan(answer, steps[id]);
-    const { model: now, setDbnResult, setDbnCaseResults } = useModelStore.getState();
-    const key = dbnResultKey(plannedStepIn(now, id, shownCase).step, now.settings?.particle, precision);
-    const isStored = caseId
-      ? setDbnCaseResults(id, { [caseId]: { result, key } })
-      : setDbnResult(id, result, key);
-    if (!isStored) throw new ModelChangedError();
-  }
+function answersEveryNode({ networks }: Model, hubs: readonly string[], results: NodeResult[]) {
+  const answered = new Set(results.map(({ network, node }) => `${network}\0${node}`));
+  return networks
+    .filter(({ id }) => hubs.includes(id))
+    .every(({ id, nodes }) => nodes.every((node) => answered.has(`${id}\0${node.id}`)));
+}
+
+/**
+ * Writes what was found of the common sources and the dynamic networks' answers in one change, as each rests on the
+ * other: into the case that was calculated, or into all where they give the networks the same to read.
+ */
+function storeTogether(run: GroupRun, hubResults: NodeResult[], answers: Record<string, DbnResult>) {
+  if (!isStillSo(run)) throw new ModelChangedError();
+  const { model, alone, steps, shownCase, caseId, precision } = run;
+  const { model: open, setModel } = useModelStore.getState();
+  const engine = modelDefaultEngine(open);
+  const calculated = servedCases(run).map(({ id }) => ({ id, engine, results: hubResults }));
+  const { dataSets } = applyResults(open, calculated, { merge: true, calculated: model });
+  const networks = open.networks.map((network) => {
+    const answer = answers[network.id];
+    if (!answer) return network;
+    const key = dbnResultKey(
+      plannedStepIn(alone, network.id, shownCase).step,
+      model.settings?.particle,
+      precision,
+    );
+    const basis = basisOfAnswer(answer, basisOf(model, shownCase, network.id)!);
+    const entry = { result: resultOfPlan(answer, steps[network.id]), key, basis, at: Date.now() };
+    const { dbnCaseResults, ...rest } = network;
+    return caseId
+      ? {
+          ...rest,
+          dbnResult: rest.dbnResult ?? entry,
+          dbnCaseResults: { ...dbnCaseResults, [caseId]: entry },
+        }
+      : { ...rest, dbnResult: entry };
+  });
+  if (!setModel({ ...open, networks, dataSets })) throw new ModelChangedError();
+}
+
+/** The open model still is what was calculated. */
+function isStillSo(run: GroupRun) {
+  const { hubs, chains } = run.group;
+  const caseIds = servedCases(run).map(({ id }) => id);
+  return hasSameBasis(run.model, useModelStore.getState().model, {
+    networkIds: [...hubs, ...chains],
+    caseIds,
+  });
+}
+
+function servedCases({ caseId }: GroupRun) {
+  const { dataSets } = useModelStore.getState().model;
+  return dataSets.filter((each) => (caseId ? each.id === caseId : !each.derivedFor));
 }

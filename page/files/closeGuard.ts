@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import { readAppSettings } from '../model/storage/appSettings';
-import { useModelStore } from '../model/store/modelStore';
-import { confirmDiscardChanges, unsavedChanges } from './discardChanges';
+import { confirmDiscardChanges, isUnsaved, unsavedChanges } from './discardChanges';
 import { writeEnded } from './fileActions';
 import { keepVersionOnClose } from './versions/versionHistory';
 
@@ -25,5 +24,5 @@ async function closeAfterAsking() {
 
 /** Without the host the browser asks. */
 function holdUnsavedChanges(event: BeforeUnloadEvent) {
-  if (useModelStore.getState().dirty && readAppSettings().promptOnExit) event.preventDefault();
+  if (isUnsaved() && readAppSettings().promptOnExit) event.preventDefault();
 }

@@ -1,4 +1,5 @@
 import { cmpxNameFor } from '../../common/files/modelFormats';
+import { storeOpenEdits } from '../data/tables/openEdits';
 import { appDialogClosed } from '../model/files/dialogTurns';
 import { openLibraryModelDialog, openModelDialog, reopenRecentModel } from '../model/files/openModel';
 import type { OpenedModel } from '../model/files/openRepairs';
@@ -48,7 +49,7 @@ export async function openAndAdoptAnalysis(): Promise<boolean> {
 }
 
 /** Puts the opened model in place of the open one. False when a calculation stands in the way, as the user then knows. */
-export async function adoptOpenedModel(opened: OpenedModel): Promise<boolean> {
+async function adoptOpenedModel(opened: OpenedModel): Promise<boolean> {
   // One may have started since the file was chosen.
   if (!(await readyToReplaceModel()) || !store().setModel(opened.model, opened)) return false;
   adoptFile(opened);
@@ -71,7 +72,7 @@ export async function openRecent(
     const opened = await reopenRecentModel(entry);
     return !!opened && (await adoptOpenedModel(opened));
   } catch (error) {
-    store().notify(failure, (error as Error).message);
+    store().showNotice(failure, (error as Error).message);
     return false;
   }
 }
@@ -117,16 +118,16 @@ export async function mayReplaceModel(question: string, confirmLabel: string): P
 }
 
 /** To its file; a model without one, or whose file can't be written, asks where. */
-export const saveOpenModel = () => inTurn(save);
-export const saveOpenModelAs = () => inTurn(saveAs);
+export const saveOpenModel = () => inTurn(() => storeOpenEdits().then(save));
+export const saveOpenModelAs = () => inTurn(() => storeOpenEdits().then(saveAs));
 
 async function save(): Promise<void> {
-  const { saveTarget, fileName, notify } = store();
+  const { saveTarget, fileName, showNotice } = store();
   if (!saveTarget) return saveAs();
   const result = await saveToTarget(saveTarget);
   if (result.ok) return;
   if (result.reason === 'permission') {
-    notify(
+    showNotice(
       'Not saved',
       `The browser didn’t grant permission to edit “${fileName ?? 'this file'}”, so nothing was written.\n\nPress Ctrl+S again to retry (choose “Save changes” when it asks), or use “Save model as” to write a copy elsewhere.`,
     );
@@ -137,7 +138,7 @@ async function save(): Promise<void> {
     if ((await saveToTarget(saveTarget, true)).ok) return;
   }
   if (result.reason !== 'unsupported') {
-    notify('Could not save model', result.message ?? 'The file could not be written.');
+    showNotice('Could not save model', result.message ?? 'The file could not be written.');
     await appDialogClosed();
   }
   await saveAs();

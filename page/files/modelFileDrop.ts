@@ -16,7 +16,7 @@ export function installModelFileDrop(): () => void {
   return () => window.removeEventListener('drop', onDrop);
 }
 
-export async function openDroppedModelFile(path: string): Promise<void> {
+async function openDroppedModelFile(path: string): Promise<void> {
   const name = path.split(/[\\/]/).at(-1)!;
   if (await mayReplaceModel(`Discard them and open ${name}?`, 'Discard & open'))
     await openRecent({ name, path });

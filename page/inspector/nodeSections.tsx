@@ -14,14 +14,14 @@ import {
 import type { FloatingSectionKind } from '../model/store/storeModelHelpers';
 
 /** What decides which sections a node has. */
-export interface NodeFacts {
+interface NodeFacts {
   simulated?: boolean;
   continuous?: boolean;
   marginals?: unknown;
   rawMarginals?: unknown;
 }
 
-export interface NodeSection {
+interface NodeSection {
   key: FloatingSectionKind;
   label: string;
   icon: FluentIcon;

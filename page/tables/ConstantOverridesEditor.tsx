@@ -5,6 +5,7 @@ import { isOutsideProbabilityRange } from '../kit/blocks/PropertyRow';
 import { useTableStyles } from '../kit/blocks/useTableStyles';
 import { AppTooltip, TruncationTooltip } from '../kit/controls/Tooltips';
 import { MutedText } from '../kit/text/MutedText';
+import { typedNumber } from '../kit/text/typedNumber';
 import { ownCases } from '../model/networks/ownedNetworks';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
@@ -12,6 +13,7 @@ import { useCurrentNetworkId } from '../widgets/NetworkContext';
 import { ColorSwatch } from '../widgets/pickers/ColorSwatch';
 import { probabilityConstants } from './constantRows';
 import { useFormStyles } from './forms/useFormStyles';
+import { tellOfNoNumber } from './tellOfNoNumber';
 
 const useStyles = makeStyles({
   active: { '& td, & th[scope="row"]': { background: 'var(--colorBrandBackground2)' } },
@@ -105,9 +107,10 @@ function OverrideField({ nodeId, name, caseId, placeholder, isProbability }: Ove
     const text = typed?.trim();
     const { setConstantObservation, clearConstantObservation } = useModelStore.getState();
     if (text === undefined || text === String(stored ?? '')) return;
+    const value = typedNumber(text);
     if (!text) clearConstantObservation(nodeId, name, caseId, networkId);
-    else if (Number.isFinite(Number(text)))
-      setConstantObservation(nodeId, name, Number(text), caseId, networkId);
+    else if (value === undefined) tellOfNoNumber(text);
+    else setConstantObservation(nodeId, name, value, caseId, networkId);
   };
   return (
     <AppTooltip

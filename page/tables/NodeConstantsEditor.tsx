@@ -67,7 +67,7 @@ function Constants({ node, networkId }: { node: Node; networkId: string }) {
               />
               <Input
                 {...field}
-                type="number"
+                inputMode="decimal"
                 className={mergeClasses(styles.field, isWrong && styles.invalid)}
                 style={{ width: 96 }}
                 placeholder="value"

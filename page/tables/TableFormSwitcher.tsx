@@ -23,7 +23,7 @@ export const TABLE_FORM_ICONS: Record<TableForm, FluentIcon> = {
   rules: TaskListLtrRegular,
 };
 
-export interface TableFormEntry {
+interface TableFormEntry {
   key: TableForm;
   label: string;
   available: boolean;

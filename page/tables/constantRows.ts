@@ -1,6 +1,7 @@
 import type { Network, Node, NodeConstant } from '../../common/document/documentTypes';
-import { ENGINE_NAMES } from '../../common/expressions/engineNames';
-import { tableConstantRefs } from '../engine/client/caseConstants';
+import { RESERVED_NAMES } from '../../common/expressions/reservedNames';
+import { typedNumber } from '../kit/text/typedNumber';
+import { tableConstantRefs } from '../model/tables/tableConstants';
 import { classifyTableForm } from '../model/tables/tableForm';
 import { isNoisy } from './forms/booleanFunctionEdits';
 
@@ -26,13 +27,13 @@ export function constantNameProblem(
   if (!name) return 'Name required.';
   if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name))
     return 'Letters, digits, underscore; start with a letter or underscore.';
-  if (ENGINE_NAMES.has(name)) return `"${name}" is a reserved keyword.`;
+  if (RESERVED_NAMES.has(name)) return `"${name}" is a reserved keyword.`;
   if (parentIds.includes(name)) return `"${name}" is a parent node id.`;
   return rows.some((row, i) => i !== position && row.name.trim() === name) ? 'Duplicate name.' : '';
 }
 
 export function constantValue({ value }: ConstantRow): number | undefined {
-  return value.trim() && Number.isFinite(Number(value)) ? Number(value) : undefined;
+  return typedNumber(value);
 }
 
 /**

@@ -64,6 +64,21 @@ test('a grid from a file comes back after any other form took its place', async 
   expect(generated).toBe(0);
 });
 
+test('a grid that nobody typed, or that fits no more, never takes the place of an expression', async () => {
+  const alike = [Array(4).fill(0.5), Array(4).fill(0.5)];
+  open({ type: 'Manual', probabilities: alike });
+  useModelStore.getState().setBooleanNpt('child', { fn: 'or', parentIds: ['a', 'b'] });
+  await switchTo('manual');
+  // As older files keep it.
+  const expression: NodeTable = { type: 'Expression', expressions: ['Comparative("True")'] };
+  open({ ...expression, manualStash: { probabilities: alike } });
+  await switchTo('manual');
+  open({ ...expression, manualStash: { probabilities: TYPED } });
+  useModelStore.getState().deleteLink('b', 'child');
+  expect((await switchTo('manual')).type).toBe('Expression');
+  expect(generated).toBe(3);
+});
+
 test('partitions and a function come back as they were left', async () => {
   open({ type: 'Expression', expressions: ['Comparative("True")'] });
   const { setPartitions, setBooleanNpt } = useModelStore.getState();

@@ -1,7 +1,9 @@
 import type { Node } from '../../common/document/documentTypes';
 import type { NodeTable, TableForm } from '../../common/document/tableTypes';
 import { useModelStore } from '../model/store/modelStore';
+import { networkById } from '../model/store/storeModelHelpers';
 import type { TableFormInfo } from '../model/tables/tableForm';
+import { keptGrid } from '../model/tables/tableStash';
 
 interface FormSwitch {
   node: Node;
@@ -25,9 +27,12 @@ export function switchTableForm(
 const AS_IT_WAS = { keepExpression: true, seeded: true };
 
 const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>> = {
-  manual({ node: { id }, networkId, table, info: { form }, generate }) {
-    const { restoreManualStash, setBooleanNpt, setAsymmetricNpt, setTableMode } = useModelStore.getState();
-    if (!isGrid(table)) return table.manualStash ? restoreManualStash(id, networkId) : generate();
+  manual({ node, networkId, table, info: { form }, generate }) {
+    const { id } = node;
+    const { model, restoreManualStash, setBooleanNpt, setAsymmetricNpt, setTableMode } =
+      useModelStore.getState();
+    if (!isGrid(table))
+      return keptGrid(networkById(model, networkId), node) ? restoreManualStash(id, networkId) : generate();
     if (form === 'boolean' && table.boolean) setBooleanNpt(id, null, undefined, networkId);
     else if (form === 'asymmetric' && table.asymmetric) setAsymmetricNpt(id, null, undefined, networkId);
     else setTableMode(id, 'manual', undefined, networkId);

@@ -8,7 +8,7 @@ import { booleanParents } from '../model/tables/booleanFunctions';
 import { isRankedWithParents } from '../model/tables/rankedTables';
 import { classifyTableForm } from '../model/tables/tableForm';
 
-export interface TableFormAvailability {
+interface TableFormAvailability {
   available: Record<TableForm, boolean>;
   /** Why a form that is not available doesn't fit the node. */
   why: Partial<Record<TableForm, string>>;

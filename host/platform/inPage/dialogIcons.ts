@@ -16,7 +16,7 @@ const SHAPES = {
   error: 'M8 14A6 6 0 108 2a6 6 0 000 12zM8 5v3.5M8 10.7v.3',
 };
 
-export type DialogIcon = keyof typeof SHAPES;
+type DialogIcon = keyof typeof SHAPES;
 
 const NAMESPACE = 'http://www.w3.org/2000/svg';
 

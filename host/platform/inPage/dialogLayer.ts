@@ -1,7 +1,7 @@
 import { DIALOG_STYLES } from './dialogStyles';
 
 /** One dialog's content, and how it behaves. */
-export interface DialogContent<Answer> {
+interface DialogContent<Answer> {
   /** Its name for a screen reader. */
   label: string;
   className?: string;

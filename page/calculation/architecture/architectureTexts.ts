@@ -1,4 +1,5 @@
 import type { CrossNetworkMode } from '../../../common/document/documentTypes';
+import { countOf, grouped } from '../../../common/text/countTexts';
 import { LINK_MECHANISM_LABELS, type LinkMechanism } from '../../rules/links/linkMechanism';
 import type { CalcArchitecture, CommonSource, NetworkSeries, ParticleMismatch } from './architectureTypes';
 
@@ -10,9 +11,6 @@ const MODE_WORDS: Record<CrossNetworkMode, string> = {
 
 /** The most of each kind that the sentences name. */
 const NAMED = { blocks: 4, hubs: 6, mismatches: 4, networks: 12 };
-
-const grouped = (count: number) => count.toLocaleString('en-GB');
-const counted = (count: number, word: string) => `${grouped(count)} ${word}${count === 1 ? '' : 's'}`;
 
 type Facts = Omit<CalcArchitecture, 'sentences'>;
 
@@ -37,17 +35,17 @@ function particleSentences({ mode, plan, counts, statisticTypes }: Facts): strin
       ({ networkIds, nodeCount }) => `${grouped(networkIds.length)} networks, ${grouped(nodeCount)} nodes`,
     );
   if (blocks.length > NAMED.blocks) sizes.push('…');
-  const alone = counted(plan.groups.length - blocks.length, 'network');
+  const alone = countOf(plan.groups.length - blocks.length, 'network');
   const types = [...statisticTypes].map(([type, count]) => `${type} ${grouped(count)}`).join(', ');
   const { join, feed, statistic } = counts;
   return [
-    `Particle engine, ${MODE_WORDS[mode]}: ${counted(plan.groups.length, 'calculation')} - ${counted(blocks.length, 'combined block')} (${sizes.join('; ')}) and ${alone} calculated alone.`,
+    `Particle engine, ${MODE_WORDS[mode]}: ${countOf(plan.groups.length, 'calculation')} - ${countOf(blocks.length, 'combined block')} (${sizes.join('; ')}) and ${alone} calculated alone.`,
     join &&
-      `${counted(join, 'Combined link')}: one calculation - an observation anywhere informs everything in the block, and every correlation is carried.`,
+      `${countOf(join, 'Combined link')}: one calculation - an observation anywhere informs everything in the block, and every correlation is carried.`,
     feed &&
-      `${counted(feed, 'One-way link')}: the source is calculated first and its particles are passed forward, each target updates its own copy of what it reads, networks fed from one source keep their shared value, matched draw by draw, and nothing flows back into the source.`,
+      `${countOf(feed, 'One-way link')}: the source is calculated first and its particles are passed forward, each target updates its own copy of what it reads, networks fed from one source keep their shared value, matched draw by draw, and nothing flows back into the source.`,
     statistic &&
-      `${counted(statistic, 'Statistic link')} (${types}): a single value enters the target, so no distribution and no correlation crosses that link.`,
+      `${countOf(statistic, 'Statistic link')} (${types}): a single value enters the target, so no distribution and no correlation crosses that link.`,
   ].filter((sentence) => typeof sentence === 'string');
 }
 
@@ -76,7 +74,7 @@ function seriesSentences(chains: NetworkSeries[]): string[] {
     const [shortest, longest] = [Math.min(...lengths), Math.max(...lengths)].map(grouped);
     const length = shortest === longest ? shortest : `${shortest} to ${longest}`;
     const [{ networkNames, carried, linkType }] = own;
-    return `${counted(own.length, 'serial connection')} of ${length} networks (e.g. ${networkNames[0]} → … → ${networkNames.at(-1)}, carrying ${carried})${SERIES_ENDS[mechanism](linkType)}`;
+    return `${countOf(own.length, 'serial connection')} of ${length} networks (e.g. ${networkNames[0]} → … → ${networkNames.at(-1)}, carrying ${carried})${SERIES_ENDS[mechanism](linkType)}`;
   });
   return [
     ...sentences,

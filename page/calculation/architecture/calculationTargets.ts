@@ -1,5 +1,6 @@
 import { planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 /** What the user has chosen to calculate: a group or single networks, else the active network. */
 export interface TargetRequest {
@@ -27,7 +28,7 @@ export function networkScopeLabel(
   const group = groupOf(model, groupId);
   if (group) return `group “${group.label}”`;
   if (networkIds.length !== 1) return `${networkIds.length} networks`;
-  return model.networks.find(({ id }) => id === networkIds[0])?.name || networkIds[0];
+  return networkById(model, networkIds[0])?.name || networkIds[0];
 }
 
 function groupOf({ groups }: Model, groupId: string | null | undefined) {

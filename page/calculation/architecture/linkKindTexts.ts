@@ -4,6 +4,7 @@ import {
   statisticLinkPairs,
 } from '../../../common/document/crossNetworkPlan';
 import type { CrossNetworkMode, Model, NetworkLink } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { linkMechanism } from '../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 
@@ -25,7 +26,7 @@ export const ONE_WAY_EXAMPLES =
 /** What a link does in this model, in one sentence. */
 export function linkMechanismSentence(link: NetworkLink, model: Model, particle: boolean): string {
   const [source, target] = [link.sourceNetwork, link.targetNetwork].map(
-    (id) => model.networks.find((network) => network.id === id)?.name || id,
+    (id) => networkById(model, id)?.name || id,
   );
   const passed = linkTypeLabel(link).toLowerCase();
   if (!particle) {

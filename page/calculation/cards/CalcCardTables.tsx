@@ -2,12 +2,12 @@ import { makeStyles, mergeClasses, Select } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import { useMemo, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
+import { countOf } from '../../../common/text/countTexts';
 import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import { formatProbability } from '../../engine/figures/figureTexts';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
-import { countOf } from '../precision/precisionWords';
 import {
   CARD_STATISTICS,
   type CalcCardFacts,

@@ -47,12 +47,13 @@ export function CalculationModeChoice({ available }: { available: boolean }) {
   );
 }
 
-/** Results of another mode are no longer what the model calculates. */
-export function chooseMode(mode: CalculationMode): void {
-  const { model, setModelSettings, invalidateAllResults } = useModelStore.getState();
+function chooseMode(mode: CalculationMode): void {
+  const { model, setModelSettings } = useModelStore.getState();
   if (mode === modelCalculationMode(model)) return;
   const { calculationMode: _replaced, ...others } = model.settings?.particle ?? {};
   const particle = mode === 'auto' ? others : { ...others, calculationMode: mode };
-  setModelSettings({ particle: Object.keys(particle).length ? particle : undefined });
-  invalidateAllResults('Calculation mode changed');
+  setModelSettings(
+    { particle: Object.keys(particle).length ? particle : undefined },
+    'Calculation mode changed',
+  );
 }

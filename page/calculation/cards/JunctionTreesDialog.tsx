@@ -1,17 +1,6 @@
-import {
-  Badge,
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  makeStyles,
-  mergeClasses,
-  Spinner,
-} from '@fluentui/react-components';
-import { DismissRegular } from '@fluentui/react-icons';
+import { Badge, Button, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { counted } from '../../../common/text/countTexts';
 import { inspectJunctionTrees } from '../../engine/client/junctionTreeInspection';
 import {
   ESTIMATE_SIM_NODE_STATES,
@@ -21,18 +10,14 @@ import {
   judgeJunctionTreeFeasibility,
   type NetworkTreeEstimate,
 } from '../../engine/planning/junctionTreeFeasibility';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 
 const JT_LARGEST_CLIQUES = 12;
 
 const useStyles = makeStyles({
-  surface: { maxWidth: '720px' },
-  content: { fontSize: '12px', lineHeight: '16px' },
   line: { display: 'flex', alignItems: 'center', gap: '8px' },
   error: {
     padding: '8px 10px',
@@ -66,7 +51,7 @@ const store = useModelStore.getState;
 
 /** The junction trees that the engine would build for the open model, and whether they fit. */
 export function JunctionTreesDialog() {
-  const isOpen = useModelStore((state) => state.jtInspectOpen);
+  const isOpen = useModelStore((state) => state.dialog?.kind === 'junctionTrees');
   return isOpen && <OpenJunctionTrees />;
 }
 
@@ -84,53 +69,39 @@ const VERDICTS: Record<
 };
 
 function OpenJunctionTrees() {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const { estimates, error, loading, load } = useTreeEstimates();
   const close = () => store().setJtInspectOpen(false);
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={close}>
-      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle
-            className={dialog.title}
-            action={
-              // The dialog opens on it; a tip would take the first press of Escape.
-              <Button
-                size="small"
-                appearance="subtle"
-                aria-label="Close"
-                icon={<DismissRegular />}
-                onClick={close}
-              />
-            }
-          >
-            Junction trees
-          </DialogTitle>
-          <DialogContent className={mergeClasses(dialog.content, styles.content)}>
-            <MutedText>
-              Structure only — no calculation is run. Trees are built from the binary-factorised model (the
-              same cliques a calculation would use); simulation nodes are counted as 20 states.
-            </MutedText>
-            {loading && (
-              <span className={styles.line}>
-                <Spinner size="extra-tiny" /> Building junction trees…
-              </span>
-            )}
-            {!loading && error && <div className={styles.error}>{error}</div>}
-            {!loading && estimates && <Trees estimates={estimates} />}
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button disabled={loading} onClick={load}>
-              Refresh
-            </Button>
-            <Button appearance="primary" onClick={close}>
-              Close
-            </Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+    <ModalFrame
+      title="Junction trees"
+      withCross
+      dense
+      width={720}
+      onClose={close}
+      actions={
+        <>
+          <Button disabled={loading} onClick={load}>
+            Refresh
+          </Button>
+          <Button appearance="primary" onClick={close}>
+            Close
+          </Button>
+        </>
+      }
+    >
+      <MutedText>
+        Structure only — no calculation is run. Trees are built from the binary-factorised model (the same
+        cliques a calculation would use); simulation nodes are counted as 20 states.
+      </MutedText>
+      {loading && (
+        <span className={styles.line}>
+          <Spinner size="extra-tiny" /> Building junction trees…
+        </span>
+      )}
+      {!loading && error && <div className={styles.error}>{error}</div>}
+      {!loading && estimates && <Trees estimates={estimates} />}
+    </ModalFrame>
   );
 }
 

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import type { EngineName, Model, Network } from '../../../common/document/documentTypes';
 import {
   engineMix,
+  engineTitle,
   isCombineAll,
   particleOnlyReason,
   resolvedNetworkEngine,
@@ -35,8 +36,6 @@ const useStyles = makeStyles({
 });
 
 const store = useModelStore.getState;
-
-export const ENGINE_WORDS: Record<EngineName, string> = { particle: 'TRAVEX', dd: 'DD' };
 
 /** Which engine calculates the network, and the way to its settings. `hint`: what a run to precision would do. */
 export function NetworkCalcSettings({ network, hint }: { network: Network; hint: string }) {
@@ -103,8 +102,6 @@ export function NetworkCalcSettings({ network, hint }: { network: Network; hint:
   );
 }
 
-const ENGINE_NAMES: Record<EngineName, string> = { particle: 'TRAVEX', dd: 'Dynamic discretisation' };
-
 /** The network follows the model, or is pinned to an engine. */
 function EngineChoice({ network }: { network: Network }) {
   const styles = useStyles();
@@ -144,7 +141,7 @@ function EngineChoice({ network }: { network: Network }) {
         {!fixed &&
           engines.map((engine) => (
             <option key={engine} value={engine}>
-              {ENGINE_NAMES[engine]}
+              {engineTitle(engine, 'inFull')}
             </option>
           ))}
       </Select>
@@ -162,10 +159,10 @@ function EngineMixNote({ network }: { network: Network }) {
   return (
     <AppTooltip
       relationship="description"
-      content={perNetwork.map(({ name, engine }) => `${name}: ${ENGINE_WORDS[engine]}`).join(' · ')}
+      content={perNetwork.map(({ name, engine }) => `${name}: ${engineTitle(engine)}`).join(' · ')}
     >
       <span>
-        Mixed-engine run — this network: <b>{ENGINE_WORDS[own]}</b>. Across the model: {dd} DD · {onParticles}{' '}
+        Mixed-engine run — this network: <b>{engineTitle(own)}</b>. Across the model: {dd} DD · {onParticles}{' '}
         TRAVEX. The toolbar shows only the default.
       </span>
     </AppTooltip>

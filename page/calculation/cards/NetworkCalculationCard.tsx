@@ -3,12 +3,14 @@ import { Fragment, useEffect, useMemo, useRef, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import {
   effectiveEngine,
+  engineTitle,
   isCombineAll,
   isDynamicNetwork,
   resolvedNetworkEngine,
   TPX_COMBINED_BADGE,
 } from '../../../common/document/engineChoice';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { counted } from '../../../common/text/countTexts';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import { precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { calculationModeWords } from '../../engine/routes/calculationModes';
@@ -43,7 +45,7 @@ import {
   particlesRow,
   replicatesRow,
 } from './calcCardTexts';
-import { ENGINE_WORDS, NetworkCalcSettings } from './NetworkCalcSettings';
+import { NetworkCalcSettings } from './NetworkCalcSettings';
 import { PrecisionRunButtons } from './RunToPrecisionCard';
 
 const COPIED_MS = 1500;
@@ -192,7 +194,7 @@ function CopyDiagnosticsButton({ disabled, text }: { disabled: boolean; text(): 
 function EngineTag({ facts: { model, engine } }: { facts: CalcCardFacts }) {
   const styles = useStyles();
   if (!isCombineAll(model))
-    return <span className={styles.tag}>engine: {engine ? ENGINE_WORDS[engine] : '—'}</span>;
+    return <span className={styles.tag}>engine: {engine ? engineTitle(engine) : '—'}</span>;
   return (
     <AppTooltip
       relationship="description"
@@ -213,12 +215,12 @@ function EngineBoundaryNote({ network }: { network: Network }) {
   if (!inputs.length) return null;
   return (
     <span>
-      {`${inputs.length} input${inputs.length === 1 ? '' : 's'} fed across an engine boundary (`}
+      {`${counted(inputs.length, 'input')} fed across an engine boundary (`}
       {inputs.map(({ node, source, engine }, i) => (
         <Fragment key={`${node} ${source}`}>
           {i > 0 && ', '}
           <b>{node}</b>
-          {` ← ${source} · ${ENGINE_WORDS[engine]}`}
+          {` ← ${source} · ${engineTitle(engine)}`}
         </Fragment>
       ))}
       ).

@@ -14,9 +14,12 @@ import type {
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { formatStateLabel } from '../../../common/document/stateIntervals';
+import { percentileStatistic, statisticNamed } from '../../../common/results/statistics';
+import { grouped } from '../../../common/text/countTexts';
 import { type AccuracyDisplay, displayedError } from '../../engine/figures/figureAccuracy';
 import { formatProbability } from '../../engine/figures/figureTexts';
 import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
+import { networkHasResults } from '../../model/cases/caseCalcStatus';
 import { exactMark, exactTooltip, figureExactness, isExactState } from '../../model/cases/figureExactness';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -29,7 +32,6 @@ import {
   unreachedStateText,
 } from '../precision/figureErrorTexts';
 import { statisticValueOf, UNREADABLE_RATIO } from '../precision/precisionAnalysis';
-import { grouped } from '../precision/precisionWords';
 import { mergedRouting } from '../routing/routingRecords';
 import { figureText } from './calcCardTexts';
 
@@ -86,7 +88,7 @@ export function calcCardFacts(model: Model, network: Network, dataSet: Case | un
     network,
     dataSet,
     diagnostics,
-    ...(dataSet?.engine && { engine: isParticle ? 'particle' : 'dd' }),
+    ...(dataSet?.engine && networkHasResults(network, dataSet) && { engine: isParticle ? 'particle' : 'dd' }),
     particles,
     raised,
     ceiling: raised ? refineMaxOf(settings) : count,
@@ -214,14 +216,14 @@ function exactRow(
   const median = numberOf(ss.median) ?? numberOf(ss.percentiles?.['50']);
   const isMedian = value === undefined && statistic === 'mean' && median !== undefined;
   const { bound } = mergedRouting(model, network.id).nodes[node.id] ?? {};
-  const label = statistic === 'mean' ? 'mean' : `P${statistic}`;
+  const row = statistic === 'mean' ? statisticNamed(statistic) : percentileStatistic(Number(statistic));
   const sampling = ss.standardDeviation ? ss.standardDeviation / Math.sqrt(1000) : undefined;
   return {
     ...named(node),
     value: isMedian ? `median ${figureText(median)} · no mean` : figureText(value),
     ...(isMedian && { valueTip: `${ss.momentsReason ?? 'no finite mean'}: its median is shown.` }),
     error: exactMark(exactness),
-    errorTip: exactErrorText(statisticValueOf(bound, label), sampling) ?? exactTooltip(exactness),
+    errorTip: exactErrorText(statisticValueOf(bound, row), sampling) ?? exactTooltip(exactness),
     mark: 'exact',
   };
 }
@@ -274,7 +276,7 @@ function remainingRow(reading: Reading, { node, result, ss, value }: NodeFigure)
 const stateName = (label: string) => formatStateLabel(label, false, 4);
 
 /** The most probable state, and the least probable one where the first is all but certain. */
-export function shownState(states: readonly ResultValue[]): { top?: ResultValue; rare?: ResultValue } {
+function shownState(states: readonly ResultValue[]): { top?: ResultValue; rare?: ResultValue } {
   if (!states.length) return {};
   const top = states.reduce((most, state) => (state.value > most.value ? state : most));
   if (Number(top.value.toPrecision(4)) < 1) return { top };

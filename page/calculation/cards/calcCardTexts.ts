@@ -1,4 +1,5 @@
 import type { NetworkDiagnostics } from '../../../common/document/resultTypes';
+import { counted } from '../../../common/text/countTexts';
 import {
   type AccuracyDisplay,
   errorForDisplay,
@@ -100,7 +101,7 @@ export function replicatesRow(replicates: number, particles: number): FactRow {
   return {
     label: 'Replicates',
     value: `${replicates} × ${Math.round(particles / replicates).toLocaleString()} particles`,
-    tip: `The run was split into ${replicates} independent particle-seed replicates; every sampling error is the spread of the statistic across them (÷ √${replicates}). The 90% interval uses Student's t on ${freedom} degree${freedom === 1 ? '' : 's'} of freedom (×${tQuantileFor(replicates, particles).toFixed(2)} the standard error) — two replicates give a wide interval, four a tighter one.`,
+    tip: `The run was split into ${replicates} independent particle-seed replicates; every sampling error is the spread of the statistic across them (÷ √${replicates}). The 90% interval uses Student's t on ${counted(freedom, 'degree')} of freedom (×${tQuantileFor(replicates, particles).toFixed(2)} the standard error) — two replicates give a wide interval, four a tighter one.`,
   };
 }
 

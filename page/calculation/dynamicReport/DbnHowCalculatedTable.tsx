@@ -2,11 +2,11 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Fragment, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { counted } from '../../../common/text/countTexts';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { tsvCell } from '../../kit/text/clipboardText';
-import { counted } from '../../kit/text/displayNumbers';
 import { dbnHowCalculated, type HowKind, howKind, howText } from './dynamicResultReport';
 import { StepPrecisionStrip } from './StepPrecisionStrip';
 

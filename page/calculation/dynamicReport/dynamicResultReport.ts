@@ -1,11 +1,12 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { DbnDiagnostics } from '../../../common/document/dynamicRunTypes';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import { nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { grouped } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
-  diagnosticsOf,
   isSingleRun,
   precisionRecordOf,
   type StepError,
@@ -76,11 +77,9 @@ export function percentText(share: number): string {
   return `±${Number((100 * share).toPrecision(2))}%`;
 }
 
-const grouped = (count: number) => Math.round(count).toLocaleString('en-GB');
-
-/** Numbers among the members of a record that is not ours. */
-function numberIn(record: unknown, key: string): number | undefined {
-  const value = (record as Record<string, unknown> | undefined)?.[key];
+/** A member that an engine may have filled with something else. */
+function numberIn<T extends object>(record: T | undefined, key: keyof T): number | undefined {
+  const value: unknown = record?.[key];
   return isFiniteNumber(value) ? value : undefined;
 }
 
@@ -93,7 +92,7 @@ function trajectoriesOf(result: DbnResult) {
 }
 
 function samplingText(result: DbnResult): string | undefined {
-  const { trajectoriesWhy: why } = diagnosticsOf(result);
+  const why = result.diagnostics?.trajectoriesWhy;
   const { count, distinct } = trajectoriesOf(result);
   const text = typeof why === 'string' ? why : count === undefined ? '' : `${count} trajectories`;
   return text && `${text}${distinct === undefined ? '' : `, ${distinct} distinct`}.`;
@@ -103,7 +102,7 @@ function factsOf(network: Network, result: DbnResult, model: Model): DynamicRepo
   const { route, exact, schemes, ess, filters, diagnostics } = result;
   const precision = precisionRecordOf(result);
   const { count: trajectories, distinct } = trajectoriesOf(result);
-  const of = (key: string) => numberIn(diagnostics, key);
+  const of = (key: keyof DbnDiagnostics) => numberIn(diagnostics, key);
   const text = (value: unknown) => (isFiniteNumber(value) || typeof value === 'string' ? String(value) : '');
   const figure = (value: number | undefined) => (value === undefined ? '' : grouped(value));
   const particles = precision.particles ?? of('particles');
@@ -132,10 +131,7 @@ function factsOf(network: Network, result: DbnResult, model: Model): DynamicRepo
     ],
     ['Fixed for the run', staticsText(result)],
     ['Source networks', sourceNames(model, network.id).join(', ')],
-    [
-      'Filters',
-      text(filters ?? (schemes as { filters?: unknown })?.filters ?? diagnosticsOf(result).filters),
-    ],
+    ['Filters', text(filters ?? schemes?.filters ?? diagnostics?.filters)],
     ['Precision', precisionText(precision)],
     ['Time', precision.elapsedMs === undefined ? '' : `${(precision.elapsedMs / 1000).toFixed(1)} s`],
   ];
@@ -149,7 +145,7 @@ function precisionText({ precision, relCi, target }: ReturnType<typeof precision
 }
 
 function staticsText({ diagnostics }: DbnResult) {
-  const of = (key: string) => numberIn(diagnostics, key);
+  const of = (key: keyof DbnDiagnostics) => numberIn(diagnostics, key);
   if (of('staticsParticles') === undefined && of('parameterDraws') === undefined) return '';
   const parts: [value: number | undefined, words: string][] = [
     [of('staticsParticles'), 'particles of the nodes fixed for the run'],
@@ -216,7 +212,7 @@ function howWord(network: Network, node: Node, result: DbnResult, model: Model):
     return known === observed.length
       ? 'observed (from the time table)'
       : `observed at ${known} of ${observed.length} steps`;
-  const names = (list: unknown) => Array.isArray(list) && list.includes(id);
+  const names = (list?: string[]) => Array.isArray(list) && list.includes(id);
   const givenWhat = kind === 'C' ? 'exact given the sampled regimes' : 'exact given the parameters';
   if (names(result.sampled) || series?.sampled) return 'sampled';
   if (names(result.exactGiven)) return givenWhat;
@@ -320,7 +316,7 @@ export function nodeStepErrorText(
   const hasErrors =
     !isSingleRun(result) &&
     [series?.meanSe, series?.mcSe, series?.probabilitiesSe].some((errors) =>
-      (errors as (number | null)[] | undefined)?.flat().some((error) => isFiniteNumber(error) && error > 0),
+      errors?.flat().some((error) => isFiniteNumber(error) && error > 0),
     );
   if (hasErrors) return isInterval ? 'the engine sent no error on its mean' : undefined;
   if (how !== 'sampled' && !how.startsWith('observed')) return undefined;

@@ -1,3 +1,4 @@
+import type { DbnPrecision } from '../../../common/document/dynamicRunTypes';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
 import { INTERVAL_Z, tQuantileFor } from '../../engine/figures/figureAccuracy';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
@@ -12,43 +13,20 @@ export interface StepError {
 /** What is known of a node's precision at a step: it is exact or observed, its error, or nothing. */
 export type StepFigure = StepError | 'exact' | 'data' | null;
 
-/** What a run says of how it was sampled. */
-export interface DynamicDiagnostics {
-  precision?: string | PrecisionRecord;
-  relCi?: number;
-  replicates?: number;
-  errorDf?: number;
-  [key: string]: unknown;
-}
-
-export interface PrecisionRecord {
-  precision?: string;
-  relCi?: number;
-  target?: number;
-  particles?: number;
-  outer?: number;
-  replicates?: number;
-  elapsedMs?: number;
-}
-
-export function diagnosticsOf({ diagnostics }: DbnResult): DynamicDiagnostics {
-  return (diagnostics ?? {}) as DynamicDiagnostics;
-}
-
-export function precisionRecordOf(result: DbnResult): PrecisionRecord {
-  const { precision, relCi } = diagnosticsOf(result);
+export function precisionRecordOf(result: DbnResult): DbnPrecision {
+  const { precision, relCi } = result.diagnostics ?? {};
   if (typeof precision === 'object') return precision ?? {};
   return precision ? { precision, ...(isFiniteNumber(relCi) && { relCi }) } : {};
 }
 
 /** One run alone says nothing of its error. */
 export function isSingleRun(result: DbnResult): boolean {
-  const { replicates } = diagnosticsOf(result);
+  const { replicates } = result.diagnostics ?? {};
   return (replicates ?? precisionRecordOf(result).replicates) === 1;
 }
 
 function intervalFactor(result: DbnResult) {
-  const { errorDf } = diagnosticsOf(result);
+  const { errorDf } = result.diagnostics ?? {};
   return isFiniteNumber(errorDf) && errorDf >= 1 ? tQuantileFor(errorDf + 1) : INTERVAL_Z;
 }
 
@@ -72,7 +50,7 @@ export function stepErrorFigures(
 }
 
 function stateError(series: DbnNodeSeries, step: number, factor: number): StepError | null {
-  const errors = (series.probabilitiesSe as (number | null)[][] | undefined)?.[step];
+  const errors = series.probabilitiesSe?.[step];
   const shares = series.probabilities?.[step];
   if (!errors?.some(Boolean) || !shares) return null;
   let widest: StepError | null = null;

@@ -4,6 +4,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { type DbnView, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 /** The step at which a dynamic network's nodes are shown. */
 export interface DbnStepShown {
@@ -22,7 +23,7 @@ export function useDbnStepLabel(networkId: string): DbnStepShown {
   const step = useModelStore((state) => state.dbnStepIndex[networkId]) ?? 0;
   const view = useModelStore((state) => state.dbnView[networkId]) ?? 'smoothed';
   return useMemo(() => {
-    const network = model.networks.find(({ id }) => id === networkId);
+    const network = networkById(model, networkId);
     const dynamic = !!network && isDynamicNetwork(network) && !network.unrolledFrom;
     if (!dynamic || !stored) return { dynamic, label: null, resultFor: nothing };
     const { result } = stored;

@@ -1,13 +1,4 @@
-import {
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  makeStyles,
-  mergeClasses,
-} from '@fluentui/react-components';
+import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type PointerEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { RunRecord } from '../../../common/document/resultTypes';
@@ -24,8 +15,7 @@ import {
   runActionText,
   runScopeText,
 } from '../../engine/records/runRecordTexts';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard } from '../../kit/text/clipboardText';
@@ -42,9 +32,6 @@ const LEAST = { width: 480, height: 280 };
 const MARGIN = 16;
 
 const useStyles = makeStyles({
-  surface: { maxWidth: 'none', maxHeight: 'none', boxSizing: 'border-box' },
-  body: { height: '100%', maxHeight: 'none', gridTemplateRows: 'auto 1fr auto' },
-  content: { minHeight: 0, fontSize: '12px', lineHeight: '16px' },
   frame: { flex: '0 1 auto', minHeight: 0 },
   table: { width: '100%', whiteSpace: 'nowrap' },
   head: { position: 'sticky', top: 0, zIndex: 1 },
@@ -109,8 +96,6 @@ interface OpenProps extends Pick<RunHistoryDialogProps, 'onClose'> {
 const store = useModelStore.getState;
 
 function OpenRunHistory({ onClose, opened, toggle, size, setSize }: OpenProps) {
-  const dialog = useDialogStyles();
-  const styles = useStyles();
   const saved = useModelStore(({ model }) => model.runHistory);
   const pending = useModelStore((state) => state.pendingRuns);
   const hasReport = useModelStore(({ model, lastAccuracyRun: stored }) => !!lastAccuracyRun(model, stored));
@@ -121,52 +106,51 @@ function OpenRunHistory({ onClose, opened, toggle, size, setSize }: OpenProps) {
     store().setAccuracyRunOpen(true);
   };
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={onClose}>
-      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)} style={{ width, height }}>
-        <DialogBody className={mergeClasses(dialog.body, styles.body)}>
-          <DialogTitle className={dialog.title}>Run history</DialogTitle>
-          <DialogContent className={mergeClasses(dialog.content, styles.content)}>
-            <MutedText>
-              Each calculation on this model, saved with the file (the last 50). CPU time and memory are the
-              engine's: CPU time ÷ time is the number of processor cores it kept busy on average.
-            </MutedText>
-            {records.length ? (
-              <RunTable records={records} opened={opened} toggle={toggle} />
-            ) : (
-              <span>
-                No calculations recorded yet. Each calculation from now on is added here and saved with the
-                model.
-              </span>
-            )}
-          </DialogContent>
-          <div className={dialog.actions}>
-            {records.length > 0 && (
-              <>
-                <CopyButton records={records} />
-                <AppTooltip
-                  relationship="description"
-                  content="Remove every record from this model (saved when the model is next saved)."
-                >
-                  <Button onClick={clearHistory}>Clear history</Button>
-                </AppTooltip>
-              </>
-            )}
-            {hasReport && (
+    <ModalFrame
+      title="Run history"
+      dense
+      size={{ width, height }}
+      onClose={onClose}
+      actions={
+        <>
+          {records.length > 0 && (
+            <>
+              <CopyButton records={records} />
               <AppTooltip
                 relationship="description"
-                content="Open the precision report of the last run: what it reached and what more precision would cost. Read from the run's record, never recalculated."
+                content="Remove every record from this model (saved when the model is next saved)."
               >
-                <Button onClick={openReport}>Precision report</Button>
+                <Button onClick={clearHistory}>Clear history</Button>
               </AppTooltip>
-            )}
-            <Button appearance="primary" onClick={onClose}>
-              Close
-            </Button>
-          </div>
-        </DialogBody>
-        <ResizeGrip size={{ width, height }} setSize={setSize} />
-      </DialogSurface>
-    </Dialog>
+            </>
+          )}
+          {hasReport && (
+            <AppTooltip
+              relationship="description"
+              content="Open the precision report of the last run: what it reached and what more precision would cost. Read from the run's record, never recalculated."
+            >
+              <Button onClick={openReport}>Precision report</Button>
+            </AppTooltip>
+          )}
+          <Button appearance="primary" onClick={onClose}>
+            Close
+          </Button>
+          <ResizeGrip size={{ width, height }} setSize={setSize} />
+        </>
+      }
+    >
+      <MutedText>
+        Each calculation on this model, saved with the file (the last 50). CPU time and memory are the
+        engine's: CPU time ÷ time is the number of processor cores it kept busy on average.
+      </MutedText>
+      {records.length ? (
+        <RunTable records={records} opened={opened} toggle={toggle} />
+      ) : (
+        <span>
+          No calculations recorded yet. Each calculation from now on is added here and saved with the model.
+        </span>
+      )}
+    </ModalFrame>
   );
 }
 
@@ -359,7 +343,7 @@ function usualSize(): Size {
 }
 
 /** The dialog stays in the middle, so each side moves as far as the pointer. */
-export function draggedSize(from: Size, x: number, y: number, largest: Size): Size {
+function draggedSize(from: Size, x: number, y: number, largest: Size): Size {
   const kept = (side: keyof Size, by: number) =>
     Math.round(Math.max(LEAST[side], Math.min(largest[side], from[side] + 2 * by)));
   return { width: kept('width', x), height: kept('height', y) };

@@ -11,13 +11,14 @@ import {
 } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { exportParticles, type ParticleExport } from './exportParticles';
-import { ParticleDialog } from './ParticleDialog';
 import { casesWithParticles } from './particleArchive';
 import { useExportParticlesDialog } from './particleDialogStores';
 import { PRIOR_CHOICE, WHOLE_MODEL_CHOICE } from './particleSetTexts';
@@ -64,9 +65,10 @@ function OpenExport({ onClose }: { onClose(): void }) {
   };
   const fields = { chosen, choose };
   return (
-    <ParticleDialog
+    <ModalFrame
       title="Export particles"
-      maxWidth={480}
+      dense
+      width={480}
       onClose={() => isBusy || onClose()}
       actions={
         <>
@@ -113,7 +115,7 @@ function OpenExport({ onClose }: { onClose(): void }) {
         </Field>
       )}
       <FormatField {...fields} />
-    </ParticleDialog>
+    </ModalFrame>
   );
 }
 
@@ -154,7 +156,7 @@ const WHOLE_MODEL = 'Whole model (all networks)';
 
 function ScopeField({ chosen, choose, model }: ExportFieldProps & { model: Model }) {
   const { networkId, caseId } = chosen;
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   const isLinkedPrior = caseId === PRIOR_CHOICE && networkId === WHOLE_MODEL_CHOICE && !!model.links?.length;
   return (
     <>

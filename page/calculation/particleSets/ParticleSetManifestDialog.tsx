@@ -1,8 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { type ReactNode, useEffect, useState } from 'react';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { MutedText } from '../../kit/text/MutedText';
 import { BusyLine } from './BusyLine';
-import { ParticleDialog } from './ParticleDialog';
 import { useManifestDialog } from './particleDialogStores';
 import type { ManifestNetwork, NetworkAccuracy, ParticleSetManifest } from './particleSetManifest';
 import { ACCURACY_WORDS, localTime } from './particleSetTexts';
@@ -36,16 +36,17 @@ function OpenManifest({ path, onClose }: { path: string; onClose(): void }) {
   const [manifest, setManifest] = useState<ParticleSetManifest | null>();
   useEffect(() => void loadParticleSetManifest(path).then(setManifest), [path]);
   return (
-    <ParticleDialog
+    <ModalFrame
       title="Saved particle set"
-      maxWidth={560}
+      dense
+      width={560}
       onClose={onClose}
       actions={<Button onClick={onClose}>Close</Button>}
     >
       {manifest === undefined && <BusyLine text="Reading manifest…" />}
       {manifest === null && 'The manifest could not be read (the file may be missing or not a particle set).'}
       {manifest && <Manifest manifest={manifest} path={path} />}
-    </ParticleDialog>
+    </ModalFrame>
   );
 }
 

@@ -6,19 +6,18 @@ import {
   Option,
   Radio,
   RadioGroup,
-  useRestoreFocusTarget,
 } from '@fluentui/react-components';
 import { DeleteRegular } from '@fluentui/react-icons';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { counted } from '../../../common/text/countTexts';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { IconButton } from '../../kit/controls/IconButton';
-import { counted } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { BusyLine } from './BusyLine';
-import { ParticleDialog } from './ParticleDialog';
 import { ParticleSetManifestDialog } from './ParticleSetManifestDialog';
 import { formatByteSize } from './particleArchive';
 import { useManifestDialog, useParticleSetsDialog } from './particleDialogStores';
@@ -100,9 +99,10 @@ function OpenSets({ onClose }: { onClose(): void }) {
   };
   const deletion = { confirming: chosen.confirming, choose, reload };
   return (
-    <ParticleDialog
+    <ModalFrame
       title="Load / manage particle sets"
-      maxWidth={600}
+      dense
+      width={600}
       onClose={onClose}
       actions={
         <>
@@ -145,7 +145,7 @@ function OpenSets({ onClose }: { onClose(): void }) {
         </>
       )}
       <ParticleSetManifestDialog />
-    </ParticleDialog>
+    </ModalFrame>
   );
 }
 
@@ -280,17 +280,11 @@ interface SetButtonsProps extends DeletionProps {
 
 function SetButtons({ match, ...deletion }: SetButtonsProps) {
   const styles = useStyles();
-  const focusedAfterwards = useRestoreFocusTarget();
   const { path } = match;
   return (
     <span className={styles.end}>
       {path && (
-        <Button
-          size="small"
-          appearance="subtle"
-          {...focusedAfterwards}
-          onClick={() => useManifestDialog.getState().open(path)}
-        >
+        <Button size="small" appearance="subtle" onClick={() => useManifestDialog.getState().open(path)}>
           Details
         </Button>
       )}

@@ -1,10 +1,10 @@
 import { Button, Checkbox, Field, makeStyles, Radio, RadioGroup, Textarea } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import { getParticleSetLocations } from '../../engine/routes/particleSetRoutes';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
-import { ParticleDialog } from './ParticleDialog';
 import { casesWithParticles, openModelName, type SaveSetsOptions, saveParticleSets } from './particleArchive';
 import { useSaveParticleSetDialog } from './particleDialogStores';
 
@@ -54,9 +54,10 @@ function OpenSave({ onClose }: { onClose(): void }) {
     void saveParticleSets(store().model, chosen, { modelName: openModelName(), ...noted, location });
   };
   return (
-    <ParticleDialog
+    <ModalFrame
       title="Save particle set"
-      maxWidth={480}
+      dense
+      width={480}
       onClose={onClose}
       actions={
         <>
@@ -85,7 +86,7 @@ function OpenSave({ onClose }: { onClose(): void }) {
       ) : (
         'No calculated particle set is available. Calculate a case with the TRAVEX engine — with or without observations — then save its particle set. (A saved set archives the computed population with a provenance record; it is not the same as sampling the prior.)'
       )}
-    </ParticleDialog>
+    </ModalFrame>
   );
 }
 

@@ -1,3 +1,4 @@
+import { counted } from '../../../common/text/countTexts';
 import {
   type ExportedParticles,
   exactLawNotice,
@@ -5,7 +6,6 @@ import {
   generateParticlesCsv,
   type ParticleFile,
 } from '../../engine/routes/particleRoutes';
-import { counted } from '../../kit/text/displayNumbers';
 import { saveBinaryFile } from '../../model/files/saveFiles';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -27,11 +27,11 @@ export interface ParticleExport {
 
 /** Writes the particles to a file of the user's choice; true when the user is done with it. */
 export async function exportParticles(chosen: ParticleExport): Promise<boolean> {
-  const { notify, model } = useModelStore.getState();
+  const { showNotice, model } = useModelStore.getState();
   const isPrior = chosen.caseId === PRIOR_CHOICE;
   const particles = wholeNumber(chosen.particles);
   if (isPrior && !particles) {
-    notify('Enter a particle count', 'Number of particles must be a positive whole number.');
+    showNotice('Enter a particle count', 'Number of particles must be a positive whole number.');
     return false;
   }
   const network = chosen.networkId === WHOLE_MODEL_CHOICE ? undefined : networkById(model, chosen.networkId);
@@ -50,11 +50,11 @@ export async function exportParticles(chosen: ParticleExport): Promise<boolean> 
     const type = FILE_TYPES[file.ext] ?? 'text/csv';
     if (!(await saveBinaryFile(bytes, `${name}-particles.${file.ext}`, type))) return false;
     const rows = isPrior ? particles : file.ext === 'csv' ? Math.max(0, lineCount(bytes) - 1) : undefined;
-    notify('Particles exported', exportedText(file, rows, model.networks.length));
+    showNotice('Particles exported', exportedText(file, rows, model.networks.length));
     return true;
   } catch (error) {
     console.error('[export particles]', error);
-    notify('Export failed', (error as Error).message || 'Could not export particles.');
+    showNotice('Export failed', (error as Error).message || 'Could not export particles.');
     return false;
   }
 }

@@ -126,9 +126,7 @@ test('particles of findings that were changed since are never taken for those of
   };
   const model = { ...store().model, dataSets: [changed, ...others] };
   await saveParticleSets(model, ['dry'], { modelName: 'Leak', location: 'library' });
-  expect(folder.size).toBe(1);
-  expect(await matchingParticleSets(model)).toEqual([]);
-  expect(await matchingParticleSets(leakModel())).toMatchObject([{ dataSet: 'dry' }]);
+  expect(folder.size).toBe(0);
 });
 
 test('a full calculation keeps the particles of every case, and a view picks them up later', async () => {
@@ -167,7 +165,7 @@ test.each([
 ])('exports %o', async (change, file, told) => {
   await calculated();
   const saveBinary = vi.spyOn(window.desktop!, 'saveBinary').mockResolvedValue({ path: '' } as never);
-  const said = vi.spyOn(store(), 'notify').mockImplementation(() => {});
+  const said = vi.spyOn(store(), 'showNotice').mockImplementation(() => {});
   const chosen = { caseId: 'dry', networkId: 'dam', particles: '', rows: '', compress: false };
   expect(await exportParticles({ ...chosen, format: 'csv', ...change })).toBe(!!file);
   expect(saveBinary.mock.lastCall?.[1]).toBe(file);

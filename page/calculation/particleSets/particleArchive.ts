@@ -1,12 +1,12 @@
 import { createElement } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import {
   getCalculationSignatures,
   type SaveParticleSet,
   saveParticleSet,
 } from '../../engine/routes/particleSetRoutes';
-import { counted } from '../../kit/text/displayNumbers';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { saveBinaryFile, saveParticleSetFile } from '../../model/files/saveFiles';
 import { ownCases } from '../../model/networks/ownedNetworks';

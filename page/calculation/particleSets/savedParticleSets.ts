@@ -2,6 +2,7 @@ import { createElement } from 'react';
 import type { ParticleSetFile } from '../../../common/bridge/bridgeTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
+import { counted } from '../../../common/text/countTexts';
 import { applyResults } from '../../engine/client/applyResults';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import {
@@ -13,12 +14,11 @@ import {
   loadParticleSet,
   lookupCloudParticleSets,
 } from '../../engine/routes/particleSetRoutes';
-import { counted } from '../../kit/text/displayNumbers';
+import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
-import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
-import { smoothCurves } from '../run/engineRun';
+import { networksIn, smoothCurves } from '../run/engineRun';
 import { BusyLine } from './BusyLine';
 import { type ParticleSetManifest, readParticleManifest } from './particleSetManifest';
 import type { ParticleSetEntry, ParticleSetMatch } from './particleSetTypes';
@@ -61,7 +61,7 @@ export async function loadParticleSetManifest(path: string): Promise<ParticleSet
 }
 
 /** The file's bytes as Base64 text. */
-export async function readParticleSetBase64(path: string): Promise<string | null> {
+async function readParticleSetBase64(path: string): Promise<string | null> {
   return (
     (await desktop()
       ?.readParticleSetFile?.(path)
@@ -184,14 +184,14 @@ async function putIntoModel(sent: Model, loaded: CaseCalcResult[]): Promise<bool
   await calculationEnded();
   const { model, setModel } = useModelStore.getState();
   const caseIds = loaded.map(({ id }) => id);
-  if (!answerStillFits(sent, model, { caseIds })) return false;
+  if (!hasSameBasis(sent, model, { caseIds, networkIds: networksIn(loaded) })) return false;
   if (!setModel(applyResults(model, loaded, { merge: true }))) return false;
-  void smoothCurves(caseIds);
+  void smoothCurves();
   return true;
 }
 
 /** Loads the newest set of each case, or of any case, without a word. Answers how many. */
-export async function loadSavedSetsForCases(model: Model, caseIds: readonly string[]): Promise<number> {
+async function loadSavedSetsForCases(model: Model, caseIds: readonly string[]): Promise<number> {
   const found = await matchingParticleSets(model);
   const newest = (caseId: string) => found.find(({ dataSet }) => dataSet === caseId) ?? [];
   const picks = caseIds.length ? [...new Set(caseIds)].flatMap(newest) : found.slice(0, 1);

@@ -4,7 +4,7 @@ import { hasWarmModel } from '../../engine/client/modelToken';
 import { dismissNote } from '../../model/notices/notifications';
 import { ensureParticlesLoaded } from './savedParticleSets';
 
-export interface SavedSetPickup {
+interface SavedSetPickup {
   /** The engine holds particles of the model. */
   swarmReady: boolean;
   /** A saved set is being looked for. */

@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses, Select } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import type { Case, Model, NodeRef } from '../../../common/document/documentTypes';
 import type { PrecisionReport, SharpenedFigure } from '../../../common/document/resultTypes';
+import { countOf, grouped } from '../../../common/text/countTexts';
 import { dbnPrecisionLine } from '../../engine/routes/dbnRoutes';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
@@ -25,7 +26,7 @@ import {
 } from './precisionAnalysis';
 import { type PrecisionMark, precisionMark } from './precisionMarks';
 import { exactOfferCovering } from './precisionOffers';
-import { countOf, grouped, percentWords } from './precisionWords';
+import { percentWords } from './precisionWords';
 import { figureValue, sharePercent } from './reportNumbers';
 import { type DescribedRun, exactFigureCounts } from './runSummary';
 
@@ -271,7 +272,7 @@ function Offenders({ offenders, onMark }: OffendersProps) {
 }
 
 /** A table's head that stays in sight while its rows scroll. */
-export function StickyHead({ children }: { children: ReactNode }) {
+function StickyHead({ children }: { children: ReactNode }) {
   return (
     <thead style={{ position: 'sticky', top: 0, zIndex: 1 }}>
       <tr>{children}</tr>
@@ -372,7 +373,7 @@ function NetworksTable({ networks, target }: { networks: NetworkPrecision[]; tar
 }
 
 /** A network that reached the precision with the last particles allowed reached it. */
-export function countWords(
+function countWords(
   { accuracy, relCi }: Pick<NetworkPrecision, 'accuracy' | 'relCi'>,
   target: number,
 ): string {

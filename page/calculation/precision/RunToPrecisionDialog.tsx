@@ -6,6 +6,7 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { refineMaxOf, refineTargetOf } from '../../../common/document/particleSettings';
 import type { ExactRouteOffer } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { grouped } from '../../../common/text/countTexts';
 import { numberFormatter } from '../../engine/figures/figureTexts';
 import { getEngineVersion } from '../../engine/routes/engineVersion';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
@@ -16,7 +17,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
 import { DialogFooterSlot, FloatingWindow } from '../../widgets/FloatingWindow';
@@ -28,7 +29,7 @@ import { runToPrecisionOffer } from '../run/calcButtonState';
 import { calculateCommand } from '../run/calculateCommand';
 import { useCalculationBusy } from '../run/useCalculationBusy';
 import { PrecisionCard } from './PrecisionCard';
-import { grouped, roughDuration } from './precisionWords';
+import { roughDuration } from './precisionWords';
 import {
   type CurrentFigure,
   currentFigure,
@@ -429,9 +430,7 @@ const figureText = numberFormatter(1);
 function FigureExplanation({ form, figure, canSharpenUnreached }: FigureProps) {
   const model = useModelStore((state) => state.model);
   const route = useExactRoute(form);
-  const name = model.networks
-    .find(({ id }) => id === form.network)
-    ?.nodes.find(({ id }) => id === form.node)?.name;
+  const name = networkById(model, form.network)?.nodes.find(({ id }) => id === form.node)?.name;
   const { bound, ruledOut, value } = figure;
   const reads = () => {
     if (bound !== undefined)
@@ -479,7 +478,7 @@ interface ExactRouteLineProps {
 function ExactRouteLine({ form, hidden, mayStart, onRun }: ExactRouteLineProps) {
   const styles = useStyles();
   const route = useExactRoute(form);
-  const nodes = useModelStore(({ model }) => model.networks.find(({ id }) => id === form.network)?.nodes);
+  const nodes = useModelStore(({ model }) => networkById(model, form.network)?.nodes);
   if (!route || (hidden && route.takenUnderPrecision)) return null;
   const textOf = route.takenUnderPrecision
     ? takenNodeOfferText

@@ -1,5 +1,5 @@
 import type { ResultValue } from '../../../common/document/resultTypes';
-import { grouped } from './precisionWords';
+import { grouped } from '../../../common/text/countTexts';
 
 /** With fewer supporting particles (probability × particles) a state shows its upper bound, not an error. */
 export const FEW_PARTICLES_SUPPORT = 10;
@@ -26,7 +26,7 @@ export function stateErrorTooWide(
 }
 
 /** Where a figure comes from that has no error of its own. */
-export interface FigureOrigin {
+interface FigureOrigin {
   observed?: boolean;
   /** The source's name and network. */
   fedFrom?: string;
@@ -71,7 +71,7 @@ export function exactErrorText(bound?: number | null, samplingError?: number | n
 }
 
 /** One digit, a half rounded up as it is written. */
-export function exactBoundDigits(bound: number): string {
+function exactBoundDigits(bound: number): string {
   const [mantissa, exponent] = bound.toExponential(6).split('e');
   const rounded = Number(`${Math.round(Number(mantissa))}e${exponent}`);
   if (bound < 1e-6) return rounded.toExponential(0);

@@ -1,4 +1,5 @@
 import type { PrecisionBandRow, PrecisionReport } from '../../../common/document/resultTypes';
+import { grouped } from '../../../common/text/countTexts';
 import {
   casePrecisionFigure,
   type NodeNameOf,
@@ -8,7 +9,7 @@ import {
   wholeModelOffer,
 } from './offerTexts';
 import { memoryLimit, rowsBeyondMemory, untakenExactOffersByKey } from './precisionOffers';
-import { grouped, percentWords, preciseDuration } from './precisionWords';
+import { percentWords, preciseDuration } from './precisionWords';
 
 /** A line of what more precision would cost. */
 export interface OfferRow {

@@ -1,4 +1,5 @@
 import type { PrecisionOffer, PrecisionReport, TakenRoute } from '../../../common/document/resultTypes';
+import { countOf, grouped } from '../../../common/text/countTexts';
 import {
   casesOf,
   coveredNodes,
@@ -7,12 +8,12 @@ import {
   groupedByKey,
   staySampledCount,
 } from './precisionOffers';
-import { countOf, grouped, percentWords, preciseDuration } from './precisionWords';
+import { percentWords, preciseDuration } from './precisionWords';
 
 export type NodeNameOf = (nodeId: string, networkId?: string) => string;
 
 /** The names of an entry's nodes, else its route. */
-export function offerNodeNames(
+function offerNodeNames(
   { nodes = [], network, route = '' }: Pick<PrecisionOffer | TakenRoute, 'nodes' | 'network' | 'route'>,
   nameOf: NodeNameOf,
 ): string {
@@ -52,7 +53,7 @@ export function samplingAloneWords(
 }
 
 /** The offer to make every offered route exact. */
-export interface WholeModelOffer {
+interface WholeModelOffer {
   key: 'all';
   take: string;
   label: string;

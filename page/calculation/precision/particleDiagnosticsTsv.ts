@@ -1,10 +1,11 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { NetworkDiagnostics, SummaryStatistics } from '../../../common/document/resultTypes';
+import { grouped } from '../../../common/text/countTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { tsvFromRows } from '../../kit/text/clipboardText';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { listQuantile } from './precisionAnalysis';
-import { grouped } from './precisionWords';
 import { precisionStatusWords } from './runSummary';
 
 type Cell = string | number | undefined;
@@ -26,7 +27,7 @@ export function particleDiagnosticsTsv(
   dataSet: Case | null | undefined,
   networkId: string,
 ): string {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   if (!network || !dataSet) return '';
   const diagnostics = dataSet.diagnostics?.[networkId] ?? {};
   const { forceFullJoin, crossNetwork } = model.settings?.particle ?? {};

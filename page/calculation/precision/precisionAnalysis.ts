@@ -1,13 +1,14 @@
 import type { Case, Model, Network, NodeRef } from '../../../common/document/documentTypes';
 import type { NetworkDiagnostics, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { Statistic } from '../../../common/results/statistics';
+import { grouped } from '../../../common/text/countTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { stateBoundOf, wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
-import { grouped } from './precisionWords';
 
 /** Relative half-widths of 90 % intervals; wider figures fall in a fifth band. */
-export const PRECISION_BANDS = [0.01, 0.02, 0.05, 0.1];
+const PRECISION_BANDS = [0.01, 0.02, 0.05, 0.1];
 /** A band wider than the figure itself: too uncertain to read. */
 export const UNREADABLE_RATIO = 1;
 /** A mean below this share of its standard deviation is near zero. */
@@ -90,7 +91,7 @@ export interface PrecisionOffender extends FigurePlace {
   unresolved?: boolean;
 }
 
-export interface UnreachedState extends FigurePlace {
+interface UnreachedState extends FigurePlace {
   state: string;
   particles?: number;
   /** The largest probability that the particles could miss. */
@@ -297,7 +298,7 @@ export function listQuantile(sorted: readonly number[], q: number): number | und
   return sorted[Math.min(sorted.length - 1, Math.max(0, Math.ceil(q * sorted.length) - 1))];
 }
 
-export function evidenceWeightReason(
+function evidenceWeightReason(
   effective: number,
   particles: number,
   rel: number,
@@ -310,7 +311,7 @@ export function evidenceWeightReason(
   };
 }
 
-export function evidenceShareWords(percent: number): string {
+function evidenceShareWords(percent: number): string {
   if (percent < 0.1) return 'less than 0.1%';
   return `${percent < 1 ? formatSignificant(percent, 1) : Math.round(percent)}%`;
 }
@@ -351,7 +352,7 @@ export function achievedText(
 }
 
 /** How much the figure itself hangs on the few replicates that it was estimated from. */
-export function replicateUncertaintyText(figure?: number, dataSet?: Case | null): string {
+function replicateUncertaintyText(figure?: number, dataSet?: Case | null): string {
   const runs = Object.values(dataSet?.diagnostics ?? {});
   const replicates = Math.max(0, ...runs.map((diagnostics) => diagnostics.replicates ?? 0));
   if (figure === undefined || replicates < 2) return '';
@@ -395,12 +396,10 @@ export function unreachedStateLine({ state, particles, bound }: UnreachedState):
 export const NO_ROUTE_BOUND_TEXT =
   'No exact route covers it: a larger maximum only tightens its bound (≤ 3/N).';
 
-/** The bound that belongs to a row of the statistics. */
+/** The numerical error that belongs to a statistic. */
 export function statisticValueOf(
   bounds: { mean?: number; sd?: number; percentile?: number } | null | undefined,
-  statistic: string,
+  { error }: Pick<Statistic, 'error'>,
 ): number | undefined {
-  if (/^mean$/i.test(statistic)) return bounds?.mean;
-  if (statistic === 'Std dev') return bounds?.sd;
-  return /^(Median$|P?\d)/.test(statistic) ? bounds?.percentile : undefined;
+  return error && bounds?.[error.exact];
 }

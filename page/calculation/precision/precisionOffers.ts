@@ -5,6 +5,7 @@ import type {
   PrecisionReport,
   TakenRoute,
 } from '../../../common/document/resultTypes';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { maxParticlesUsed } from '../routing/exactRouteOffers';
 
@@ -32,7 +33,7 @@ export function mergedPrecisionReport(reports: readonly PrecisionReport[]): Prec
   };
 }
 
-export function untakenOffers({ offers = [], taken = [] }: PrecisionReport): PrecisionOffer[] {
+function untakenOffers({ offers = [], taken = [] }: PrecisionReport): PrecisionOffer[] {
   const keys = new Set(taken.map(({ key }) => key));
   return offers.filter(({ key }) => !keys.has(key));
 }
@@ -50,7 +51,7 @@ export function exactOfferCovering(
 }
 
 /** The same route, offered in several cases. */
-export interface OfferGroup {
+interface OfferGroup {
   key: string;
   first: PrecisionOffer;
   cases: string[];
@@ -79,11 +80,8 @@ export function untakenExactOffersByKey(report: PrecisionReport): OfferGroup[] {
   });
 }
 
-/** In order of first appearance. */
 export function groupedByKey<Entry extends { key: string }>(entries: readonly Entry[]): Entry[][] {
-  const groups = new Map<string, Entry[]>();
-  for (const entry of entries) groups.set(entry.key, [...(groups.get(entry.key) ?? []), entry]);
-  return [...groups.values()];
+  return [...groupedBy(entries, ({ key }) => key).values()];
 }
 
 export function casesOf(entries: readonly { case?: string }[]): string[] {

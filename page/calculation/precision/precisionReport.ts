@@ -3,7 +3,7 @@ import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { askRoute } from '../../engine/routes/routeClient';
 import { apiRoot } from '../../model/bridge/engineAddress';
 
-export type PrecisionReportAnswer =
+type PrecisionReportAnswer =
   | { precisionReport: PrecisionReport }
   /** A sentence for the user. */
   | { available: false; reason: string };
@@ -23,8 +23,7 @@ export async function fetchPrecisionReport(
   const { ok, status, answer } = reply;
   if (status === 404 && (!answer || answer.reason === 'no_such_endpoint'))
     return none('This engine does not give precision reports yet.');
-  if (answer?.precisionReport)
-    return { precisionReport: stampReportCase(answer.precisionReport as PrecisionReport, caseId) };
+  if (answer?.precisionReport) return { precisionReport: stampReportCase(answer.precisionReport, caseId) };
   if (answer?.available === false) return none(answer.reason || 'No precision report for this case.');
   if (answer?.messages?.length) return none(answer.messages.join(' '));
   return none(

@@ -1,15 +1,7 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { grouped } from '../../../common/text/countTexts';
 
 const MINUTE = 60_000;
-
-/** A count with thousands separators. */
-export function grouped(count: number): string {
-  return Math.round(count).toLocaleString('en-GB');
-}
-
-export function countOf(count: number, noun: string): string {
-  return `${grouped(count)} ${noun}${count === 1 ? '' : 's'}`;
-}
 
 export function roughDuration(ms: number): string {
   if (ms < 1000) return 'under a second';

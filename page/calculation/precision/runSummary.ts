@@ -1,10 +1,11 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSettings';
 import type { NetworkDiagnostics } from '../../../common/document/resultTypes';
+import { countOf, grouped } from '../../../common/text/countTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import type { AccuracyRun } from '../../model/store/storeRecords';
 import { NETWORK_PRECISION_WORDS } from './precisionAnalysis';
-import { countOf, grouped, percentWords, preciseDuration } from './precisionWords';
+import { percentWords, preciseDuration } from './precisionWords';
 
 /** A run to describe. The page may know it from the model's run history alone. */
 export interface DescribedRun extends AccuracyRun {
@@ -13,7 +14,7 @@ export interface DescribedRun extends AccuracyRun {
   plain?: boolean;
 }
 
-export interface RunFailure {
+interface RunFailure {
   at: number;
   /** "was cancelled", "failed: …". */
   reason: string;

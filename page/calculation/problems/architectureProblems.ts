@@ -1,5 +1,6 @@
 import { statisticLinkPairs } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { LINK_MECHANISM_LABELS, linkMechanism } from '../../rules/links/linkMechanism';
 import type { ModelProblem } from '../../rules/problems/modelProblems';
 import type { CalcArchitecture } from '../architecture/architectureTypes';
@@ -67,7 +68,7 @@ function tailsOfStatisticSeries(model: Model, { chains, plan }: CalcArchitecture
     );
     const candidates = [last.id, ...fed, ...blocks.flatMap(({ networkIds }) => networkIds)];
     const found = candidates
-      .map((id) => model.networks.find((network) => network.id === id))
+      .map((id) => networkById(model, id))
       .find((network) => network && readsTail(network));
     if (!found) return [];
     const networkName = found.name || found.id;

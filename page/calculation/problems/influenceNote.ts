@@ -1,10 +1,11 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 /** Why the influence of nodes on one another is not shown on the network; null where it is. */
 export function influenceUnavailableNote(model: Model, networkId: string | null | undefined): string | null {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   if (!network) return null;
   const only = 'Influence is shown on ordinary networks;';
   if (network.unrolledFrom) return `${only} this is one step of an unrolled dynamic network.`;

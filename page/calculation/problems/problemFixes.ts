@@ -37,6 +37,9 @@ function applyFix(fix: ProblemFix): void {
     case 'clear-observation':
       store.clearObservation(fix.node, fix.dataSetId, fix.network);
       break;
+    case 'use-particles':
+      store.setNetworkSettings({ engine: 'particle' }, fix.networkId);
+      break;
     case 'use-dynamic-name':
       store.applyDynamicName(fix.networkId, fix.nodeId);
   }

@@ -12,7 +12,7 @@ import { dynamicNameRepairIssues } from '../../rules/problems/linkedNameProblems
 import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
 import { architectureProblems } from './architectureProblems';
 
-export interface ModelProblems {
+interface ModelProblems {
   diagnostics: ModelProblem[];
   /** By `nodeKey`; the node part is empty for a problem of the whole network. */
   byNode: ReadonlyMap<string, ModelProblem[]>;

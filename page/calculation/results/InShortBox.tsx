@@ -1,4 +1,4 @@
-import { makeStyles } from '@fluentui/react-components';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   type FluentIcon,
   InfoRegular,
@@ -26,8 +26,10 @@ const useStyles = makeStyles({
     lineHeight: '17px',
   },
   head: { fontWeight: 700 },
-  line: { display: 'flex', gap: '6px' },
-  icon: { flexShrink: 0, fontSize: '16px' },
+  line: { display: 'flex', alignItems: 'baseline', gap: '8px' },
+  /** The answer itself. */
+  first: { fontSize: '15px', lineHeight: '21px' },
+  icon: { flexShrink: 0, alignSelf: 'center', fontSize: '16px' },
 });
 
 const MUTED = 'var(--colorNeutralForeground3)';
@@ -47,7 +49,7 @@ export function InShortBox({ items }: { items: readonly ShortFinding[] }) {
       {items.map(({ level, text }, i) => {
         const [Icon, color] = LEVELS[level] ?? [InfoRegular, MUTED];
         return (
-          <div key={i} className={styles.line}>
+          <div key={i} className={mergeClasses(styles.line, i === 0 && styles.first)}>
             <Icon className={styles.icon} style={{ color }} aria-hidden />
             <span>{withBoldParts(text)}</span>
           </div>

@@ -1,4 +1,4 @@
-import { parseMultinomialLogit, parseProbit } from '../../tables/expressionForms/choiceModels';
+import { parseMultinomialLogit, parseProbit } from '../../model/tables/choiceModels';
 
 /** A model of choice, state by state or part by part. */
 export interface ChoiceModelSummary {

@@ -4,7 +4,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { roughDuration } from '../precision/precisionWords';
 import { useRunToPrecision } from './exactRouteOffers';
 
-export function makeExactLabel(seconds?: number): string {
+function makeExactLabel(seconds?: number): string {
   return Number.isFinite(seconds) ? `Make exact (${roughDuration(1000 * seconds!)})` : 'Make exact';
 }
 

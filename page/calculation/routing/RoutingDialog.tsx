@@ -97,7 +97,7 @@ function useEngineExactKinds() {
     let shown = true;
     getEngineVersion().then((version) => {
       if (!version?.routeKinds) return;
-      setEngineExactKinds(version.routeKinds as { exact?: string[] });
+      setEngineExactKinds(version.routeKinds);
       if (shown) setAnswers((count) => count + 1);
     });
     return () => {
@@ -107,15 +107,9 @@ function useEngineExactKinds() {
   return answers;
 }
 
-interface WrittenOut {
-  record: RoutingRecord;
-  nodes: Network['nodes'];
-  links: Network['links'];
-}
-
 function DynamicRouting({ network, result }: { network: Network; result?: DbnResult }) {
   const model = useModelStore((state) => state.model);
-  const writtenOut = result?.writtenOutRouting as WrittenOut | undefined;
+  const writtenOut = result?.writtenOutRouting;
   if (!result)
     return (
       <span>

@@ -18,7 +18,7 @@ const kind = (of: ComputationClass, short: string, long: string): ComputationKin
 });
 
 /** How the engine may say that it computed a node. */
-export const COMPUTATION_KINDS = {
+const COMPUTATION_KINDS = {
   closed: kind('exact', 'closed form', 'reported from a closed form, no sampling'),
   island: kind('exact', 'closed form', 'solved exactly inside its island, no sampling'),
   observed: kind('exact', 'observed', 'an observation: an exact atom'),

@@ -1,16 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import type { ExactRouteOffer, ModelOfferTotal, RoutingNode } from '../../../common/document/resultTypes';
+import { counted, countOf } from '../../../common/text/countTexts';
 import { engineCaps } from '../../engine/routes/engineCaps';
 import { useModelStore } from '../../model/store/modelStore';
 import type { RunRequest } from '../../model/store/storeRecords';
-import {
-  countOf,
-  nameList,
-  particleCountWords,
-  roughDuration,
-  twoDigitCount,
-} from '../precision/precisionWords';
+import { nameList, particleCountWords, roughDuration, twoDigitCount } from '../precision/precisionWords';
 import { runToPrecisionOffer } from '../run/calcButtonState';
 import { useCalculate } from '../run/calculateCommand';
 import { isSampledEntry } from './computationKinds';
@@ -49,7 +44,7 @@ function summedPrice(offers: readonly ExactRouteOffer[]) {
   return roundedSeconds(sumOf(offers.map((offer) => offerPrice(offer) ?? 0)));
 }
 
-export interface SummedOfferTotal {
+interface SummedOfferTotal {
   priced: boolean;
   text: string;
   seconds?: number;
@@ -87,7 +82,7 @@ function samplingAlone(totals: readonly ModelOfferTotal[]) {
   return `; sampling alone would need ${particleCountWords(particles)} / ${time} for the same precision`;
 }
 
-export interface ModelExactOffer {
+interface ModelExactOffer {
   /** Sampled nodes that would become exact. */
   nodes: number;
   seconds?: number;
@@ -181,7 +176,7 @@ export function takenNodeOfferText(offer: ExactRouteOffer, nodeId: string, nameO
 
 export function nodeOfferText(offer: ExactRouteOffer, nodeId: string, nameOf: NameOf): string {
   const others = offer.nodes.filter((id) => id !== nodeId).length;
-  const more = others ? ` (and ${others} more node${others === 1 ? '' : 's'})` : '';
+  const more = others ? ` (and ${counted(others, 'more node')})` : '';
   const sentence =
     offer.text ||
     `${nameOf(nodeId)}${more} could be computed exactly, with no sampling error, in ${priceWords(offer)}.`;

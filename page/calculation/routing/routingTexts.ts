@@ -6,7 +6,7 @@ import type {
   RoutingRecord,
   RoutingVerifier,
 } from '../../../common/document/resultTypes';
-import { counted } from '../../kit/text/displayNumbers';
+import { counted } from '../../../common/text/countTexts';
 import { kindTexts } from './computationKinds';
 import { speedText } from './exactRouteSpeeds';
 import {
@@ -27,7 +27,7 @@ export function verifierText(verifier: RoutingVerifier | null | undefined): stri
   return `Verifier: expected ${expected || '—'}; actual ${verifier.actual || '—'}`;
 }
 
-export interface VerifierAlert {
+interface VerifierAlert {
   /** "cost": exact routes were only too dear. */
   level: 'failure' | 'cost';
   details: RoutingDeviation[];

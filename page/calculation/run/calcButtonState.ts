@@ -1,6 +1,7 @@
 import { crossNetworkModeOf } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { particleCountOf } from '../../../common/document/particleSettings';
+import { counted } from '../../../common/text/countTexts';
 import { dynamicNetworksToCalculate } from '../../engine/dynamicRun/dynamicStepKeys';
 import { type PrecisionOffer, precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { isSmallModel } from '../../engine/planning/workEstimate';
@@ -92,17 +93,16 @@ export function calcButtonState(facts: Facts): CalcButtonState {
   const isAutomatic = autoCalculate && isSmall;
 
   const summary = [
-    `${statuses.length} case${statuses.length === 1 ? '' : 's'}`,
+    counted(statuses.length, 'case'),
     `${count('calculated')} calculated`,
     failed.length && `${failed.length} failed (${failed.join(', ')})`,
     count('needs') && `${count('needs')} need calc`,
-    outdated && `${outdated} dynamic network${outdated === 1 ? '' : 's'} to calculate`,
+    outdated && `${counted(outdated, 'dynamic network')} to calculate`,
   ];
   const headline = () => {
     if (engineStatus === 'down')
       return 'The calculation engine is not running — calculations and legacy-file conversion are unavailable. Restart the application; if it persists, reinstall.';
-    if (errors)
-      return `Fix ${errors} problem${errors === 1 ? '' : 's'} before calculating — see the Problems tab`;
+    if (errors) return `Fix ${counted(errors, 'problem')} before calculating — see the Problems tab`;
     if (isAutomatic) return 'Auto-calculate is on — recalculates automatically (click to force a recompute)';
     if (failed.length) {
       const why = failed.map((id) => firstLine(caseCalcErrors[id])).find(Boolean);

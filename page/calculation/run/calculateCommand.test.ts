@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Case, Model, Node } from '../../../common/document/documentTypes';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
-import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from './calculateCommand';
 import { calculateWithAncestors } from './calculateWithAncestors';
@@ -273,6 +273,31 @@ test('a part is calculated with what it reads, and what is up to date is not cal
   await calculateWithAncestors('garden');
   expect(calculations().at(-1)!.params.networkIds).toEqual(['garden']);
   expect(chance('Case 1', 'grass', 'garden')).toBeCloseTo((0.26 * 0.3) / 0.0854);
+});
+
+test('a network is not calculated from a linked data file that is missing; the others are', async () => {
+  const link = { absPath: '/gone.csv', format: 'csv', fingerprint: { size: 1, modified: 1, hash: 'h' } };
+  const model = gardenModel({
+    dataTables: [{ id: 't', name: 'Beds', columns: ['n'], rows: [], link }],
+    settings: { engine: 'particle' },
+  });
+  const [, garden] = model.networks;
+  // Otherwise the two are calculated as one.
+  model.links![0].type = 'MarginalForward';
+  const table = { type: 'Expression' as const, expressions: ['AggregateCount("Beds", "n", slip, "Yes")'] };
+  garden.nodes.push({
+    id: 'beds',
+    name: 'beds',
+    configuration: { type: 'IntegerInterval', simulated: true, table },
+  });
+  garden.links.push({ parent: 'slip', child: 'beds' });
+  open(model);
+  await calculateCommand();
+  expect(store().calcError).toMatch('The file of the data set “Beds” is missing: /gone.csv.');
+  expect(calculations()).toHaveLength(0);
+  expectUnlocked();
+  await calculateWithAncestors('weather');
+  expect(chance('Case 1', 'rain')).toBeCloseTo(0.2);
 });
 
 test('an engine that ends in the middle is told, and leaves the model free', async () => {

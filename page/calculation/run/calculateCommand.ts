@@ -8,9 +8,9 @@ import type { PlanStage } from '../../engine/planning/planStages';
 import { sumOf, withRunAction } from '../../engine/records/runRecords';
 import { runKindLabel } from '../../engine/records/runRecordTexts';
 import { engineCaps } from '../../engine/routes/engineCaps';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { notify } from '../../model/notices/notifications';
-import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
@@ -19,9 +19,8 @@ import { isFullScopeRequest, prepareCheck } from './calculationScope';
 import { type StageProgress, stageDurationsFor, stageKey, workSignature } from './calculationStages';
 import {
   type DynamicSummary,
-  dynamicDefinitions,
+  dynamicNetworksOf,
   dynamicSummary,
-  keepAnswersCurrent,
   noteStandIns,
   runDynamicStage,
 } from './dynamicStages';
@@ -55,15 +54,16 @@ async function runCommand(request: RunRequest, action: string): Promise<void> {
   // What follows a change of the model needs no news of the engine, and must not wait for them.
   if (!auto || !currentEngineBuild() || !functionsMeta()) await Promise.all([engineCaps(), prepareCheck()]);
   const { stages } = planNow({ all: isFullScopeRequest(request), auto });
+  let dynamic: DynamicSummary | null = null;
   if (!stages.length) await runCalculation(request);
   else {
-    const before = dynamicDefinitions(stages);
     const end = await runSequence(stages, request);
-    if (!end.stopped) keepAnswersCurrent(stages, before);
-    tellOutcome(end, request, { startedAt, action, dynamic: dynamicSummary(stages, request) });
-    if (before.size) await noteStandIns();
+    dynamic = dynamicSummary(stages, request);
+    tellOutcome(end, request, { startedAt, action, dynamic });
+    if (dynamicNetworksOf(stages).length) await noteStandIns();
   }
-  if (refine || sharpen) notePrecision(request, action, !!stages.length);
+  if (refine || sharpen)
+    notePrecision(request, action, { wasStaged: !!stages.length, shortDynamic: dynamic?.short });
   foldTimes(action);
 }
 
@@ -137,7 +137,7 @@ function tellOutcome(
     notify({
       id: 'dbn-run',
       source: 'Dynamic networks',
-      intent: dynamic.isShort ? 'warning' : 'success',
+      intent: dynamic.short ? 'warning' : 'success',
       timeout: 8000,
       title: dynamic.text,
     });
@@ -148,7 +148,11 @@ function tellOutcome(
 }
 
 /** Writes into the run history what a run to precision reached, and logs why it stopped. */
-function notePrecision(request: RunRequest, action: string, wasStaged: boolean) {
+function notePrecision(
+  request: RunRequest,
+  action: string,
+  { wasStaged, shortDynamic }: { wasStaged: boolean; shortDynamic?: number },
+) {
   const { model, lastRunFailure, annotateRunAction } = useModelStore.getState();
   const completed = wasStaged && !lastRunFailure;
   const precision = precisionRunSummary(model, request, completed);
@@ -158,10 +162,10 @@ function notePrecision(request: RunRequest, action: string, wasStaged: boolean) 
   notify({
     id: 'precision-stop',
     source: 'Run to precision',
-    intent: SHORT_STOP_KINDS.has(reason.kind) ? 'warning' : 'info',
+    intent: shortDynamic || SHORT_STOP_KINDS.has(reason.kind) ? 'warning' : 'info',
     timeout: 0,
     logOnly: true,
-    title: precisionStopText(model, reason),
+    title: precisionStopText(model, reason, undefined, shortDynamic),
   });
 }
 

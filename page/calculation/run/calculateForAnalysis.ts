@@ -1,10 +1,18 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
+import { planNow } from '../../engine/planNow';
+import type { PlanStage } from '../../engine/planning/planStages';
+import { engineCaps } from '../../engine/routes/engineCaps';
+import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { linkedFilesRead, missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
-import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
-import { smoothCurves } from './engineRun';
+import { calculateCommand } from './calculateCommand';
+import { networksIn, smoothCurves } from './engineRun';
 import type { AnalysisRun } from './useAnalysisCancel';
 
 interface AnalysisCalculation extends AnalysisRun {
@@ -30,8 +38,12 @@ export async function calculateForAnalysis(
     label = `Calculating (${particle ? 'TRAVEX' : 'DD'})…`,
   }: AnalysisCalculation,
 ): Promise<void> {
+  await linkedFilesRead();
   await calculationEnded();
   throwIfCancelled(signal);
+  const missing = missingDataProblem(networkIds);
+  if (missing) throw new Error(missing);
+  await calculateWhatIsShared(networkIds);
   const { model, setCalcProgress } = useModelStore.getState();
   try {
     const results = await calculatePerCase(model, {
@@ -41,20 +53,47 @@ export async function calculateForAnalysis(
       signal,
       calcId,
       ...(dataSetIds.length && { dataSetIds: [...dataSetIds] }),
-      ...(networkIds?.length && { networkIds: [...new Set(networkIds)] }),
+      ...analysedNetworks(model, networkIds),
       onProgress: (current, total, message) => setCalcProgress({ label, current, total, message }),
     });
     await calculationEnded();
     throwIfCancelled(signal);
     const { model: open, ...store } = useModelStore.getState();
     const caseIds = results.map(({ id }) => id);
-    if (!answerStillFits(model, open, { caseIds })) throw new Error(MODEL_CHANGED_MEANWHILE);
+    if (!hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) }))
+      throw new Error(MODEL_CHANGED_MEANWHILE);
     store.applyCaseCalcOutcome(caseIds, {});
     if (!store.setModel(applyResults(open, results, { merge: true })))
       throw new Error(MODEL_CHANGED_MEANWHILE);
-    store.rememberCalcSnapshot(caseIds);
-    void smoothCurves(caseIds);
+    void smoothCurves();
   } finally {
     if (!signal.aborted) setCalcProgress(null);
   }
+}
+
+/** Common sources have what the dynamic networks told them, which no calculation by themselves can give. */
+export function analysedNetworks(model: Model, networkIds: readonly string[] = []) {
+  const together = commonSourceIds(model);
+  if (!together.length) return networkIds.length ? { networkIds: [...new Set(networkIds)] } : {};
+  const asked = networkIds.length ? networkIds : model.networks.map(({ id }) => id);
+  return {
+    networkIds: [...new Set(asked)].filter((id) => !together.includes(id)),
+    storedOnly: together,
+    keepResults: true,
+  };
+}
+
+/** Where the networks read dynamic ones, or are read by them step by step, all of these are calculated first. */
+export async function calculateWhatIsShared(networkIds: readonly string[] = []): Promise<void> {
+  const { model } = useModelStore.getState();
+  const isDynamic = ({ kind }: PlanStage) => kind !== 'cases';
+  if (!model.networks.some(isDynamicNetwork)) return;
+  await engineCaps();
+  const waits = () => planNow({ targets: networkIds, auto: true }).stages.some(isDynamic);
+  if (!waits()) return;
+  await calculateCommand();
+  if (waits())
+    throw new Error(
+      useModelStore.getState().calcError ?? 'The dynamic networks that it reads were not calculated.',
+    );
 }

@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { ddLinkedToParticleOnly, isDynamicNetwork } from '../../../common/document/engineChoice';
+import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { caseAppliesToNetwork } from '../../model/networks/ownedNetworks';
@@ -24,11 +25,12 @@ export async function calculateWithAncestors(ids: string | readonly string[], la
   if (!targetIds.length) return;
   const scope = withAncestors(model, targetIds);
   const name = targetIds.length > 1 ? `${targetIds.length} networks` : networkById(model, targetIds[0])!.name;
-  return scope.some((id) => isDynamicNetwork(networkById(model, id)))
+  const together = commonSourceIds(model);
+  return scope.some((id) => isDynamicNetwork(networkById(model, id)) || together.includes(id))
     ? calculateCommand()
     : withCalculationLock(async () => {
         await prepareCheck();
-        await runScope(model, targetIds, scope, label ?? (name || targetIds[0]));
+        await runScope(useModelStore.getState().model, targetIds, scope, label ?? (name || targetIds[0]));
       });
 }
 

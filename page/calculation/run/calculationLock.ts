@@ -1,3 +1,4 @@
+import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { useModelStore } from '../../model/store/modelStore';
 
 let taken = false;
@@ -11,6 +12,7 @@ export async function withCalculationLock(run: () => Promise<unknown>): Promise<
   if (taken || calculating || calcSequence || dbnCalculating) return;
   taken = true;
   try {
+    await linkedFilesRead();
     await run();
   } finally {
     taken = false;

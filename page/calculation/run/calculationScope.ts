@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { effectiveEngine } from '../../../common/document/engineChoice';
+import { counted } from '../../../common/text/countTexts';
 import { coversEveryNetwork } from '../../engine/planning/planStages';
 import { functionsMeta, loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
@@ -101,5 +102,5 @@ export async function prepareCheck(): Promise<void> {
 }
 
 export function fixProblemsFirstText(count: number): string {
-  return `Cannot calculate — fix ${count} problem${count === 1 ? '' : 's'} first (see the Problems tab).`;
+  return `Cannot calculate — fix ${counted(count, 'problem')} first (see the Problems tab).`;
 }

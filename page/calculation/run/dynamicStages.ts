@@ -1,6 +1,6 @@
-import type { Model } from '../../../common/document/documentTypes';
 import { refineTargetOf } from '../../../common/document/particleSettings';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { counted } from '../../../common/text/countTexts';
 import type { StageOutcome } from '../../engine/calcRunner';
 import { engineModel } from '../../engine/client/engineDocument';
 import { sharedHubGroups } from '../../engine/commonSources/sharedHubs';
@@ -14,7 +14,6 @@ import {
   calculateDynamicNetwork,
   calculateDynamicNetworkCases,
 } from '../../engine/dynamicRun/dynamicNetworkRun';
-import { dbnStepKeyNow, plannedStepNow, RUN_AGAIN } from '../../engine/dynamicRun/dynamicStepKeys';
 import { dbnPrecisionRequest } from '../../engine/figures/precisionLadder';
 import {
   type DbnStage,
@@ -24,9 +23,9 @@ import {
 } from '../../engine/planning/planStages';
 import { type DbnProgress, dbnProgress } from '../../engine/routes/dbnRoutes';
 import { calculateSharedGroup } from '../../engine/sharedHubsCalc';
-import { timeTableOf } from '../../model/document/timeTable';
+import { canBePlanned } from '../../model/basis/canBePlanned';
+import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { notify } from '../../model/notices/notifications';
-import { networkFingerprint } from '../../model/store/fingerprints';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
@@ -39,8 +38,14 @@ type DynamicStage = DbnStage | SharedStage;
 export async function runDynamicStage(stage: DynamicStage, request: RunRequest): Promise<StageOutcome> {
   const { refine, sharpen, maxParticles, auto } = request;
   // Nobody who is still drawing the network wants to be told so after each change.
-  const isReady = (id: string) => !!plannedStepNow(id, stage.caseIds?.[0]).step;
-  if (auto && !networksOfStage(stage).every(isReady)) return 'failed';
+  const { model: planned } = useModelStore.getState();
+  const isReady = (id: string) => canBePlanned(planned, networkById(planned, id)!);
+  if (auto && !(stage.kind === 'dbn' ? [stage.id] : stage.dbnIds).every(isReady)) return 'failed';
+  const missing = missingDataProblem(networksOfStage(stage));
+  if (missing) {
+    useModelStore.getState().setCalcError(missing);
+    return 'failed';
+  }
   const settings = useModelStore.getState().model.settings?.particle;
   const options = refine || sharpen ? { precision: dbnPrecisionRequest(settings, maxParticles) } : {};
   const { caseIds } = stage;
@@ -50,13 +55,13 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
     );
   if (stage.kind === 'dbn') {
     const count = caseIds?.length;
-    return alone(stage.id, caseIds, count ? ` in ${count} case${count === 1 ? '' : 's'}` : '');
+    return alone(stage.id, caseIds, count ? ` in ${counted(count, 'case')}` : '');
   }
   const { dbnIds } = stage;
   const together = async (caseId?: string): Promise<StageOutcome> => {
-    const { model, activeCaseId } = useModelStore.getState();
+    const { model } = useModelStore.getState();
     const where = caseId === undefined ? '' : ` in ${caseId}`;
-    const group = sharedHubGroups(model, dbnIds, caseId ?? activeCaseId).groups.find(({ chains }) =>
+    const group = sharedHubGroups(model, dbnIds).groups.find(({ chains }) =>
       dbnIds.every((id) => chains.includes(id)),
     );
     const outcome = group
@@ -124,44 +129,8 @@ async function showProgress(label: string) {
     });
 }
 
-/** What the user may change of the dynamic networks while they run, as text by network id. */
-export function dynamicDefinitions(stages: readonly PlanStage[]): Map<string, string> {
-  const { model } = useModelStore.getState();
-  return new Map(dynamicNetworksOf(stages).map((id) => [id, definitionOf(model, id)]));
-}
-
-function definitionOf(model: Model, id: string) {
-  const network = networkById(model, id);
-  return network
-    ? JSON.stringify([networkFingerprint(network), network.dbn, timeTableOf(model, network)?.rows])
-    : '';
-}
-
-function dynamicNetworksOf(stages: readonly PlanStage[]) {
+export function dynamicNetworksOf(stages: readonly PlanStage[]) {
   return [...new Set(stages.flatMap((stage) => (stage.kind === 'cases' ? [] : networksOfStage(stage))))];
-}
-
-/**
- * Marks the answers of a whole calculation as current: the results of what a dynamic network reads may have changed
- * since its run, though nothing was edited. What the user has changed since `before` stays outdated.
- */
-export function keepAnswersCurrent(stages: readonly PlanStage[], before: ReadonlyMap<string, string>): void {
-  const { model, rekeyDbnAnswers } = useModelStore.getState();
-  const usable = (key: string | null) => (key && !key.startsWith(RUN_AGAIN) ? key : undefined);
-  const keys = stages.flatMap((stage) => {
-    if (stage.kind === 'cases') return [];
-    return networksOfStage(stage)
-      .filter((id) => before.get(id) === definitionOf(model, id))
-      .map((id) => {
-        if (!stage.caseIds) return [id, { key: usable(dbnStepKeyNow(id)) }] as const;
-        const byCase = stage.caseIds.flatMap((caseId) => {
-          const key = usable(dbnStepKeyNow(id, caseId));
-          return key ? [[caseId, key] as const] : [];
-        });
-        return [id, { byCase: Object.fromEntries(byCase) }] as const;
-      });
-  });
-  if (keys.length) rekeyDbnAnswers(Object.fromEntries(keys));
 }
 
 export interface DynamicSummary {
@@ -169,8 +138,8 @@ export interface DynamicSummary {
   counted: string;
   /** The same with what a run to precision reached. */
   text: string;
-  /** Some network fell short of the precision asked for. */
-  isShort: boolean;
+  /** How many fell short of the precision asked for. */
+  short: number;
 }
 
 /** What the user is told of the dynamic networks of a calculation; null when it had none. */
@@ -181,21 +150,18 @@ export function dynamicSummary(
   const { model, dbnResults } = useModelStore.getState();
   const ids = dynamicNetworksOf(stages);
   if (!ids.length) return null;
-  const counted = `${ids.length} dynamic network${ids.length === 1 ? '' : 's'} calculated`;
-  if (!refine && !sharpen) return { counted, text: `${counted}.`, isShort: false };
+  const calculated = `${counted(ids.length, 'dynamic network')} calculated`;
+  if (!refine && !sharpen) return { counted: calculated, text: `${calculated}.`, short: 0 };
   const short = ids.filter((id) => fellShort(dbnResults[id]?.result)).map(nameOf);
   const target = Math.round(100 * refineTargetOf(model.settings?.particle));
   const reached = short.length
     ? `precision not reached for ${short.join(', ')} - see Messages.`
     : `precision met (±${target}%).`;
-  return { counted, text: `${counted}: ${reached}`, isShort: short.length > 0 };
+  return { counted: calculated, text: `${calculated}: ${reached}`, short: short.length };
 }
 
 function fellShort(result: DbnResult | undefined) {
-  const { precision, stopReason } = (result?.diagnostics ?? {}) as {
-    precision?: string | { precision?: string };
-    stopReason?: { kind?: string };
-  };
+  const { precision, stopReason } = result?.diagnostics ?? {};
   const reached = typeof precision === 'object' ? precision?.precision : precision;
   return reached === 'not reached' || SHORT_STOP_KINDS.has(stopReason?.kind ?? '');
 }

@@ -12,12 +12,14 @@ import { beginRunResources, takeRunResources } from '../../engine/client/runReso
 import { adoptUnrolledAnswers } from '../../engine/dynamicRun/adoptUnrolledAnswers';
 import { appendRunRecord } from '../../engine/records/runRecords';
 import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
+import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { notify } from '../../model/notices/notifications';
-import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { attachPrecisionReports } from '../precision/precisionReport';
+import { missingValueLines } from '../results/missingValues';
 import type { CalculationScope } from './calculationScope';
 import { cleanEngineError, diagnoseInconsistentCases, NO_STREAM_MESSAGE } from './engineErrors';
 import { followCancel } from './followCancel';
@@ -72,10 +74,13 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     totalMs: performance.now() - started,
   });
   try {
-    const refusal = isSizeUnknown(sent, run.ddNetworks) && (await junctionTreeRefusal(sent, run, signal));
+    const refusal =
+      missingDataProblem(networkIds) ??
+      (isSizeUnknown(sent, run.ddNetworks) && (await junctionTreeRefusal(sent, run, signal)));
     throwIfCancelled(signal);
     if (refusal) {
       useModelStore.getState().setCalcError(refusal);
+      unlockModel([]);
       return end('failed');
     }
     started = performance.now();
@@ -87,6 +92,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
       signal,
       calcId,
       particle,
+      calculated: model,
       onProgress: progress.onProgress,
       onWarnings: (texts) => warnings.push(...texts),
     });
@@ -97,7 +103,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     const outcome = applyAnswer(run, results, engineMs);
     const done = end(outcome, engineMs);
     recordCalcTiming(engineMs, done.totalMs - engineMs);
-    unlockModel(warnings);
+    unlockModel([...warnings, ...missingValueLines(model, results)]);
     return done;
   } catch (error) {
     progress?.end();
@@ -135,7 +141,7 @@ function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok
   const { model: open, activeCaseId, ...store } = useModelStore.getState();
   store.setCalcError(null);
   store.applyCaseCalcOutcome(caseIds, {});
-  if (!isStillCalculatedFrom(model, open, caseIds)) {
+  if (!hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) })) {
     console.warn(
       '[calculate] model changed during calculation — discarded now-stale results; recalculate to apply',
     );
@@ -157,31 +163,19 @@ function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok
   store.pruneModLog();
   // It told of the results before these; a run to a precision notes itself again.
   store.setLastAccuracyRun(null);
-  store.rememberCalcSnapshot(caseIds);
-  void smoothCurves(caseIds);
+  void smoothCurves();
   return 'ok';
 }
 
-/** While the model is locked only findings can change, and those of other cases do not matter. */
-function isStillCalculatedFrom(sent: Model, open: Model, caseIds: string[]) {
-  return (
-    sent === open ||
-    (sent.id === open.id &&
-      sent.networks === open.networks &&
-      sent.links === open.links &&
-      sent.settings === open.settings &&
-      caseIds.every((id) => {
-        const [before, now] = [caseById(sent, id), caseById(open, id)];
-        return before?.observations === now?.observations && before?.interventions === now?.interventions;
-      }))
-  );
+export function networksIn(results: readonly CaseCalcResult[]): string[] {
+  return [...new Set(results.flatMap((each) => each.results.flatMap(({ network }) => network ?? [])))];
 }
 
 /** Their samples come later than the results, which need not wait for them. */
-export async function smoothCurves(caseIds: string[]): Promise<void> {
+export async function smoothCurves(): Promise<void> {
   const { model } = useModelStore.getState();
   const smooth = await addSmoothCurves(model);
-  const { model: open, setModel, rememberCalcSnapshot } = useModelStore.getState();
+  const { model: open, setModel } = useModelStore.getState();
   if (open.id !== model.id || open.networks !== model.networks) return;
   // Something else may have been noted in a case meanwhile.
   const dataSets = open.dataSets.map((each) => {
@@ -191,7 +185,7 @@ export async function smoothCurves(caseIds: string[]): Promise<void> {
     return isSmoothed ? { ...each, results } : each;
   });
   const isChanged = dataSets.some((each, i) => each !== open.dataSets[i]);
-  if (isChanged && setModel({ ...open, dataSets })) rememberCalcSnapshot(caseIds);
+  if (isChanged) setModel({ ...open, dataSets });
   adoptUnrolledAnswers();
 }
 

@@ -67,7 +67,7 @@ test.each([
   [casesStage(['A', 'B'], ['1', '2', '3']), 'A, B · 3 cases'],
   [casesStage(['A', 'B', 'C', 'D']), '4 networks'],
   [{ kind: 'dbn', id: 'A', caseIds: ['1'] } as const, 'DBN A · 1 case'],
-  [{ kind: 'shared', dbnIds: ['A', 'B'] }, 'DBNs A, B together'],
+  [{ kind: 'shared', hubIds: [], dbnIds: ['A', 'B'] }, 'DBNs A, B together'],
 ] as [PlanStage, string][])('stage %#', (stage, what) => expect(stageWhat(stage, (id) => id)).toBe(what));
 
 const ceiling: RunStopReason = {

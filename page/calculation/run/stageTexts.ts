@@ -1,3 +1,4 @@
+import { counted, grouped } from '../../../common/text/countTexts';
 import { networksOfStage, type PlanStage } from '../../engine/planning/planStages';
 import type { DbnProgress } from '../../engine/routes/dbnRoutes';
 
@@ -6,7 +7,7 @@ const MOST_NAMES = 3;
 /** What a stage calculates, in a few words. */
 export function stageWhat(stage: PlanStage, nameOf: (networkId: string) => string): string {
   const count = stage.caseIds?.length ?? 0;
-  const cases = ` · ${count} case${count === 1 ? '' : 's'}`;
+  const cases = ` · ${counted(count, 'case')}`;
   const ids = networksOfStage(stage);
   const names = ids.map(nameOf).join(', ');
   if (stage.kind === 'cases')
@@ -20,7 +21,6 @@ export function dbnStageDetail(
   { step = 0, steps = 0, phase }: Pick<DbnProgress, 'step' | 'steps' | 'phase'>,
   position?: { index: number; of: number },
 ): string {
-  const grouped = (count: number) => count.toLocaleString('en-GB');
   const place = `${grouped(step)} of ${grouped(steps)}`;
   const isSmoothing = phase?.toLowerCase() === 'smoothing';
   const reached = isSmoothing

@@ -2,6 +2,7 @@ import { planCrossNetworkCalculation } from '../../../common/document/crossNetwo
 import type { Model } from '../../../common/document/documentTypes';
 import type { RunStopReason } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { counted } from '../../../common/text/countTexts';
 
 /** Why a run to precision ended, in two to four words. */
 export const STOP_KIND_WORDS: Record<string, string> = {
@@ -41,7 +42,7 @@ export function particleCountText(count = 0): string {
 }
 
 export function timesText(count = 0): string {
-  return `${count} time${count === 1 ? '' : 's'}`;
+  return counted(count, 'time');
 }
 
 /** The names of what decided the stop: its network, the node, and the network that the node lies in. */
@@ -139,7 +140,7 @@ function placeOfStop(model: Model, reason: RunStopReason, caseId: string | null 
   return {
     ...place,
     where: `the ${networkIds.length} networks calculated together (${names})${suffix}`,
-    others: count ? `; ${count} other network${count === 1 ? '' : 's'} short` : '',
+    others: count ? `; ${counted(count, 'other network')} short` : '',
   };
 }
 

@@ -10,8 +10,10 @@ import { samplingContextOf } from '../../engine/figures/figureTexts';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
 import { nodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { StateBars } from '../../widgets/charts/StateBars';
@@ -167,11 +169,14 @@ export function ConstantValueInput({ node, name, defaultValue, each, networkId }
   useEffect(() => setText(shown), [shown, historyTick]);
   const commit = () => {
     const typed = text.trim();
-    const value = Number(typed);
+    const value = typedNumber(typed);
     if (typed === shown) return;
     if (!typed) clearConstantObservation(node.id, name, each.id, networkId);
-    else if (Number.isFinite(value)) setConstantObservation(node.id, name, value, each.id, networkId);
-    else setText(shown);
+    else if (value !== undefined) setConstantObservation(node.id, name, value, each.id, networkId);
+    else {
+      tellOfNoNumber(typed);
+      setText(shown);
+    }
   };
   return (
     <input

@@ -1,8 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import { NoteRegular } from '@fluentui/react-icons';
 import type { DataTable, Network } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { IconButton } from '../../kit/controls/IconButton';
-import { counted } from '../../kit/text/displayNumbers';
 import { isPlaceholderName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
@@ -91,7 +91,7 @@ export function AcrossLine({ line, isUse }: { line: Exclude<GridLine, { kind: 'r
 }
 
 /** The line over the rows of a network. */
-export function NetworkLine({ network }: { network: Network }) {
+function NetworkLine({ network }: { network: Network }) {
   const styles = useLineStyles();
   const header = useHeaderStyles();
   const color = useModelStore(({ model }) => networkColor(model, network.id));

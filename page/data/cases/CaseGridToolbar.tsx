@@ -21,6 +21,7 @@ import {
   TableSwitchRegular,
 } from '@fluentui/react-icons';
 import type { ReactElement, ReactNode } from 'react';
+import { counted } from '../../../common/text/countTexts';
 import {
   useExportParticlesDialog,
   useParticleSetsDialog,
@@ -29,7 +30,6 @@ import {
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';

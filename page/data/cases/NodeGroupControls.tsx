@@ -18,16 +18,13 @@ import {
 } from '@fluentui/react-icons';
 import { useRef, useState } from 'react';
 import type { Network, NodeGroup } from '../../../common/document/documentTypes';
+import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { colorKey, tintColor } from '../../kit/charts/displayColours';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import {
-  GROUP_PALETTE,
-  nodeGroupColor,
-  nodeGroupOfMember,
-  nodeGroupsOfNetwork,
-} from '../../model/networks/groups';
+import { constructOfGroup } from '../../model/networks/constructLookups';
+import { nodeGroupColor, nodeGroupOfMember, nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
@@ -231,6 +228,7 @@ function GroupActionsMenu({ group, index, disabled, onRename }: GroupActionsMenu
   const ink = useInk();
   const [open, setOpen] = useState(false);
   const store = useModelStore.getState();
+  const construct = constructOfGroup(store.model, group.id);
   const current = colorKey(nodeGroupColor(group, index));
   return (
     <Menu surfaceMotion={fadeMotion} open={open} onOpenChange={(_, data) => setOpen(data.open && !disabled)}>
@@ -239,6 +237,12 @@ function GroupActionsMenu({ group, index, disabled, onRename }: GroupActionsMenu
       </MenuTrigger>
       <MenuPopover>
         <MenuList>
+          {construct && (
+            <>
+              <MenuItem onClick={() => store.openConstructDialog(construct.id)}>Edit construct</MenuItem>
+              <MenuDivider />
+            </>
+          )}
           <MenuItem onClick={onRename}>Rename</MenuItem>
           <MenuGroupHeader>Colour</MenuGroupHeader>
           <div className={styles.colours}>

@@ -8,6 +8,7 @@ import type {
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
 import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLikelihood';
 import { isRangeText } from '../../kit/text/rangeText';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { findFindingEntry } from '../../model/cases/observationIndex';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -26,18 +27,18 @@ export interface CaseCellTarget {
   constantName?: string;
 }
 
-export type ParsedObservation =
+type ParsedObservation =
   | { kind: 'clear' }
   | { kind: 'soft' | 'hard'; entries: ObservationEntry[] }
   | { kind: 'invalid'; reason: string };
 
-export type ParsedConstant =
+type ParsedConstant =
   { kind: 'clear' } | { kind: 'set'; value: number } | { kind: 'invalid'; reason: string };
 
-const WEIGHTED = String.raw`[^:|]+:(?:\d+(?:\.\d+)?|\.\d+)`;
+const WEIGHTED = String.raw`[^|]+:(?:\d+(?:\.\d+)?|\.\d+)(?:e[-+]?\d+)?`;
 
-/** "High:0.7|Low:0.3" */
-export const SOFT_EVIDENCE_PATTERN = new RegExp(String.raw`^${WEIGHTED}(?:\|${WEIGHTED})*$`);
+/** "High:0.7|Low:0.3". The name of a state may hold colons too. */
+const SOFT_EVIDENCE_PATTERN = new RegExp(String.raw`^${WEIGHTED}(?:\|${WEIGHTED})*$`);
 
 export function formatObservationCell(observation: Pick<Observation, 'entries'> | null | undefined): string {
   const entries = observation?.entries ?? [];
@@ -53,7 +54,7 @@ export function formatObservationCell(observation: Pick<Observation, 'entries'> 
   return softEvidenceText(entries);
 }
 
-export function softEvidenceText(entries: readonly ObservationEntry[]): string {
+function softEvidenceText(entries: readonly ObservationEntry[]): string {
   return entries.map(({ value, weight = 1 }) => `${value}:${weight}`).join('|');
 }
 
@@ -64,6 +65,8 @@ export function parseObservationCell(text: string, node: Node): ParsedObservatio
     kind: 'hard',
     entries: [{ ...entry, weight: 1 }],
   });
+  const state = isContinuousNode(node) ? null : matchStateName(node, typed);
+  if (state !== null) return hard({ value: state });
   if (SOFT_EVIDENCE_PATTERN.test(typed)) return parseSoftCell(typed, node);
   if (isIntervalNodeWithStates(node) && isRangeText(typed)) return hard({ value: typed });
   if (isContinuousNode(node)) {
@@ -72,14 +75,14 @@ export function parseObservationCell(text: string, node: Node): ParsedObservatio
     const number = Number(value);
     return Number.isFinite(number) ? hard({ value: number }) : notANumber(typed);
   }
-  const state = matchStateName(node, typed);
-  return state === null ? noState(typed) : hard({ value: state });
+  return noState(typed);
 }
 
 function parseSoftCell(text: string, node: Node): ParsedObservation {
   const entries: ObservationEntry[] = [];
   for (const pair of text.split('|')) {
-    const [name, weight] = pair.split(':').map((part) => part.trim());
+    const cut = pair.lastIndexOf(':');
+    const [name, weight] = [pair.slice(0, cut).trim(), pair.slice(cut + 1)];
     const isRange = isIntervalNodeWithStates(node) && isRangeText(name);
     const value = isRange ? name : matchStateName(node, name);
     if (value === null) return noState(name);
@@ -99,11 +102,11 @@ export function constantCellText(value: number | null | undefined): string {
   return value === null || value === undefined ? '' : String(value);
 }
 
-export function parseConstantCell(text: string): ParsedConstant {
+function parseConstantCell(text: string): ParsedConstant {
   const typed = text.trim();
   if (!typed) return { kind: 'clear' };
-  const value = Number(typed);
-  return Number.isFinite(value) ? { kind: 'set', value } : notANumber(typed);
+  const value = typedNumber(typed);
+  return value === undefined ? notANumber(typed) : { kind: 'set', value };
 }
 
 export const noState = (name: string) => ({ kind: 'invalid' as const, reason: `no state "${name}"` });

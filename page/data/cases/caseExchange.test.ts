@@ -18,6 +18,7 @@ const node = (type: Node['configuration']['type'], states?: string[]): Node => (
   configuration: { type, states },
 });
 const level = node('Labelled', ['Low', 'High', '=odd']);
+const time = node('Labelled', ['10:30', 'Ratio 1:2']);
 const amount = node('ContinuousInterval', ['0 - 10', '10 - Infinity']);
 
 describe('one cell', () => {
@@ -40,7 +41,10 @@ describe('one cell', () => {
     ],
     [level, 'Medium:1', { kind: 'invalid', reason: 'no state "Medium"' }],
     [level, 'High:-1', { kind: 'invalid', reason: 'no state "High:-1"' }],
+    [time, '10:30', one('10:30')],
+    [time, 'ratio 1:2:1e-7', { kind: 'soft', entries: [{ value: 'Ratio 1:2', weight: 1e-7 }] }],
     [amount, '1e3', one(1000)],
+    [amount, '>=1e-7', range({ min: 1e-7 })],
     [amount, '5..2', range({ min: 2, max: 5 })],
     [amount, '>= 3', range({ min: 3 })],
     [amount, '-10 - ∞', one('-10 - ∞')],

@@ -1,6 +1,6 @@
 import type { Network } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { copyToClipboard } from '../../kit/text/clipboardText';
-import { counted } from '../../kit/text/displayNumbers';
 import { pickTextFile } from '../../model/files/pickTextFile';
 import { saveTextFile } from '../../model/files/saveFiles';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
@@ -8,7 +8,13 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { CaseImportSummary } from './caseCells';
 import { cellTarget, networkRows, type PlacedRow } from './caseGridRows';
 import { type CaseSelection, spanEnds, spanItems } from './caseGridSelection';
-import { type CaseEdits, cellsToCaseEdits, importCasesText, structuredTableEdits } from './caseImport';
+import {
+  type CaseEdits,
+  cellsToCaseEdits,
+  importCasesText,
+  readCasesLayout,
+  structuredTableEdits,
+} from './caseImport';
 import {
   caseTableRow,
   parseCaseTable,
@@ -63,7 +69,7 @@ export function copySelection({ rows, caseIds, selection }: GridContent): Promis
 
 /**
  * Pastes from the clipboard. A table with its names finds its rows by itself, and its cases too, unless
- * cases are selected; plain values go from the corner of the selection on.
+ * cases are selected; plain values go from the corner of the selection on, as the grid shows them.
  */
 export async function pasteCells(read: () => GridContent): Promise<Said> {
   if (store().calculating) return READ_ONLY;
@@ -72,7 +78,7 @@ export async function pasteCells(read: () => GridContent): Promise<Said> {
   return pasteText(text, read());
 }
 
-export function pasteText(text: string, { rows, caseIds, selection }: GridContent): Said {
+function pasteText(text: string, { rows, caseIds, selection }: GridContent): Said {
   const { model, calculating } = store();
   if (calculating) return READ_ONLY;
   const parsed = parseCaseTable(text);
@@ -80,11 +86,23 @@ export function pasteText(text: string, { rows, caseIds, selection }: GridConten
   const [firstRow] = spanEnds(selection.rows, rows.length);
   const [firstCase] = spanEnds(selection.cases, caseIds.length);
   const cases = caseIds.slice(firstCase);
-  return applyEdits(
-    parsed.kind === 'structured'
-      ? cellsToCaseEdits(model, parsed, selection.cases ? cases : undefined)
-      : structuredTableEdits(rows.slice(firstRow).map(cellTarget), cases, parsed.grid),
-  );
+  if (parsed.kind === 'structured')
+    return applyEdits(cellsToCaseEdits(model, parsed, selection.cases ? cases : undefined));
+  const named = readCasesLayout(model, parsed.grid);
+  return named
+    ? applyEdits(cellsToCaseEdits(model, named))
+    : pasteValues(parsed.grid, rows.slice(firstRow), cases);
+}
+
+/** All of the block or nothing: half of it would be looked for in vain. */
+function pasteValues(block: string[][], rows: readonly PlacedRow[], cases: readonly string[]): Said {
+  const isTurned = store().caseTableLayout === 'casesAsRows';
+  const grid = isTurned ? block[0].map((_, column) => block.map((cells) => cells[column] ?? '')) : block;
+  const width = Math.max(...grid.map(({ length }) => length));
+  if (grid.length > rows.length || width > cases.length)
+    return `Nothing pasted: the block has ${counted(grid.length, 'node')} × ${counted(width, 'case')}, and there is room for ${rows.length} × ${cases.length}`;
+  const read = structuredTableEdits(rows.map(cellTarget), cases, grid);
+  return read.summary.skipped ? `Nothing pasted: ${read.summary.reasons.join('; ')}` : applyEdits(read);
 }
 
 function applyEdits({ edits, summary }: CaseEdits): Said {
@@ -149,11 +167,14 @@ export async function importCases(): Promise<Said> {
 export async function importCasesWithNotice() {
   const read = await importCasesFile();
   if (!read) return;
-  if (typeof read === 'string') return store().notify('Import cases from CSV', read);
+  if (typeof read === 'string') return store().showNotice('Import cases from CSV', read);
   const { name, into, summary } = read;
   const { set, cleared, skipped, reasons } = summary;
   const why = reasons.length ? `\n(${reasons.join('; ')})` : '';
-  store().notify(`Imported “${name}”`, `${set} set · ${cleared} cleared · ${skipped} skipped${into}${why}`);
+  store().showNotice(
+    `Imported “${name}”`,
+    `${set} set · ${cleared} cleared · ${skipped} skipped${into}${why}`,
+  );
 }
 
 /** Lets the user choose a file and puts its cases into the model; null when none was chosen, a text when it can't be. */

@@ -14,7 +14,7 @@ import type { CaseCellTarget } from './caseCells';
 import { constructTable } from './constructTable';
 
 /** A node's observation, or the value of one of its constants. The key is that of node groups. */
-export type CaseGridRow =
+type CaseGridRow =
   | { kind: 'node'; key: string; node: Node }
   | { kind: 'const'; key: string; node: Node; varName: string; def: number | string };
 
@@ -24,7 +24,7 @@ export interface PlacedRow {
   row: CaseGridRow;
 }
 
-export function caseGridRows(
+function caseGridRows(
   nodes: readonly Node[],
   hidden: ReadonlySet<string> = new Set(),
 ): { nodeRows: CaseGridRow[]; constRows: CaseGridRow[] } {
@@ -58,18 +58,13 @@ export function networksInScope(
 }
 
 /** A section of a network's rows. Without a group: what stands in none. */
-export interface RowSection {
+interface RowSection {
   group?: NodeGroup;
   rows: PlacedRow[];
 }
 
 /** The visible rows of a network, as its node groups order them. */
-export function rowSections(
-  model: Model,
-  network: Network,
-  state: ViewState,
-  inGroupScope: boolean,
-): RowSection[] {
+function rowSections(model: Model, network: Network, state: ViewState, inGroupScope: boolean): RowSection[] {
   const { nodeRows, constRows } = networkRows(model, network);
   const hidden = new Set(inGroupScope ? [] : state.hiddenRows[state.dataTableMode]);
   const rows = [...nodeRows, ...(state.dataTableMode === 'data' ? constRows : [])];

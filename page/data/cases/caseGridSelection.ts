@@ -1,5 +1,5 @@
 /** From the first to the last position chosen, in either direction. */
-export interface Span {
+interface Span {
   /** Where it began. */
   from: number;
   /** The end that moves. */

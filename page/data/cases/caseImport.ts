@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
+import { networkById } from '../../model/store/storeModelHelpers';
 import {
   type CaseCellTarget,
   type CaseImportSummary,
@@ -23,19 +24,19 @@ export interface CaseEdits {
   summary: CaseImportSummary;
 }
 
-export interface CaseImportResult extends CaseEdits {
+interface CaseImportResult extends CaseEdits {
   /** The layout found: the observations table, the file of cases, or the desktop template. */
   mode: 'app' | 'cases' | 'java';
 }
 
 const MOST_REASONS = 8;
 
-export function newImportSummary(): CaseImportSummary {
+function newImportSummary(): CaseImportSummary {
   return { set: 0, cleared: 0, skipped: 0, reasons: [] };
 }
 
 /** Counts a refused cell and keeps its reason. */
-export function skipWithReason(summary: CaseImportSummary): (reason: string) => void {
+function skipWithReason(summary: CaseImportSummary): (reason: string) => void {
   return (reason) => {
     summary.skipped++;
     if (summary.reasons.length < MOST_REASONS && !summary.reasons.includes(reason))
@@ -120,10 +121,9 @@ function targetOf(
   return { network, node, constantName: constant || undefined };
 }
 
-export function findNetworkByIdOrName(model: Model, id: string, name?: string): Network | undefined {
+function findNetworkByIdOrName(model: Model, id: string, name?: string): Network | undefined {
   return (
-    model.networks.find((network) => network.id === id) ??
-    (name ? model.networks.find((network) => network.name === name) : undefined)
+    networkById(model, id) ?? (name ? model.networks.find((network) => network.name === name) : undefined)
   );
 }
 
@@ -152,15 +152,13 @@ export function structuredTableEdits(
 }
 
 /** The desktop template sets values; an empty one clears nothing. */
-export function readLegacyCasesLayout(model: Model, grid: readonly string[][], caseId: string): CaseEdits {
+function readLegacyCasesLayout(model: Model, grid: readonly string[][], caseId: string): CaseEdits {
   const summary = newImportSummary();
   const skip = skipWithReason(summary);
   const edits = grid.flatMap((cells): ObservationEdit | never[] => {
     const [, , , value, , constantName, nodeKey, networkKey] = cells.map((cell) => cell.trim());
     if (networkKey === undefined || !nodeKey) return [];
-    const network =
-      model.networks.find(({ name }) => name === networkKey) ??
-      model.networks.find(({ id }) => id === networkKey);
+    const network = model.networks.find(({ name }) => name === networkKey) ?? networkById(model, networkKey);
     if (!network) return skipped(`unknown network "${networkKey}"`);
     const node =
       network.nodes.find(({ id }) => id === nodeKey) ?? network.nodes.find(({ name }) => name === nodeKey);

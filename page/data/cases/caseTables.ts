@@ -18,7 +18,7 @@ export interface CaseTableRow {
   cells: string[];
 }
 
-export type ParsedCaseText = ({ kind: 'structured' } & CaseTable) | { kind: 'values'; grid: string[][] };
+type ParsedCaseText = ({ kind: 'structured' } & CaseTable) | { kind: 'values'; grid: string[][] };
 
 const HEAD = ['Network', 'NetworkId', 'Node', 'NodeId', 'Constant'];
 
@@ -106,7 +106,7 @@ function writeLines(lines: string[][], separator: string) {
     .join('\n');
 }
 
-export function quoteCell(text: string, separator: string): string {
+function quoteCell(text: string, separator: string): string {
   const needsQuotes = text.includes(separator) || /["\n]/.test(text);
   return needsQuotes ? `"${text.replaceAll('"', '""')}"` : text;
 }

@@ -1,8 +1,9 @@
 import type { ReactElement, ReactNode } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { GridHoverLayer, PointHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { truncateText } from '../../kit/charts/chartText';
-import { counted, formatParameterNumber as figure } from '../../kit/text/displayNumbers';
+import { formatParameterNumber as figure } from '../../kit/text/displayNumbers';
 import { boxSummaries } from './boxSummaries';
 import {
   type BoxSummary,
@@ -211,14 +212,14 @@ function boxText(name: string, box: BoxSummary | undefined) {
   return beyond ? `${text} (${beyond} beyond the whiskers, at 1.5 times the interquartile range)` : text;
 }
 
-export interface Bounds {
+interface Bounds {
   x0: number;
   x1: number;
   y0: number;
   y1: number;
 }
 
-export function boundsOf(points: readonly Point[]): Bounds {
+function boundsOf(points: readonly Point[]): Bounds {
   const bounds = { x0: Infinity, x1: -Infinity, y0: Infinity, y1: -Infinity };
   for (const [x, y] of points) {
     bounds.x0 = Math.min(bounds.x0, x);
@@ -263,7 +264,7 @@ const BIN_COLUMNS = 80;
 const BIN_ROWS = 24;
 
 /** Many points as counts: the darker a cell, the more points in it. */
-export function drawBinnedScatter(
+function drawBinnedScatter(
   points: readonly Point[],
   bounds: Bounds,
   xName: string,
@@ -416,7 +417,7 @@ function Ends({ min, max }: { min: number; max: number }) {
   );
 }
 
-export function histogramCounts(values: readonly number[], min: number, max: number): number[] {
+function histogramCounts(values: readonly number[], min: number, max: number): number[] {
   const bins = new Array<number>(Math.min(30, Math.max(6, Math.round(Math.sqrt(values.length))))).fill(0);
   for (const value of values)
     bins[

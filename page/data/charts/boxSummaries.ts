@@ -3,7 +3,7 @@ import { linearQuantile } from '../../../common/results/percentileReading';
 import { type BoxSummary, columnNumbers, columnTexts, DATA_VIEW_LIMITS, topCategories } from './chartData';
 
 /** The whiskers reach so many interquartile ranges past the quartiles. */
-export const WHISKER_REACH = 1.5;
+const WHISKER_REACH = 1.5;
 
 /** The numbers of a column in each category of another. */
 export function boxSummaries(

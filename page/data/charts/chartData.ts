@@ -18,12 +18,12 @@ export const DATA_VIEW_LIMITS = {
 };
 
 /** Names that say when a row is, and those that only tell rows apart. */
-export const TIME_COLUMN_NAMES = {
+const TIME_COLUMN_NAMES = {
   idLike: /^(id|row|index|obs|year|yr|date|time|t|day|week|month|period|step)$/i,
   timeLike: /^(year|yr|date|time|t|day|week|month|period|step)$/i,
 };
 
-export type ColumnKind = 'category' | 'number' | 'empty';
+type ColumnKind = 'category' | 'number' | 'empty';
 
 const CATEGORY_TYPES: (DataColumnType | undefined)[] = ['labelled', 'ranked', 'boolean'];
 const NUMBER_TYPES: (DataColumnType | undefined)[] = ['continuous', 'integer'];
@@ -96,7 +96,7 @@ export function timeValueColumns({ columns, rows, types }: DataTable): { time: n
   return pickTimeAndValueColumns(columns, rows, types);
 }
 
-export function pickTimeAndValueColumns(
+function pickTimeAndValueColumns(
   columns: readonly string[],
   rows: readonly string[][],
   types: Record<string, DataColumnType> = {},

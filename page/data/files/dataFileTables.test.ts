@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { DataFileInfo } from '../../../common/bridge/bridgeTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { readDataTables, readLinkedTable } from './readDataFiles';
-import { csvFileName, encodeDataTable, sameCells, tableAsCsv } from './writeDataFiles';
+import { csvFileName, encodeDataTable, readsBackAs, tableAsCsv } from './writeDataFiles';
 
 const noParquet = () => Promise.reject(new Error('no Parquet here'));
 const read = (name: string, content: Uint8Array) => readDataTables(name, content, noParquet);
@@ -62,8 +62,9 @@ test('a linked file may hold a header alone, but never several tables', async ()
 
 test('what a written file would lose is seen when it is read back', async () => {
   const keeps = async (columns: string[], rows: string[][], format: 'csv' | 'tsv' = 'csv') => {
-    const { text } = await encodeDataTable({ columns, rows }, format);
-    return sameCells(parseDelimitedText(text!)!, { columns, rows });
+    const table = { id: 't', name: 'T', columns, rows };
+    const { text } = await encodeDataTable(table, format);
+    return readsBackAs(table, parseDelimitedText(text!)!);
   };
   expect(await keeps(['a', 'b'], [['x, "y"', ''], ['2']])).toBe(true);
   expect(await keeps(['1990', '1991'], [['1', '2']])).toBe(false);

@@ -1,34 +1,30 @@
-import { counted } from '../../kit/text/displayNumbers';
-import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { counted, grouped } from '../../../common/text/countTexts';
+import { newDataTableId } from '../../model/dataTables/dataTables';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
-import { notify } from '../../model/notices/notifications';
+import { DATA_OPENED_NOTE, notify } from '../../model/notices/notifications';
 import { readAppSettings } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { LARGE_DATA_VALUES } from '../tables/dataTableDraft';
+import { hasOpenEdits } from '../tables/openEdits';
+import { startWithTables } from '../tables/startWithTables';
 import { type NamedTable, pickDataFileTables } from './readDataFiles';
 
 const store = useModelStore.getState;
-const grouped = (count: number) => count.toLocaleString('en-GB');
 const rowsText = ({ rows }: NamedTable) => `${grouped(rows.length)} ${rows.length === 1 ? 'row' : 'rows'}`;
 
 /** Reads a data file into a new model, to choose an analysis of it; answers whether it was opened. */
 export async function openDataFile(): Promise<boolean> {
   if (!(await readyToReplaceModel())) return false;
   const picked = await pickDataFileTables().catch((error: Error) => {
-    store().notify('Could not read the data', error.message);
+    store().showNotice('Could not read the data', error.message);
     return null;
   });
   if (!picked || !(await mayBeLarge(picked.name, picked.tables)) || !(await mayReplace(picked.name)))
     return false;
   // A calculation may have started since the file was chosen.
-  if (!(await readyToReplaceModel()) || !store().newModel()) return false;
-
-  store().setAppMode('analyse');
-  for (const { name, columns, rows } of picked.tables)
-    store().putDataTable({ id: newDataTableId(), name: uniqueTableName(store().model, name), columns, rows });
-  store().setFileName(null);
-  store().setSaveTarget(null);
-  store().markSaved(store().model);
+  const tables = picked.tables.map((table) => ({ id: newDataTableId(), ...table }));
+  if (!(await startWithTables(tables))) return false;
+  store().setSeedForAnalysis(tables.length === 1);
   useModelStore.setState({
     showWelcome: false,
     workspace: 'data',
@@ -56,7 +52,7 @@ async function mayBeLarge(fileName: string, tables: NamedTable[]) {
 }
 
 async function mayReplace(fileName: string) {
-  if (!store().dirty || !readAppSettings().promptOnExit) return true;
+  if (!(store().dirty || hasOpenEdits()) || !readAppSettings().promptOnExit) return true;
   return store().askConfirm('Unsaved changes', {
     message: `Start a new analysis of “${fileName}”? Unsaved changes to the current model will be lost.`,
     confirmLabel: 'Start',
@@ -68,12 +64,12 @@ function tellOpened(fileName: string, tables: NamedTable[]) {
   const [first] = tables;
   const single = tables.length === 1;
   notify({
-    ...{ intent: 'success', timeout: 8000 },
+    ...{ id: DATA_OPENED_NOTE, intent: 'success', timeout: 8000 },
     title: single
       ? `Opened ${rowsText(first)} of ${counted(first.columns.length, 'column')}`
       : `Opened ${tables.length} data sets`,
     body: single
-      ? `“${first.name}” is a data set of this model, under Data.`
-      : `From “${fileName}”: ${tables.map((table) => `${table.name} (${rowsText(table)})`).join(', ')}. Each data set is under Data.`,
+      ? `“${first.name}” is a data set of this analysis: choose an analysis of it.`
+      : `From “${fileName}”: ${tables.map((table) => `${table.name} (${rowsText(table)})`).join(', ')}. Choose an analysis; each data set is under Data.`,
   });
 }

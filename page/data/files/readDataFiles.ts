@@ -10,6 +10,7 @@ import {
 } from '../../../common/files/dataFileFormats';
 import { gunzipBytes } from '../../../common/files/decompress';
 import { type DelimitedTable, parseDelimitedText } from '../../../common/files/delimitedText';
+import { textOfBytes } from '../../../common/files/textOfBytes';
 import { readZipEntries } from '../../../common/files/zipEntries';
 import { chooseFile } from '../../model/files/browserFiles';
 import { bytesToBase64 } from '../../model/files/saveFiles';
@@ -110,7 +111,7 @@ async function readOneDataFile(
 }
 
 async function decodedText(format: string, bytes: Uint8Array) {
-  return new TextDecoder().decode(format.endsWith('.gz') ? await gunzipBytes(bytes) : bytes);
+  return textOfBytes(format.endsWith('.gz') ? await gunzipBytes(bytes) : bytes);
 }
 
 /** The engine reads Parquet. */
@@ -123,7 +124,7 @@ export async function readParquetTable(bytes: Uint8Array): Promise<DelimitedTabl
   return { columns: table.columns, rows: table.rows };
 }
 
-export function readDataFileInfoTables(info: DataFileInfo): Promise<NamedTable[]> {
+function readDataFileInfoTables(info: DataFileInfo): Promise<NamedTable[]> {
   return readDataTables(info.name || info.path || 'data.csv', bytesOf(info), readParquetTable);
 }
 
@@ -144,5 +145,9 @@ function bytesOf({ base64, text = '' }: DataFileInfo): Uint8Array {
 }
 
 export function base64ToBytes(base64: string): Uint8Array {
-  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  const characters = atob(base64);
+  const bytes = new Uint8Array(characters.length);
+  // A plain loop: these may be 50 million, and the page stands still meanwhile.
+  for (let i = 0; i < characters.length; i++) bytes[i] = characters.charCodeAt(i);
+  return bytes;
 }

@@ -1,5 +1,6 @@
 import type { DataFilePayload } from '../../../common/bridge/bridgeTypes';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { columnTypeOf, numberOrNull } from '../../model/dataTables/columnTypes';
 import { askForTable } from './tableRoute';
 
 export type WrittenFormat = 'csv' | 'tsv' | 'parquet';
@@ -7,19 +8,19 @@ export type WrittenFormat = 'csv' | 'tsv' | 'parquet';
 type Cells = Pick<DataTable, 'columns' | 'rows'>;
 
 /** The file's content, as the host writes it. */
-export async function encodeDataTable(
-  { columns, rows }: Cells,
-  format: WrittenFormat,
-): Promise<DataFilePayload> {
+export async function encodeDataTable(table: DataTable, format: WrittenFormat): Promise<DataFilePayload> {
+  const { columns, rows } = table;
   if (format === 'parquet') {
-    const request = { op: 'write', columns, rows };
+    // A version "1.10" is no number.
+    const textColumns = columns.filter((name) => !isNumeric(table, name));
+    const request = { op: 'write', columns, rows, textColumns };
     const failure = 'Could not write the Parquet file';
     const { base64 } = await askForTable<{ base64: string }>(request, 'base64', failure);
     return { base64 };
   }
   const lines = [columns, ...rows].map((row) => columns.map((_, i) => row[i] ?? ''));
   const text = lines.map((cells) =>
-    format === 'tsv' ? cells.join('\t') : cells.map((cell) => quoted(cell, /[",\n]/)).join(','),
+    format === 'tsv' ? cells.join('\t') : cells.map((cell) => quoted(cell, /[",;\n]/)).join(','),
   );
   return { text: `${text.join('\n')}\n` };
 }
@@ -27,7 +28,7 @@ export async function encodeDataTable(
 /** As the editor exports it. */
 export function tableAsCsv({ columns, rows }: Cells): string {
   return [columns, ...rows]
-    .map((row) => `${row.map((cell) => quoted(cell ?? '', /[",\r\n]/)).join(',')}\r\n`)
+    .map((row) => `${row.map((cell) => quoted(cell ?? '', /[",;\r\n]/)).join(',')}\r\n`)
     .join('');
 }
 
@@ -45,14 +46,20 @@ export function csvFileName(name: string): string {
   return `${usable || 'data set'}.csv`;
 }
 
-/** Whether both have the same columns and rows; a cell that is missing is a blank one. */
-export function sameCells(a: Cells, b: Cells): boolean {
-  const same = (x: readonly string[], y: readonly string[]) =>
-    a.columns.every((_, i) => (x[i] ?? '') === (y[i] ?? ''));
+function isNumeric(table: DataTable, column: string) {
+  const type = columnTypeOf(table, column);
+  return type === 'continuous' || type === 'integer';
+}
+
+/** Whether what was read of a file is the table; a cell that is missing is a blank one, and "1.50" is the number 1.5. */
+export function readsBackAs(table: DataTable, read: Cells): boolean {
+  const numeric = table.columns.map((name) => isNumeric(table, name));
+  const sameCell = (a: string, b: string, column: number) =>
+    a === b || (numeric[column] && numberOrNull(a) !== null && numberOrNull(a) === numberOrNull(b));
   return (
-    a.columns.length === b.columns.length &&
-    a.rows.length === b.rows.length &&
-    same(a.columns, b.columns) &&
-    a.rows.every((row, i) => same(row, b.rows[i]))
+    read.columns.length === table.columns.length &&
+    read.columns.every((name, i) => name === table.columns[i]) &&
+    read.rows.length === table.rows.length &&
+    read.rows.every((row, i) => numeric.every((_, k) => sameCell(row[k] ?? '', table.rows[i][k] ?? '', k)))
   );
 }

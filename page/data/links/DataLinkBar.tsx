@@ -63,7 +63,7 @@ export function DataLinkBar({ table }: { table: DataTable }) {
   const { absPath, format } = table.link;
   const reading = state?.status === 'reading';
   const attempt = (what: string, run: () => Promise<void>) => () =>
-    run().catch((error: Error) => useModelStore.getState().notify(what, error.message));
+    run().catch((error: Error) => useModelStore.getState().showNotice(what, error.message));
   const actions = (
     <>
       <AppTooltip
@@ -106,7 +106,7 @@ export function DataLinkBar({ table }: { table: DataTable }) {
       actions={actions}
     >
       <div>
-        <strong>Linked</strong> to <span className={styles.path}>{String(state?.path ?? absPath)}</span> (
+        <strong>Linked</strong> to <span className={styles.path}>{state?.path ?? absPath}</span> (
         {FORMAT_WORDS[format] ?? 'CSV'}): the data are read from the file each time the model opens, not kept
         in the model, and are read-only here.
       </div>

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
+import { linkedFilesRead, missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
 import { linkCandidatePaths } from './dataLinks';
@@ -67,7 +68,7 @@ test('opening reads every link once, and leaves a model whose files are the same
   await Promise.all([readAllLinkedTables(), readAllLinkedTables()]);
   expect(desktop.readDataFile).toHaveBeenCalledTimes(2);
   expect(tableNow()).toMatchObject({ columns: ['a'], rows: [['1']], link: { path: '../data/x.csv' } });
-  expect(stateNow()).toEqual({ status: 'ok', path: '/data/x.csv' });
+  expect(stateNow()).toMatchObject({ status: 'ok', path: '/data/x.csv' });
   expect(store().dataLinkStates.u).toMatchObject({ status: 'missing', message: 'File not found: /gone.csv' });
   expect(store().dirty).toBe(false);
   expect(store().past).toEqual([]);
@@ -86,7 +87,36 @@ test('networks that read a changed file are built again, those that fail with th
   await reloadLinkedTable('t');
   expect(stateNow()!.message).toMatch(/saved: Weather was rebuilt from it and needs calculating\.$/);
   await reloadLinkedTable('t');
-  expect(stateNow()).toEqual({ status: 'ok', path: '/data/x.csv' });
+  expect(stateNow()).toMatchObject({ status: 'ok', path: '/data/x.csv' });
+});
+
+test('Undo brings back no older content of a file, and a calculation never finds a table without its rows', async () => {
+  const aggregate = { expressions: ['AggregateLoss("Sales", x)'] };
+  const [weather, road] = linkedModel().networks;
+  const [first, ...nodes] = road.nodes;
+  const reader = { ...first, configuration: { ...first.configuration, table: aggregate } };
+  const files = { '/data/x.csv': { hash: 'old', text: 'a\n1' } };
+  open(files, { networks: [weather, { ...road, nodes: [reader, ...nodes] }] as never });
+  store().renameNetwork('weather', 'Sky');
+  expect(missingDataProblem(['weather'])).toBeUndefined();
+  expect(missingDataProblem(['road'])).toMatch('“Sales” is missing');
+  await linkedFilesRead();
+  expect(missingDataProblem()).toBeUndefined();
+  store().undo();
+  expect(tableNow().rows).toEqual([]);
+  expect(missingDataProblem()).toMatch('“Sales” is missing');
+  await linkedFilesRead();
+  expect(tableNow().rows).toEqual([['1']]);
+  store().redo();
+  expect(store().model.networks[0].name).toBe('Sky');
+
+  const disk: typeof files | Record<string, never> = {};
+  open(disk, { networks: store().model.networks });
+  await linkedFilesRead();
+  expect(missingDataProblem()).toMatch('is missing: /data/x.csv. Show where it is');
+  Object.assign(disk, files);
+  await linkedFilesRead();
+  expect(missingDataProblem()).toBeUndefined();
 });
 
 test('a file found in another place is read there and keeps its format', async () => {

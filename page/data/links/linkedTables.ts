@@ -3,20 +3,26 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { DelimitedTable } from '../../../common/files/delimitedText';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import {
+  buildTableReaders,
   networkNameOf,
   type RebuiltReaders,
   rebuildFailureText,
-  rebuildTableReaders,
 } from '../../engine/constructs/rebuildFromTables';
 import { constructsReadingTable } from '../../model/dataTables/constructTables';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
-import { deriveConstructSpecs } from '../../model/document/constructSpecs';
+import { setLinkedFileReader, unreadLinkedTables } from '../../model/dataTables/linkedFiles';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import type { DataLinkState } from '../../model/store/storeRecords';
-import { readInfo, readLinkedTable, UNREADABLE } from '../files/readDataFiles';
-import { encodeDataTable, sameCells, type WrittenFormat } from '../files/writeDataFiles';
+import {
+  base64ToBytes,
+  readInfo,
+  readLinkedTable,
+  readParquetTable,
+  UNREADABLE,
+} from '../files/readDataFiles';
+import { encodeDataTable, readsBackAs, type WrittenFormat } from '../files/writeDataFiles';
 import { linkCandidatePaths, linkFormat, modelSavePath, newDataLink } from './dataLinks';
 
 /*
@@ -26,7 +32,8 @@ import { linkCandidatePaths, linkFormat, modelSavePath, newDataLink } from './da
 const store = useModelStore.getState;
 
 const tableById = (id: string) => store().model.dataTables?.find((table) => table.id === id);
-const setState = (id: string, state: DataLinkState | null) => store().setDataLinkState(id, state);
+const setState = (id: string, state: DataLinkState | null, rows = tableById(id)?.rows) =>
+  store().setDataLinkState(id, state && { ...state, rows });
 
 /** Lets the user choose a file and adds a table linked to it; answers its id, or null when none was added. */
 export async function linkDataFile(): Promise<string | null> {
@@ -73,15 +80,17 @@ export async function reloadLinkedTable(tableId: string, candidates?: string[]):
     if (store().model.id !== modelId) return;
     const rebuilt = await applyLinkedFileRead(tableId, cells, info as DataFileInfo);
     if (store().model.id !== modelId) return;
-    if (!rebuilt.changed.length && !rebuilt.failed.length) return setState(tableId, { status: 'ok', path });
-    setState(tableId, { status: 'changed', message: changedFileText(rebuilt), path });
+    if (!rebuilt.changed.length && !rebuilt.failed.length)
+      return setState(tableId, { status: 'ok', path }, cells.rows);
+    setState(tableId, { status: 'changed', message: changedFileText(rebuilt), path }, cells.rows);
     notify({
       ...{ id: `data link ${tableId}`, intent: 'warning', timeout: 0 },
       title: `Data set “${tableById(tableId)?.name}” changed`,
       body: noticeText(rebuilt),
     });
   } catch (error) {
-    setState(tableId, { status: 'error', message: (error as Error).message || UNREADABLE, path });
+    if (store().model.id === modelId)
+      setState(tableId, { status: 'error', message: (error as Error).message || UNREADABLE, path });
   }
 }
 
@@ -110,44 +119,39 @@ export function networksReading(tableId: string): string[] {
 
 /**
  * Puts what a linked file holds into its table, and builds the networks that were made from other data again.
- * When one cannot be built, the link keeps its fingerprint, so that the next reading tries again.
+ * When one cannot be built, the link remembers that, so that the next reading tries again.
  */
-export async function applyLinkedFileRead(
+async function applyLinkedFileRead(
   tableId: string,
   cells: DelimitedTable,
   info: DataFileInfo,
 ): Promise<RebuiltReaders> {
   const table = tableById(tableId);
   if (!table?.link) return { changed: [], failed: [] };
-  const { fingerprint: before } = table.link;
+  const { hash, built = hash } = table.link.fingerprint;
   const { fingerprint } = newDataLink(info, undefined);
-  const isChanged = !!before.hash && before.hash !== info.hash;
+  const isNew = !!hash && hash !== info.hash;
+  const isChanged = !!built && built !== info.hash;
   const link = {
     ...table.link,
     absPath: info.path || table.link.absPath,
     format: linkFormat(info.format || table.link.format),
-    fingerprint: isChanged ? before : fingerprint,
+    fingerprint: isChanged ? { ...fingerprint, built } : fingerprint,
   };
   const read: DataTable = { ...table, columns: cells.columns, rows: cells.rows, link };
-  if (isChanged) store().putDataTable(read);
-  putUnnoticed(read);
+  store().putLinkedData(read, { isNew });
   if (!isChanged) return { changed: [], failed: [] };
 
-  const rebuilt = await rebuildTableReaders(tableId);
-  await calculationEnded();
+  const { networks, ...rebuilt } = await buildTableReaders(read);
   const now = tableById(tableId);
-  if (!rebuilt.failed.length && now?.link === link) putUnnoticed({ ...now, link: { ...link, fingerprint } });
+  // Undo may have brought back what was there before: then the file is read once more.
+  if (now?.rows !== read.rows) return rebuilt;
+  const whole = rebuilt.failed.length ? now : { ...now, link: { ...now.link!, fingerprint } };
+  store().putLinkedData(whole, { isNew: true, networks });
   return rebuilt;
 }
 
-/** To read what was there before is no edit: no undo step, no results to clear, nothing new to save. */
-function putUnnoticed(table: DataTable) {
-  const { model } = store();
-  const dataTables = model.dataTables!.map((each) => (each.id === table.id ? table : each));
-  useModelStore.setState({ model: deriveConstructSpecs({ ...model, dataTables }, new Set([table.id])) });
-}
-
-/** Reads the linked files that were not read since the model was opened, one after the other. */
+/** Reads the linked files whose rows the model does not have, one after the other. */
 export function readAllLinkedTables(): Promise<void> {
   reading = reading.then(async () => {
     for (let next = unreadLinkedTables(store())[0]; next; next = unreadLinkedTables(store())[0])
@@ -158,12 +162,15 @@ export function readAllLinkedTables(): Promise<void> {
 
 let reading = Promise.resolve();
 
-export function unreadLinkedTables({
-  model,
-  dataLinkStates,
-}: Pick<ReturnType<typeof store>, 'model' | 'dataLinkStates'>): DataTable[] {
-  return (model.dataTables ?? []).filter(({ id, link }) => link && !dataLinkStates[id]);
-}
+/** The same before a calculation, for which a file that was missing may be there now. */
+setLinkedFileReader(() => {
+  const { model, dataLinkStates } = store();
+  for (const { id, link, rows } of model.dataTables ?? []) {
+    const { status } = dataLinkStates[id] ?? {};
+    if (link && !rows.length && (status === 'missing' || status === 'error')) setState(id, null);
+  }
+  return readAllLinkedTables();
+});
 
 /** Lets the user say where a linked file is now. */
 export async function relocateLinkedFile(tableId: string): Promise<void> {
@@ -183,11 +190,17 @@ export async function relocateLinkedFile(tableId: string): Promise<void> {
 export async function saveDataTableToFile(tableId: string, format: WrittenFormat): Promise<boolean> {
   const table = tableById(tableId);
   if (!table || !window.desktop?.saveDataFile || refusedWhileCalculating()) return false;
+  const double = table.columns.find((name, i) => table.columns.indexOf(name) !== i);
+  if (double !== undefined)
+    throw new Error(`Two columns are named “${double}”. Give each a name of its own first.`);
   const payload = await encodeDataTable(table, format);
+  const { text, base64 } = payload;
   // The rows leave the model with the next save, so the file has to give back the same ones.
-  const readBack = payload.text === undefined ? undefined : parseDelimitedText(payload.text);
-  if (payload.text !== undefined && !(readBack && sameCells(readBack, table)))
-    throw new Error('The file does not read back the same. Choose Parquet.');
+  const read = base64 ? await readParquetTable(base64ToBytes(base64)) : parseDelimitedText(text ?? '');
+  if (!read || !readsBackAs(table, read))
+    throw new Error(
+      `The file does not read back the same. ${base64 ? 'The data stay in the model.' : 'Choose Parquet.'}`,
+    );
   const info = await window.desktop.saveDataFile(`${table.name}.${format}`, payload);
   if (!info || refusedWhileCalculating()) return false;
   // An edit made meanwhile is not in the file.

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
+import { unreadLinkedTables } from '../../model/dataTables/linkedFiles';
 import { useModelStore } from '../../model/store/modelStore';
-import { readAllLinkedTables, unreadLinkedTables } from './linkedTables';
+import { readAllLinkedTables } from './linkedTables';
 
 /** Reads linked data files after a model was opened, and looks for them anew when it was saved elsewhere. */
 export function useRelinkDataFiles(): void {

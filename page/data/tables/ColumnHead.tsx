@@ -9,10 +9,11 @@ import {
 } from '@fluentui/react-components';
 import { ArrowDownRegular, ArrowUpRegular } from '@fluentui/react-icons';
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
-import { counted, formatParameterNumber } from '../../kit/text/displayNumbers';
+import { formatParameterNumber } from '../../kit/text/displayNumbers';
 import type { ColumnSummary } from '../../model/dataTables/columnSummaries';
 import { columnLevels, DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
 
@@ -86,6 +87,9 @@ export function ColumnTypePicker({
   );
 }
 
+/** More of them are no order that anyone gives by hand. */
+const MOST_ORDERED_LEVELS = 300;
+
 interface LevelOrderProps extends Pick<ColumnTypePickerProps, 'column' | 'readOnly' | 'onMoveLevel'> {
   levels: string[];
 }
@@ -93,6 +97,7 @@ interface LevelOrderProps extends Pick<ColumnTypePickerProps, 'column' | 'readOn
 function LevelOrder({ levels, column, readOnly, onMoveLevel }: LevelOrderProps) {
   const styles = useStyles();
   const title = `Levels of ${column}, lowest first`;
+  const isTooLong = levels.length > MOST_ORDERED_LEVELS;
   return (
     <Popover trapFocus withArrow surfaceMotion={fadeMotion}>
       <PopoverTrigger disableButtonEnhancement>
@@ -104,7 +109,7 @@ function LevelOrder({ levels, column, readOnly, onMoveLevel }: LevelOrderProps) 
       </PopoverTrigger>
       <PopoverSurface className={styles.levels} aria-label={title}>
         <div className={styles.title}>{title}</div>
-        {levels.map((level, i) => (
+        {(isTooLong ? [] : levels).map((level, i) => (
           <div key={level} className={styles.level}>
             <span className={styles.muted}>{i + 1}</span>
             <span className={styles.name}>{level}</span>
@@ -122,6 +127,11 @@ function LevelOrder({ levels, column, readOnly, onMoveLevel }: LevelOrderProps) 
             />
           </div>
         ))}
+        {isTooLong && (
+          <div className={styles.muted}>
+            {counted(levels.length, 'level')}: too many to put in order by hand.
+          </div>
+        )}
         {!levels.length && <div className={styles.muted}>No values yet.</div>}
       </PopoverSurface>
     </Popover>
@@ -168,7 +178,7 @@ export function ColumnSummarySpark({ summary }: { summary: ColumnSummary }) {
   );
 }
 
-export function describeSummary(summary: ColumnSummary): { bars: number[]; text: string; tip: string } {
+function describeSummary(summary: ColumnSummary): { bars: number[]; text: string; tip: string } {
   if (summary.kind === 'empty') return { bars: [], text: '', tip: 'No values.' };
   const missing = summary.missing ? `, ${summary.missing} missing` : '';
   const values = `${counted(summary.count, 'value')}${missing}`;

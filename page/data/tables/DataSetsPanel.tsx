@@ -11,11 +11,11 @@ import {
 import { AddRegular, DeleteRegular, LinkRegular, SaveRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { counted, grouped } from '../../../common/text/countTexts';
 import { Banner } from '../../kit/blocks/Banner';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { dataTableOriginText, newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { tableReaders } from '../../model/dataTables/tableReaders';
@@ -27,8 +27,10 @@ import { DataLinkBadge, DataLinkBar } from '../links/DataLinkBar';
 import { canLinkDataFiles } from '../links/dataLinks';
 import { linkDataFile, saveDataTableToFile } from '../links/linkedTables';
 import { DataTableEditor } from './DataTableEditor';
+import { openEditsOf } from './openEdits';
 import { SameDataBar, SameDataMark } from './SameDataBar';
-import { hasUnsavedEdits } from './useTableDraft';
+import { TableNameField } from './TableNameField';
+import { TableReaders } from './TableReaders';
 
 const useStyles = makeStyles({
   panel: { display: 'flex', flex: 1, minHeight: 0 },
@@ -74,28 +76,11 @@ const useStyles = makeStyles({
     minWidth: 0,
     padding: '12px 16px 24px',
     overflowY: 'auto',
+    // It scrolls; nothing in it is pressed together.
+    '& > *': { flexShrink: 0 },
   },
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
-  nameField: {
-    flex: '1 1 200px',
-    minWidth: 0,
-    height: '32px',
-    boxSizing: 'border-box',
-    padding: '0 8px',
-    marginLeft: '-8px',
-    border: '1px solid transparent',
-    borderRadius: '4px',
-    background: 'transparent',
-    color: 'inherit',
-    fontFamily: 'inherit',
-    fontSize: '18px',
-    fontWeight: 600,
-    ':hover': { border: '1px solid var(--colorNeutralStroke1)' },
-    ':focus': { outline: 'none', border: '1px solid var(--colorBrandStroke1)' },
-  },
 });
-
-const grouped = (count: number) => count.toLocaleString('en-GB');
 
 /** The model's data tables: their list, and the one chosen. */
 export function DataSetsPanel() {
@@ -136,7 +121,7 @@ function ListHead({ onSelect }: { onSelect(tableId: string | null): void }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const unused = (model.dataTables ?? []).filter(({ id }) => !tableReaders(model, id).length);
-  const { putDataTable, removeUnusedDataTables, askConfirm, notify } = useModelStore.getState();
+  const { putDataTable, removeUnusedDataTables, askConfirm, showNotice } = useModelStore.getState();
   const add = () => {
     if (refusedWhileCalculating()) return;
     const columns = ['group', 'value'];
@@ -148,7 +133,7 @@ function ListHead({ onSelect }: { onSelect(tableId: string | null): void }) {
   const link = () =>
     linkDataFile()
       .then((id) => id && onSelect(id))
-      .catch((error: Error) => notify('Link to file', error.message));
+      .catch((error: Error) => showNotice('Link to file', error.message));
   const removeUnused = async () => {
     const names = unused.map(({ name }) => `“${name}”`).join(', ');
     const isSure = await askConfirm(`Remove ${counted(unused.length, 'unused data set')}?`, {
@@ -244,11 +229,11 @@ function TableDetail({ table, onSelect }: TableDetailProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const readers = tableReaders(model, table.id);
-  const { putDataTable, removeDataTable, askConfirm, notify } = useModelStore.getState();
+  const { removeDataTable, askConfirm, showNotice } = useModelStore.getState();
   const saveAs = (format: WrittenFormat) => {
-    const failed = (message: string) => notify('Save data to file', message);
+    const failed = (message: string) => showNotice('Save data to file', message);
     // The file would not have them, and a linked table is not edited here.
-    if (hasUnsavedEdits(table)) return failed('Save or discard your changes of this data set first.');
+    if (openEditsOf(table)) return failed('Save or discard your changes of this data set first.');
     saveDataTableToFile(table.id, format).catch((error: Error) => failed(error.message));
   };
   const remove = async () => {
@@ -258,18 +243,13 @@ function TableDetail({ table, onSelect }: TableDetailProps) {
       (await askConfirm(`Delete the data set “${table.name}”?`, { confirmLabel: 'Delete', danger: true }));
     if (!isSure) return;
     const refusal = removeDataTable(table.id);
-    if (refusal) notify('Delete data set', refusal);
+    if (refusal) showNotice('Delete data set', refusal);
     else onSelect(null);
   };
   return (
     <div className={styles.detail}>
       <div className={styles.line}>
-        <input
-          className={styles.nameField}
-          aria-label="Data set name"
-          value={table.name}
-          onChange={(event) => putDataTable({ ...table, name: event.target.value })}
-        />
+        <TableNameField table={table} />
         {!table.link && canLinkDataFiles() && (
           <Menu surfaceMotion={fadeMotion}>
             <MenuTrigger disableButtonEnhancement>
@@ -306,11 +286,11 @@ function TableDetail({ table, onSelect }: TableDetailProps) {
       {readers.length > 1 && (
         <Banner intent="info">
           A <strong>shared</strong> data set: {readers.length} analyses read it, and an edit here changes all
-          of them.
+          of them. To change one analysis’s data alone, open its Data tab and make it a separate copy.
         </Banner>
       )}
       <SameDataBar table={table} onMerged={onSelect} />
-      <div>Used by: {readers.length ? readers.join(', ') : 'no analysis'}</div>
+      <TableReaders table={table} />
       <DataTableEditor table={table} />
       <DataQuickLook table={table} />
     </div>

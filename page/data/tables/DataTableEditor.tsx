@@ -1,13 +1,13 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { DataTable } from '../../../common/document/documentTypes';
+import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { Banner } from '../../kit/blocks/Banner';
 import { useModelStore } from '../../model/store/modelStore';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
 import { sameTable, withText } from './dataTableDraft';
-import { saveDataTable } from './saveDataTable';
+import { storeEdits } from './openEdits';
 import { useTableDraft } from './useTableDraft';
 
 const NOTHING_TO_READ =
@@ -39,6 +39,8 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
   // biome-ignore lint/correctness/useExhaustiveDependencies: the owner is told of changes, not of new functions
   useEffect(() => onDraft?.(isChanged ? draft.table : undefined), [isChanged, draft.table]);
 
+  useUnsavedMark(isChanged && !onDraft);
+
   const replace = (text: string) => {
     const next = withText(draft.table, text);
     if (next) draft.change(next);
@@ -47,7 +49,7 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
   const save = async () => {
     saved.current = draft.table;
     if (onSave) await onSave(draft.table);
-    setStatus(onSave ? 'Saved.' : await saveDataTable(draft.table));
+    setStatus(onSave ? 'Saved.' : await storeEdits(table, draft.table));
   };
   return (
     <div className={styles.editor}>
@@ -67,6 +69,18 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
       <DataTableGrid draft={draft} />
     </div>
   );
+}
+
+/** The model counts as unsaved while its data are edited, and no longer when the edits are discarded. */
+function useUnsavedMark(isEdited: boolean) {
+  const clean = useRef<Model>(undefined);
+  useEffect(() => {
+    const { dirty, model } = useModelStore.getState();
+    if (isEdited && !dirty) {
+      clean.current = model;
+      useModelStore.setState({ dirty: true });
+    } else if (!isEdited && clean.current === model) useModelStore.setState({ dirty: false });
+  }, [isEdited]);
 }
 
 interface UnsavedBarProps {

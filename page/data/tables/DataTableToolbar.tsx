@@ -7,10 +7,11 @@ import {
   CopyRegular,
 } from '@fluentui/react-icons';
 import type { ReactElement } from 'react';
+import { textOfBytes } from '../../../common/files/textOfBytes';
+import { counted } from '../../../common/text/countTexts';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard } from '../../kit/text/clipboardText';
-import { counted } from '../../kit/text/displayNumbers';
 import { chooseFile } from '../../model/files/browserFiles';
 import { saveTextFile } from '../../model/files/saveFiles';
 import { csvFileName, tableAsCsv, tableAsTsv } from '../files/writeDataFiles';
@@ -48,7 +49,7 @@ export function DataTableToolbar({ draft, onText, onStatus }: EditorToolbarProps
     try {
       onStatus(`Reading ${file.name} (${(file.size / 1e6).toFixed(1)} MB)…`);
       await pause();
-      const text = await file.text();
+      const text = textOfBytes(new Uint8Array(await file.arrayBuffer()));
       onStatus(`Reading the rows of ${file.name}…`);
       await pause();
       onText(text);

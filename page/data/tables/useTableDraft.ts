@@ -7,13 +7,17 @@ import {
 } from '../../model/dataTables/columnSummaries';
 import { columnTypeOf } from '../../model/dataTables/columnTypes';
 import { sameTable } from './dataTableDraft';
+import { keepEdits, openEditsOf, savedEditsOf } from './openEdits';
 
 /** Tables with so many rows are drawn first and summed up afterwards, a column at a time. */
 const EAGER_SUMMARY_ROWS = 20_000;
 
+/** Nobody can type while a long column is gone through. */
+const TYPING_PAUSE_MS = 400;
+
 const DATA_MEMBERS = ['columns', 'rows', 'types', 'levels'] as const;
 
-export interface ColumnFacts {
+interface ColumnFacts {
   type: DataColumnType;
   /** Absent until there was time for it. */
   summary?: ColumnSummary;
@@ -22,6 +26,8 @@ export interface ColumnFacts {
 interface Draft {
   table: DataTable;
   facts: ColumnFacts[];
+  /** The last change was one of many to come. */
+  typed?: boolean;
 }
 
 export interface TableDraft extends Draft {
@@ -29,41 +35,37 @@ export interface TableDraft extends Draft {
   change(table: DataTable, column?: number): void;
 }
 
-/** The edits of tables that are not saved yet, so that looking at another table loses nothing. */
-const unsaved = new WeakMap<DataTable, DataTable>();
-
-export function hasUnsavedEdits(table: DataTable): boolean {
-  return !sameTable(unsaved.get(table) ?? table, table);
-}
-
 /**
- * The working copy of a data table, with what is known of its columns. It starts anew when the table's data
- * change; with `keeps` it is there again when the table is shown the next time.
+ * The working copy of a data table, with what is known of its columns. It starts anew when the table's data change;
+ * with `keeps` its edits are open ones of the model, and there again when the table is shown the next time.
  */
 export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
-  const [draft, setDraft] = useState<Draft>(() => draftOf((keeps && unsaved.get(table)) || table));
+  const [draft, setDraft] = useState<Draft>(() => draftOf((keeps && openEditsOf(table)) || table));
   const shown = useRef(table);
   if (shown.current !== table) {
-    const hasSameData = DATA_MEMBERS.every((member) => shown.current[member] === table[member]);
+    const goesOn = hasSameData(shown.current, table) || (keeps && isTypedSince(draft, shown.current, table));
     shown.current = table;
     setDraft(
-      hasSameData
+      goesOn
         ? { ...draft, table: { ...draft.table, name: table.name, link: table.link } }
-        : draftOf(table),
+        : draftOf((keeps && openEditsOf(table)) || table),
     );
   }
   useEffect(() => {
-    if (keeps) unsaved.set(table, draft.table);
+    if (keeps) keepEdits(table, draft.table);
   }, [keeps, table, draft.table]);
   useEffect(() => {
     const missing = draft.facts.findIndex(({ summary }) => !summary);
     if (missing < 0) return;
-    const timer = setTimeout(() => {
-      const summary = summariseColumnCached(draft.table.rows, missing);
-      setDraft((now) =>
-        now === draft ? { ...now, facts: now.facts.with(missing, { ...now.facts[missing], summary }) } : now,
-      );
-    });
+    const sumUp = () => {
+      const { columns, rows } = draft.table;
+      const facts = {
+        type: columnTypeOf(draft.table, columns[missing]),
+        summary: summariseColumnCached(rows, missing),
+      };
+      setDraft((now) => (now === draft ? { ...now, facts: now.facts.with(missing, facts) } : now));
+    };
+    const timer = setTimeout(sumUp, draft.typed ? TYPING_PAUSE_MS : 0);
     return () => clearTimeout(timer);
   }, [draft]);
   const change = useCallback((next: DataTable, column?: number) => {
@@ -74,12 +76,24 @@ export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
   return { ...draft, change };
 }
 
+function hasSameData(a: DataTable, b: DataTable) {
+  return DATA_MEMBERS.every((member) => a[member] === b[member]);
+}
+
+/** Whether the new table holds the edits that were sent to be saved, and more was typed meanwhile. */
+function isTypedSince({ table: draft }: Draft, before: DataTable, table: DataTable) {
+  const saved = savedEditsOf(before);
+  return !!saved && saved !== draft && hasSameData(saved, table) && !sameTable(draft, before);
+}
+
 function draftOf(table: DataTable, edit?: { now: Draft; column: number }): Draft {
-  const summaryOf = table.rows.length < EAGER_SUMMARY_ROWS ? summariseColumnCached : peekColumnSummary;
-  const facts = table.columns.map((name, i) =>
-    edit && edit.column !== i
-      ? edit.now.facts[i]
-      : { type: columnTypeOf(table, name), summary: summaryOf(table.rows, i) },
-  );
-  return { table, facts };
+  const isLong = table.rows.length >= EAGER_SUMMARY_ROWS;
+  const summaryOf = isLong ? peekColumnSummary : summariseColumnCached;
+  const facts = table.columns.map((name, i): ColumnFacts => {
+    if (edit && edit.column !== i) return edit.now.facts[i];
+    // The type that was guessed before holds until there is time to guess it anew.
+    if (edit && isLong && !table.types?.[name]) return { type: edit.now.facts[i].type };
+    return { type: columnTypeOf(table, name), summary: summaryOf(table.rows, i) };
+  });
+  return { table, facts, typed: !!edit };
 }

@@ -1,7 +1,7 @@
 import { Button } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
+import { counted } from '../../../common/text/countTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import type { TimeGaps } from '../../model/dynamic/timeTableGaps';
 import { missingStepsText } from './forecastTable';
 

@@ -1,7 +1,7 @@
 import { Input, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
+import { counted } from '../../../common/text/countTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { notify } from '../../model/notices/notifications';
 import { MOST_FORECAST_STEPS, stepsInText, TOO_MANY_STEPS } from './forecastTable';
 

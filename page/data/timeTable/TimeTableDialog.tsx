@@ -1,21 +1,7 @@
-import {
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  Dropdown,
-  Field,
-  Input,
-  makeStyles,
-  mergeClasses,
-  Option,
-} from '@fluentui/react-components';
+import { Button, Dropdown, Field, Input, makeStyles, Option } from '@fluentui/react-components';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DataTable, Network } from '../../../common/document/documentTypes';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
@@ -32,8 +18,6 @@ import {
 } from './forecastTable';
 
 const useStyles = makeStyles({
-  surface: { width: '1080px', maxWidth: '95vw', maxHeight: '90vh' },
-  content: { maxHeight: 'calc(90vh - 120px)', overflow: 'auto', fontSize: '12px', lineHeight: '16px' },
   note: { margin: 0, color: 'var(--colorNeutralForeground3)' },
   fields: { display: 'flex', flexWrap: 'wrap', gap: '8px 24px' },
   heading: {
@@ -59,7 +43,6 @@ export function TimeTableDialog({ networkId, open, onClose }: TimeTableDialogPro
 }
 
 function OpenDialog({ network, onClose }: { network: Network; onClose(): void }) {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const stored = timeTableOf(model, network);
@@ -102,56 +85,51 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
     naming.has(node.id) ? [`${naming.get(node.id)} → ${node.name}`] : [],
   );
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={close}>
-      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle className={dialog.title}>Time table: {network.name}</DialogTitle>
-          <DialogContent className={mergeClasses(dialog.content, styles.content)}>
-            <p className={styles.note}>
-              One row per time step, one column per variable, named as its node (id or name). A value is an
-              observation of that node at that step; a blank is unknown. An input node's column sets it at
-              each step. The table is the same in every case.
-            </p>
-            {table ? (
-              <DataTableEditor
-                table={table}
-                onDraft={(draft) => {
-                  drafts.current.table = draft;
-                }}
-              />
-            ) : (
-              'This network has no time table.'
-            )}
-            <div className={styles.fields}>
-              <TimeColumnField networkId={id} column={dbn?.timeColumn} columns={table?.columns ?? []} />
-              <HorizonField value={forecastStepsOf(network)} onChange={setHorizon} />
-            </div>
-            <h3 className={styles.heading}>Forecast steps</h3>
-            <p className={styles.note}>
-              A row per step after the table's last row, with no data
-              {inputs.length ? ": each input node's column sets it at that step" : ''}. Add rows for more
-              steps.
-            </p>
-            <DataTableEditor
-              key={`${id} ${forecast.rows.length}`}
-              table={forecast}
-              onSave={saveForecast}
-              onDraft={(draft) => {
-                drafts.current.forecast = draft;
-              }}
-            />
-            <p className={styles.note}>
-              {read.length ? `Read as nodes: ${read.join(', ')}.` : 'No column is named as a node yet.'}
-              {unobserved.length > 0 && ` No column (unobserved): ${unobserved.join(', ')}.`}
-            </p>
-            {problem && <div role="alert">{problem}</div>}
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button onClick={close}>Close</Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+    <ModalFrame
+      title={`Time table: ${network.name}`}
+      dense
+      width={1080}
+      onClose={close}
+      actions={<Button onClick={close}>Close</Button>}
+    >
+      <p className={styles.note}>
+        One row per time step, one column per variable, named as its node (id or name). A value is an
+        observation of that node at that step; a blank is unknown. An input node's column sets it at each
+        step. The table is the same in every case.
+      </p>
+      {table ? (
+        <DataTableEditor
+          table={table}
+          onDraft={(draft) => {
+            drafts.current.table = draft;
+          }}
+        />
+      ) : (
+        'This network has no time table.'
+      )}
+      <div className={styles.fields}>
+        <TimeColumnField networkId={id} column={dbn?.timeColumn} columns={table?.columns ?? []} />
+        <HorizonField value={forecastStepsOf(network)} onChange={setHorizon} />
+      </div>
+      <h3 className={styles.heading}>Forecast steps</h3>
+      <p className={styles.note}>
+        A row per step after the table's last row, with no data
+        {inputs.length ? ": each input node's column sets it at that step" : ''}. Add rows for more steps.
+      </p>
+      <DataTableEditor
+        key={`${id} ${forecast.rows.length}`}
+        table={forecast}
+        onSave={saveForecast}
+        onDraft={(draft) => {
+          drafts.current.forecast = draft;
+        }}
+      />
+      <p className={styles.note}>
+        {read.length ? `Read as nodes: ${read.join(', ')}.` : 'No column is named as a node yet.'}
+        {unobserved.length > 0 && ` No column (unobserved): ${unobserved.join(', ')}.`}
+      </p>
+      {problem && <div role="alert">{problem}</div>}
+    </ModalFrame>
   );
 }
 

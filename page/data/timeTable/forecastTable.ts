@@ -13,9 +13,6 @@ export type ColumnNaming = ReadonlyMap<string, string>;
 
 /** The first column of a table of forecast steps. */
 export const FORECAST_STEP_COLUMN = 'Forecast step';
-/** How many steps a series looks ahead unless it says so. */
-export const DEFAULT_HORIZON = 5;
-
 /** More steps would only be a mistyped number, and would fill the memory. */
 export const MOST_FORECAST_STEPS = 10_000;
 export const TOO_MANY_STEPS = `At most ${MOST_FORECAST_STEPS.toLocaleString('en-GB')} steps can be added.`;
@@ -50,15 +47,19 @@ export function withNodeColumnTypes(table: DataTable, { nodes }: Network, naming
   return Object.keys(types).length > Object.keys(table.types ?? {}).length ? { ...table, types } : table;
 }
 
-export type ForecastInputs = Required<Pick<DbnSettings, 'horizon' | 'futureInputs'>>;
+type ForecastInputs = Required<Pick<DbnSettings, 'horizon' | 'futureInputs'>>;
 
 /** What an edited table of forecast steps says of the inputs; those without a column keep their values. */
 export function forecastFromTable(
-  { columns, rows }: DataTable,
+  { columns, rows: edited }: DataTable,
   inputs: readonly Node[],
   naming: ColumnNaming,
   current: DbnSettings['futureInputs'] = {},
 ): ForecastInputs {
+  const sets = inputs.some((node) => columns.includes(columnNameOf(node, naming)));
+  const last = edited.findLastIndex((row) => row.some((cell) => cell?.trim()));
+  // Enter in the last row adds a blank one, which sets no input.
+  const rows = sets ? edited.slice(0, last + 1) : edited;
   const read = inputs.flatMap((node) => {
     const place = columns.indexOf(columnNameOf(node, naming));
     return place < 0 ? [] : [[node.id, rows.map((row) => futureCell(node, row[place] ?? ''))] as const];

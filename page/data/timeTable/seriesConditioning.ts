@@ -3,7 +3,7 @@ import { parseExpressionCall } from '../../../common/expressions/expressionCall'
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 
 /** What a case says of a series' future, by steps ahead; 0 is its present state. */
-export interface FutureReadings {
+interface FutureReadings {
   points: Record<number, number>;
   ranges: Record<number, [min: number | null, max: number | null]>;
 }

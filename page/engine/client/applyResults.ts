@@ -1,8 +1,10 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
-import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { integerSmoothCurve } from '../../../common/results/densityCurves';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
+import { asCalculatedBy } from '../../model/basis/basis';
+import { basesOfResults } from '../../model/basis/resultBases';
 import { widenErrorsByDistinctDraws } from '../dynamic/distinctDraws';
 import { equalBins } from './equalBins';
 import { currentEngineBuild } from './modelToken';
@@ -13,19 +15,21 @@ const INTERNAL_NETWORK = /__dbnEnd$/;
 export interface ApplyOptions {
   /** Results of networks that the answer does not hold stay. */
   merge?: boolean;
+  /** The model that was calculated, when the open one may have changed since. */
+  calculated?: Model;
 }
 
 /** The model with the answer's results in its cases. */
 export function applyResults(
   model: Model,
   answer: CaseCalcResult[],
-  { merge = false }: ApplyOptions = {},
+  { merge = false, calculated = model }: ApplyOptions = {},
 ): Model {
   const byCase = new Map(answer.map((result) => [result.id, result]));
   const numeric = numericTypes(model.networks);
   const dataSets = model.dataSets.map((each) => {
     const result = byCase.get(each.id);
-    return result ? calculatedCase(model, each, result, numeric, merge) : each;
+    return result ? calculatedCase(calculated, each, result, numeric, merge) : each;
   });
   return widenErrorsByDistinctDraws({ ...model, dataSets });
 }
@@ -58,8 +62,7 @@ function calculatedCase(
   /** What an earlier run told of a network goes with that network's results. */
   const stillTrue = <Told extends { network?: string }>(told: Told | undefined) =>
     merge && told?.network && !calculated.has(told.network) ? told : undefined;
-  const dbnVersions = dbnVersionsFor(model, each.id);
-  return withoutAbsent({
+  const shown = withoutAbsent({
     ...each,
     results: [...kept, ...fresh],
     engine: engine ?? each.engine,
@@ -73,8 +76,13 @@ function calculatedCase(
     retained,
     diagnostics: merge ? mergedDiagnostics(each, answer, fresh) : answer.diagnostics,
     engineBuilds: engineBuildsAfter(each, fresh),
-    ...(Object.keys(dbnVersions).length && { dbnVersions }),
   });
+  // What they were calculated from tells whether they still are the model's.
+  const origin = asCalculatedBy(model, engine ?? modelDefaultEngine(model));
+  const { observations = [], interventions } = origin.dataSets.find(({ id }) => id === each.id) ?? each;
+  const ids = [...calculated].filter((id) => id !== undefined);
+  const bases = basesOfResults(origin, { ...shown, observations, interventions }, ids);
+  return { ...shown, bases: { ...(merge && each.bases), ...bases } };
 }
 
 function withoutAbsent(each: Case): Case {
@@ -87,16 +95,6 @@ function engineBuildsAfter({ engineBuilds }: Case, fresh: NodeResult[]) {
   if (!build) return engineBuilds;
   const networks = new Set(fresh.flatMap(({ network }) => network ?? []));
   return { ...engineBuilds, ...Object.fromEntries([...networks].map((id) => [id, build])) };
-}
-
-/** Which answers of the dynamic networks the case was calculated with. */
-function dbnVersionsFor({ networks }: Model, caseId: string): Record<string, number> {
-  return Object.fromEntries(
-    networks.filter(isDynamicNetwork).flatMap(({ id, dbnResult, dbnCaseResults }) => {
-      const at = (dbnCaseResults?.[caseId] ?? dbnResult)?.at;
-      return at ? [[id, at]] : [];
-    }),
-  );
 }
 
 function mergedDiagnostics(

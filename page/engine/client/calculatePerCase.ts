@@ -1,10 +1,11 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { desktopEngine } from '../../model/bridge/engineFetch';
 import { askRoute, requireNetworks } from '../routes/routeClient';
-import { type CalculateOptions, calculateStream, groupedBy, throwIfCancelled } from './calculateStream';
+import { type CalculateOptions, calculateStream, throwIfCancelled } from './calculateStream';
 import {
   applyResolvedConstants,
   type ConstantBoundNode,
@@ -20,13 +21,14 @@ import { withRunRecord } from './runResources';
  * Calculates cases that may set constants of tables. The engine reads plain tables, so cases with the same
  * constants are sent together.
  */
-export function calculatePerCase(model: Model, options: CalculateOptions = {}): Promise<CaseCalcResult[]> {
+export function calculatePerCase(model: Model, given: CalculateOptions = {}): Promise<CaseCalcResult[]> {
+  const options = { ...given, calculated: given.calculated ?? model };
   return withRunRecord(model, options, async () => {
     const caseIds = options.dataSetIds ?? model.dataSets.map(({ id }) => id);
     const bound = constantBoundTables(model);
     if (!bound.length || !caseIds.length) return calculateStream(model, options);
     const caseOf = (id: string) => model.dataSets.find((each) => each.id === id);
-    const groups = groupedBy(caseIds, (id) => constantValuesKey(bound, caseOf(id)));
+    const groups = [...groupedBy(caseIds, (id) => constantValuesKey(bound, caseOf(id))).values()];
     if (groups.length === 1) {
       const first = caseOf(groups[0][0]);
       return calculateStream(first ? resolvedFor(model, first, bound) : model, options);

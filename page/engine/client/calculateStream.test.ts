@@ -141,7 +141,7 @@ test('what the engine holds of a calculation can be read until the page forgets 
   const { samples, count } = await fetchNodeSamples(model, { node: 'load', network: 'dam' });
   expect([samples.length, count]).toEqual([1000, 1000]);
   const place = { node: 'load', network: 'dam', dataSet: 'a' };
-  const marginal = await fetchFullMarginal(place, { modelId: 'held' });
+  const marginal = await fetchFullMarginal(applied, place);
   expect(marginal.reduce((sum, { value }) => sum + value, 0)).toBeCloseTo(1);
   const figures = await evaluateLaw({ modelId: 'held', node: place }, { quantiles: [50] });
   expect(figures.quantiles![0].value).toBeCloseTo(101, -1);
@@ -152,7 +152,7 @@ test('what the engine holds of a calculation can be read until the page forgets 
   expect(await addSmoothCurves(smooth)).toBe(smooth);
 
   forgetModelToken();
-  await expect(fetchFullMarginal(place, { modelId: 'held' })).rejects.toThrow('calculate, then copy');
+  await expect(fetchFullMarginal(applied, place)).rejects.toThrow('calculate, then copy');
 });
 
 test('tables, tree sizes, laws and single answers without a stream', async () => {

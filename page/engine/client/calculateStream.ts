@@ -1,6 +1,7 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
 import type { DbnResult, RetainedParticles } from '../../../common/document/resultTypes';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import type {
   CalcAnswer,
   CalcFailure,
@@ -16,6 +17,7 @@ import { registerDistinctDraws } from '../dynamic/distinctDraws';
 import { fetchRoute, markedError, requireNetworks } from '../routes/routeClient';
 import { engineModel } from './engineDocument';
 import { SseEventSplitter } from './eventSplitter';
+import { rememberHeldBases, withBases } from './heldBases';
 import {
   forgetModelToken,
   isModelNotCached,
@@ -43,6 +45,10 @@ export interface CalculateOptions extends CalcRequestExtras {
   coreDbn?: boolean;
   dbnPrecision?: CalcRequest['dbnPrecision'];
   onDbnResults?(caseId: string, results: Record<string, DbnResult>): void;
+  /** The model whose figures are calculated, where another one is sent for this run. */
+  calculated?: Model;
+  /** Networks whose stored results are read as they are. */
+  storedOnly?: string[];
   /** Draw as many particles as the user's last calculation did. */
   forAnalysis?: boolean;
   /** The model was made for this run alone: the open model's results stay within reach of the analyses. */
@@ -75,18 +81,19 @@ export async function calculateStream(
 ): Promise<CaseCalcResult[]> {
   requireNetworks(given, 'No model to calculate');
   const model = options.forAnalysis ? applyLastParticleCount(given) : given;
+  const origin = { ...options, calculated: options.calculated ?? given };
   const caseIds = options.dataSetIds ?? model.dataSets.map(({ id }) => id);
   const groups = options.coreDbn ? [] : groupCasesByDbnResults(model, caseIds);
   const calculateGroup = (shown: Model, own: CalculateOptions) =>
     withRunRecord(shown, own, () => calculateOnce(shown, own));
   if (groups.length <= 1)
-    return calculateGroup(groups[0]?.length ? showCaseDbnResults(model, groups[0][0]) : model, options);
+    return calculateGroup(groups[0]?.length ? showCaseDbnResults(model, groups[0][0]) : model, origin);
 
   const results: CaseCalcResult[] = [];
   for (const group of groups) {
     throwIfCancelled(options.signal);
     const shown = showCaseDbnResults(model, group[0]);
-    results.push(...(await calculateGroup(shown, { ...options, dataSetIds: group })));
+    results.push(...(await calculateGroup(shown, { ...origin, dataSetIds: group })));
   }
   const place = ({ id }: CaseCalcResult) => Math.max(0, caseIds.indexOf(id));
   return results.sort((a, b) => place(a) - place(b));
@@ -104,19 +111,7 @@ export function groupCasesByDbnResults(model: Model, caseIds: string[]): string[
     perCase
       .map(({ id, dbnCaseResults, dbnResult }) => `${id}:${(dbnCaseResults![caseId] ?? dbnResult)?.at ?? ''}`)
       .join('|');
-  return groupedBy(caseIds, versionsOf);
-}
-
-/** Ids with equal keys, in the order of their first one. */
-export function groupedBy(ids: string[], keyOf: (id: string) => string): string[][] {
-  const groups = new Map<string, string[]>();
-  for (const id of ids) {
-    const key = keyOf(id);
-    const group = groups.get(key);
-    if (group) group.push(id);
-    else groups.set(key, [id]);
-  }
-  return [...groups.values()];
+  return [...groupedBy(caseIds, versionsOf).values()];
 }
 
 /** The model as the case sees it: its own answers of the dynamic networks as the only ones. */
@@ -156,13 +151,17 @@ interface Sending {
 
 async function calculateOnce(model: Model, options: CalculateOptions): Promise<CaseCalcResult[]> {
   const { server = apiRoot(), networkIds, coreDbn, dataSetIds, keepResults, dbnPrecision } = options;
-  const cases = model.dataSets.filter(({ id }) => !dataSetIds || dataSetIds.includes(id));
+  const { calculated = model, particle, storedOnly } = options;
+  const cases = model.dataSets
+    .filter(({ id }) => !dataSetIds || dataSetIds.includes(id))
+    .map((each) => withBases(each, calculated, particle ? 'particle' : 'dd'));
   const { json, standIns } = await engineModel(model, { networkIds, server: options.server, coreDbn });
   const caseIds = cases.map(({ id }) => id);
   registerDistinctDraws(caseIds, standIns);
   const fields: CalcRequest = {
     dataSets: keepResults ? cases : cases.map((each): Case => ({ ...each, results: [] })),
     ...(networkIds && { networkIds: standIns.networkIds ?? networkIds }),
+    ...(storedOnly?.length && { storedOnly }),
     ...calcRequestExtras(options),
     ...(standIns.particlePriors.length && { particlePrior: standIns.particlePriors }),
     ...(coreDbn && dbnPrecision && { dbnPrecision }),
@@ -175,6 +174,8 @@ async function calculateOnce(model: Model, options: CalculateOptions): Promise<C
   outcome ??= await attempt(sending, null, fields, options);
   if (!outcome) throw new Error('calculation failed: the engine did not accept the model');
 
+  if (!options.ownModel)
+    for (const each of cases) rememberHeldBases(model.id, heldPart(each, networkIds), !!networkIds);
   const token = outcome.token ?? tokenForModel(server, model) ?? undefined;
   const results = outcome.dataSets.map(({ retained, ...result }): CaseCalcResult => {
     const held = retained && { ...retained, ...(token && { token }) };
@@ -182,6 +183,12 @@ async function calculateOnce(model: Model, options: CalculateOptions): Promise<C
   });
   if (token && results.length) await tellCalculated(options, results, token);
   return results;
+}
+
+/** The case with the bases of the networks that were calculated. */
+function heldPart(each: Case, networkIds: string[] | undefined): Case {
+  const own = Object.entries(each.bases ?? {}).filter(([id]) => !networkIds || networkIds.includes(id));
+  return { ...each, bases: Object.fromEntries(own) };
 }
 
 async function tellCalculated(

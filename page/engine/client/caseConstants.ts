@@ -1,9 +1,10 @@
 import type { Case, Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
 import { parentStates } from '../../../common/document/parentCombinations';
 import { NptTooLargeError } from '../../../common/document/tableSize';
-import type { NodeTable } from '../../../common/document/tableTypes';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { buildAsymmetricTable } from '../../model/tables/asymmetricTables';
 import { buildBooleanTable } from '../../model/tables/booleanFunctions';
+import { asymmetricOf, booleanOf, isNumberText, tableConstantRefs } from '../../model/tables/tableConstants';
 
 /** A node whose table reads constants of the node. */
 export interface ConstantBoundNode {
@@ -13,38 +14,6 @@ export interface ConstantBoundNode {
 
 /** Constant name → its value in a case. */
 export type ConstantValues = ReadonlyMap<string, number | string>;
-
-/** The constants that the node's table reads, as often as it does. */
-export function tableConstantRefs({ configuration: { table = {}, variables = [] } }: Node): string[] {
-  const names = new Set(variables.map(({ name }) => name));
-  const ofFunction = booleanOf(table);
-  const references = [
-    ...Object.values(table.cellRefs ?? {}),
-    ...(asymmetricOf(table)?.fragments ?? []).flatMap(({ probRefs = [] }) => probRefs),
-    ...(ofFunction ? [...Object.values(ofFunction.probs ?? {}), ofFunction.leak] : []).filter(
-      (value) => !isNumberText(value),
-    ),
-  ];
-  return references.map((each) => String(each ?? '')).filter((each) => names.has(each));
-}
-
-/** The function that wrote the grid. An expression reads its constants itself. */
-function booleanOf(table: NodeTable) {
-  return table.type !== 'Expression' && isOwnForm(table, 'boolean') ? table.boolean : undefined;
-}
-
-function asymmetricOf(table: NodeTable) {
-  return isOwnForm(table, 'asymmetric') ? table.asymmetric : undefined;
-}
-
-/** The record of a form that the table has left says nothing about its grid. */
-function isOwnForm({ mode, manualEdited }: NodeTable, form: NodeTable['mode']) {
-  return !manualEdited && (!mode || mode === form);
-}
-
-function isNumberText(value: unknown) {
-  return value !== undefined && value !== null && !!String(value).trim() && Number.isFinite(Number(value));
-}
 
 export function constantBoundTables(model: Model): ConstantBoundNode[] {
   return model.networks.flatMap((network) =>
@@ -169,9 +138,7 @@ export function checkResolvedProbabilities(
     network,
     node: { id },
   } of bound) {
-    const node = resolved.networks
-      .find((each) => each.id === network.id)
-      ?.nodes.find((each) => each.id === id);
+    const node = networkById(resolved, network.id)?.nodes.find((each) => each.id === id);
     const cells = node?.configuration.table?.probabilities?.flat() ?? [];
     const wrong = cells.find((value) => !(typeof value === 'number' && value >= 0 && value <= 1));
     if (!node || wrong === undefined) continue;

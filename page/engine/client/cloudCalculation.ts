@@ -33,7 +33,7 @@ export function configureCloudClient(changes: Partial<CloudClientConfig>): void 
 
 export interface CloudReply extends EngineReply {
   results?: NodeResult[];
-  message?: string;
+  error?: unknown;
   /** Where to ask again while the calculation runs. */
   pollingUrl?: string;
   /** Milliseconds. */
@@ -153,7 +153,8 @@ function absolute(url: string, server: string) {
 
 export interface CloudBatch
   extends Omit<CloudCalculation, 'observations' | 'dataSet' | 'syncWait' | 'body' | 'pollInterval'> {
-  dataSets: Case[];
+  /** Each is marked once it has its answer. */
+  dataSets: (Case & { done?: boolean })[];
   dataSetCallback?: (result: { id: string; results: NodeResult[] }) => void;
   /** Receives what went wrong. */
   errorsArray?: string[];

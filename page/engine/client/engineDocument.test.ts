@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import { tableConstantRefs } from '../../model/tables/tableConstants';
 import { calculateStream } from './calculateStream';
-import { tableConstantRefs } from './caseConstants';
+
 import { modelForEngine } from './engineDocument';
 import { SseEventSplitter } from './eventSplitter';
 import {

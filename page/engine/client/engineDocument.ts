@@ -1,8 +1,10 @@
 import type { Case, DataTable, Model, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork, particleOnlyReason } from '../../../common/document/engineChoice';
 import { tablesNamedBy } from '../../model/dataTables/tableReaders';
+import { specForEngine } from '../../model/learning/specForEngine';
 import { clearStaleCompiledTables } from '../../model/tables/compiledTables';
 import { type DbnStandIns, dbnStandInsFor, withoutDynamicNetworks } from '../dynamic/dbnStandIns';
+import { withBases } from './heldBases';
 
 /** What the engine does not calculate with. */
 const LEFT_OUT = [
@@ -49,7 +51,9 @@ export async function modelForAnalysis(model: Model): Promise<Model> {
 /** The document with the cases and their findings. */
 export async function modelWithCasesForEngine(model: Model): Promise<Model> {
   const { json } = await engineModel(model);
-  const dataSets = model.dataSets.map(({ precisionReport: _, ...each }): Case => ({ ...each, results: [] }));
+  const dataSets = model.dataSets.map(({ precisionReport: _, ...each }) =>
+    withBases({ ...each, results: [] } as Case, model, 'particle'),
+  );
   return { ...json, dataSets };
 }
 
@@ -105,11 +109,4 @@ function withoutNeedlessLink(table: DataTable): DataTable {
   if (!table.link || !table.rows.length) return table;
   const { link: _, ...sent } = table;
   return sent;
-}
-
-/** A specification without the columns that were left out of the model. */
-export function specForEngine<T>(spec: T): T {
-  if (typeof spec !== 'object' || !spec || !('leftOut' in spec || 'leftOutFactors' in spec)) return spec;
-  const { leftOut: _, leftOutFactors: __, ...sent } = spec as Record<string, unknown>;
-  return sent as T;
 }

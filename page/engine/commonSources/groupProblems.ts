@@ -1,38 +1,45 @@
+import { isStatisticLink, jointNetworks } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isStepLink } from '../../model/links/stepLinks';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 
-/** Why dynamic networks cannot be calculated together with these sources, which take in all that they read. */
+/**
+ * All that is calculated with these sources, as a finding there tells of them too, and why dynamic networks cannot be
+ * calculated together with it.
+ */
 export function groupProblems(
   model: Model,
   sources: readonly string[],
-  caseId?: string | null,
 ): { hubs: string[]; problems: string[] } {
   const networks = new Map(model.networks.map((network) => [network.id, network]));
   const nameOf = (id: string) => networks.get(id)?.name || id;
-  const problems: string[] = [];
-  // A set also goes through what is added to it on the way.
-  const hubs = new Set(sources);
-  for (const hub of hubs)
-    for (const link of model.links ?? []) {
-      const { sourceNetwork: source, targetNetwork, type = 'Marginals' } = link;
-      if (targetNetwork !== hub || source === hub) continue;
-      if (isDynamicNetwork(networks.get(source)) || isStepLink(link))
-        problems.push(
-          `${nameOf(hub)} reads ${nameOf(source)}, which is not a common source of these dynamic networks`,
-        );
-      else if (type !== 'Marginals')
-        problems.push(`${nameOf(hub)} reads ${nameOf(source)} by a One-way link`);
-      else hubs.add(source);
-    }
-  const ids = [...hubs];
-  if (hasLoop(model, hubs))
-    problems.push(`the common sources ${ids.map(nameOf).join(', ')} read each other in a loop`);
+  const ordinary = model.networks.filter((network) => !isDynamicNetwork(network));
+  const joined = jointNetworks({ ...model, networks: ordinary }, new Set(ordinary.map(({ id }) => id)));
+  const found = new Set(joined.filter((ids) => ids.some((id) => sources.includes(id))).flat());
+  const hubs = [...sources, ...[...found].filter((id) => !sources.includes(id))];
+  const problems = new Set<string>();
+  for (const link of model.links ?? []) {
+    const { sourceNetwork: source, targetNetwork: target } = link;
+    if (!hubs.includes(target) || source === target) continue;
+    if (isDynamicNetwork(networks.get(source)) || isStepLink(link))
+      problems.add(
+        `${nameOf(target)} reads ${nameOf(source)}, which is not a common source of these dynamic networks`,
+      );
+    else if (!hubs.includes(source) || isStatisticLink(link))
+      problems.add(`${nameOf(target)} reads ${nameOf(source)} by a One-way link`);
+  }
+  if (hasLoop(model, new Set(hubs)))
+    problems.add(`the common sources ${hubs.map(nameOf).join(', ')} read each other in a loop`);
+  return { hubs, problems: [...problems] };
+}
+
+/** Why they cannot in one of the cases. */
+export function softFindingProblems(model: Model, hubs: readonly string[], caseId: string): string[] {
   const dataSet = caseById(model, caseId) ?? model.dataSets[0];
-  for (const hub of ids)
-    if (hasSoftFinding(dataSet, hub)) problems.push(`${nameOf(hub)} has a soft observation in ${dataSet.id}`);
-  return { hubs: ids, problems };
+  return hubs
+    .filter((hub) => hasSoftFinding(dataSet, hub))
+    .map((hub) => `${networkById(model, hub)?.name || hub} has a soft observation in ${dataSet.id}`);
 }
 
 function hasLoop({ links = [] }: Model, hubs: ReadonlySet<string>): boolean {

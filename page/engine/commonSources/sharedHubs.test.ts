@@ -1,5 +1,11 @@
 import { afterEach, expect, test } from 'vitest';
-import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
+import type {
+  Model,
+  Network,
+  NetworkLink,
+  NetworkLinkType,
+  Node,
+} from '../../../common/document/documentTypes';
 import {
   ONE_WAY_HUB_NOTE,
   oneWayHubNote,
@@ -23,13 +29,23 @@ const feed = (source: string, target: string, steps = [1, 2], type?: NetworkLink
 
 /** Networks D, E and F are dynamic, H and I ordinary. */
 function modelOf(...links: NetworkLink[]): Model {
-  const node = { id: 'x', name: 'x', configuration: { type: 'Boolean' as const } };
-  const network = (id: string) => ({ id, name: id, nodes: [node], links: [] });
+  const node = (id: string): Node => ({
+    id,
+    name: id,
+    configuration: {
+      type: 'Boolean',
+      states: ['No', 'Yes'],
+      table: { type: 'Manual', probabilities: [[0.5], [0.5]] },
+    },
+  });
+  const input: Node = { ...node('x'), timeRole: 'input', perStepLink: true };
   return {
     id: 'M',
     networks: [...'DEF']
-      .map((id) => ({ ...network(id), kind: 'dynamic' as const }))
-      .concat([...'HI'].map(network) as never),
+      .map(
+        (id): Network => ({ id, name: id, kind: 'dynamic', nodes: [input], links: [], dbn: { horizon: 2 } }),
+      )
+      .concat([...'HI'].map((id) => ({ id, name: id, nodes: ['x', 's1', 's2'].map(node), links: [] }))),
     links,
     dataSets: ['1', '2'].map((id) => ({ id, observations: [], results: [] })),
   };

@@ -1,8 +1,9 @@
 import type { Model, Network, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { canBePlanned } from '../../model/basis/canBePlanned';
 import { isStepLink } from '../../model/links/stepLinks';
-import { groupProblems } from './groupProblems';
+import { groupProblems, softFindingProblems } from './groupProblems';
 
 // Dynamic networks that read the same ordinary networks step by step must be calculated together with them: a
 // finding in one informs the common source, and through it the others.
@@ -70,7 +71,8 @@ export function sharedHubGroups(
   const notes: string[] = [];
   for (const group of joinedGroups(model)) {
     if (!group.chains.some((id) => networkIds.includes(id))) continue;
-    const { hubs, problems } = groupProblems(model, group.hubs, caseId);
+    const { hubs, problems } = groupProblems(model, group.hubs);
+    if (caseId) problems.push(...softFindingProblems(model, hubs, caseId));
     problems.push(...group.chains.flatMap((id) => sharedInputsOf(model, id).problems));
     if (!problems.length) {
       groups.push({ hubs, chains: group.chains });
@@ -85,10 +87,26 @@ export function sharedHubGroups(
   return { groups, notes };
 }
 
-/** Dynamic networks that share a source or read each other, whether or not they can be calculated together. */
+/** The ordinary networks that are only calculated with the dynamic networks that tell them of their data. */
+export function commonSourceIds(model: Model): string[] {
+  const chains = model.networks.filter(isDynamicNetwork).map(({ id }) => id);
+  return sharedHubGroups(model, chains)
+    .groups.filter((group) => hearsOfData(model, group))
+    .flatMap(({ hubs }) => hubs);
+}
+
+/** Read One-way alone, the sources keep their own results. */
+export function hearsOfData(model: Model, { hubs, chains }: SharedHubGroup): boolean {
+  return hubs.length > 0 && !chains.every((id) => sharedInputsOf(model, id).oneWay);
+}
+
+/**
+ * Dynamic networks that share a source or read each other, whether or not they can be calculated together. One that is
+ * not drawn to the end has nothing to tell the others.
+ */
 function joinedGroups(model: Model): SharedHubGroup[] {
   const chains = model.networks.filter(
-    (network) => isDynamicNetwork(network) && !network.unrolledFrom && network.nodes.length,
+    (network) => isDynamicNetwork(network) && !network.unrolledFrom && canBePlanned(model, network),
   );
   const feedsOf = new Map(
     chains.map(({ id }) => [id, Object.values(dynamicFeedsOf(model, id).inputs).map(({ source }) => source)]),

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import type { DbnPrecision, DbnSchemes } from '../../../common/document/dynamicRunTypes';
 import type { DbnNodeSeries, DbnResult, NodeResult } from '../../../common/document/resultTypes';
 import { kernelDensity } from '../../../common/results/kernelDensity';
 import { linearQuantile } from '../../../common/results/percentileReading';
@@ -17,8 +18,8 @@ export interface SharedAnswer {
   outer?: number;
   method?: string;
   warnings?: string[];
-  diagnostics?: { precision?: string; [key: string]: unknown };
-  schemes?: unknown;
+  diagnostics?: DbnPrecision;
+  schemes?: DbnSchemes;
   /** Why they cannot be calculated together. */
   refused?: string;
 }
@@ -76,7 +77,7 @@ export function chainAnswerFromShared(
         form: 'paths',
         steps,
         draws: paths[ids[0]].length,
-        values: paths as Record<string, number[][]>,
+        values: paths,
       },
     }),
     exact: 'sampled',
@@ -135,14 +136,14 @@ function numbersOverTime(
     mean: figures.map(({ mean }) => mean),
     sd: figures.map(({ sd }) => sd),
     bands: figures.map(({ bands }) => bands),
-    density: figures.map(({ density }) => density) as DbnNodeSeries['density'],
+    density: figures.map(({ density }) => density),
     ...(observed.some((value) => value !== null) && { observed }),
     ...(meanSe && { meanSe }),
     sampled: true,
   };
 }
 
-function numberFigures(values: number[]) {
+function numberFigures(values: number[]): NumberFigures {
   if (!values.length) return { mean: null, sd: null, bands: [], density: null };
   const sorted = [...values].sort((a, b) => a - b);
   const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
@@ -154,6 +155,13 @@ function numberFigures(values: number[]) {
     bands: BANDS.map((q) => linearQuantile(sorted, q)),
     density: curve && [curve.map(([x]) => x), curve.map(([, height]) => height)],
   };
+}
+
+interface NumberFigures {
+  mean: number | null;
+  sd: number | null;
+  bands: number[];
+  density: [number[], number[]] | null;
 }
 
 /** What the time table says of the node. */

@@ -1,7 +1,16 @@
-import type { Model, Network, NetworkLink, Observation } from '../../../common/document/documentTypes';
+import type {
+  Intervention,
+  Model,
+  Network,
+  NetworkLink,
+  Node,
+  Observation,
+} from '../../../common/document/documentTypes';
+import { isLabelType } from '../../../common/document/nodeTypeClasses';
+import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { resolveNodeConstants } from '../client/caseConstants';
+import { applyResolvedConstants, constantBoundTables, resolveNodeConstants } from '../client/caseConstants';
 import { changingNodes } from '../dynamicRun/dynamicRunOptions';
 import { type MustMeetNode, mustMeetNodes } from '../routes/dbnRoutes';
 import { type SharedHubGroup, type SharedInputs, sharedInputsOf } from './sharedHubs';
@@ -58,7 +67,12 @@ export function sharedHubsRequest(
   steps: Readonly<Record<string, DbnStepPlan>>,
   { dataSetId, outer = SHARED_OUTER, particles, rows, precision, seed }: SharedOptions = {},
 ): SharedHubsRequest {
-  const hubLinks = hubLinksOf(model, hubs);
+  const { interventions = [] } = caseById(model, dataSetId) ?? model.dataSets[0] ?? {};
+  // What is set by hand takes nothing over a link.
+  const hubLinks = hubLinksOf(model, hubs).filter(
+    ({ targetHub, targetNode }) =>
+      !interventions.some(({ network = targetHub, node }) => network === targetHub && node === targetNode),
+  );
   return {
     hubs: hubs.map((id) => hubForRequest(model, id, dataSetId)),
     chains: chains.map((id) => chainForRequest(model, id, steps[id])),
@@ -71,16 +85,26 @@ export function sharedHubsRequest(
   };
 }
 
-/** The source as the case sets it: its constants among the nodes' own, its findings beside them. */
+/** The source as the case sets it: constants and do() stand in its tables, its findings beside them. */
 export function hubForRequest(model: Model, hubId: string, caseId?: string | null): HubRequest {
-  const network = networkById(model, hubId)!;
   const dataSet = caseById(model, caseId) ?? model.dataSets[0];
+  const network = networkById(applyResolvedConstants(model, dataSet, constantBoundTables(model)), hubId)!;
+  const done = new Map(
+    (dataSet?.interventions ?? [])
+      .filter((each) => !each.network || each.network === hubId)
+      .map((each) => [each.node, each]),
+  );
   const own = (dataSet?.observations ?? []).filter((each) => each.network === hubId);
   const withConstants = new Set(own.filter(({ constantName }) => constantName).map(({ node }) => node));
   const observations = own
-    .filter(({ constantName, entries }) => !constantName && entries.length === 1)
-    .map(({ node, entries: [{ value }] }) => ({ node, entries: [{ value }] }));
+    .filter(({ node, constantName, entries }) => !constantName && entries.length === 1 && !done.has(node))
+    .map(({ node, entries: [{ value, censoring }] }) => ({
+      node,
+      entries: [{ value, ...(censoring && { censoring }) }],
+    }));
   const nodes = network.nodes.map((node) => {
+    const setting = done.get(node.id);
+    if (setting) return nodeSetTo(node, setting);
     if (!withConstants.has(node.id)) return node;
     const values = [...resolveNodeConstants(network, node, dataSet)];
     const variables = values.map(([name, value]) => ({ name, value }));
@@ -90,9 +114,23 @@ export function hubForRequest(model: Model, hubId: string, caseId?: string | nul
     id: hubId,
     name: network.name,
     nodes,
-    links: network.links,
+    links: network.links.filter(({ child }) => !done.has(child)),
     ...(observations.length && { observations }),
   };
+}
+
+/** The node with a table that gives nothing but the value. */
+function nodeSetTo(node: Node, { state, value }: Intervention): Node {
+  const { states = [], type } = node.configuration;
+  const at = states.indexOf(String(state ?? value));
+  const table: NodeTable =
+    at >= 0
+      ? { type: 'Manual', probabilities: states.map((_, i) => [i === at ? 1 : 0]) }
+      : {
+          type: 'Expression',
+          expressions: [`${isLabelType(type) ? 'Comparative' : 'Arithmetic'}(${value ?? state})`],
+        };
+  return { ...node, configuration: { ...node.configuration, table } };
 }
 
 export function hubLinksOf({ links = [] }: Model, hubs: readonly string[]): HubLink[] {

@@ -1,7 +1,10 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import type { NodeResult } from '../../../common/document/resultTypes';
 import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { findObservationEntry } from '../../model/cases/observationIndex';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -32,4 +35,30 @@ export function firstCase(model: Model): Case | undefined {
 export function networkUncalculated(model: Model, networkId: string): boolean {
   const network = networkById(model, networkId);
   return !!network && networkNeedsCalc(network, firstCase(model));
+}
+
+/** The result of a node; one that names no network counts for any. */
+export function nodeResult(
+  dataSet: Pick<Case, 'results'> | null | undefined,
+  networkId: string | null | undefined,
+  nodeId: string,
+): NodeResult | undefined {
+  return findObservationEntry(dataSet?.results, networkId, nodeId, true);
+}
+
+/** The analyses that read the network: its comparisons, tests, checks and forecasts. */
+export function networkAnalyses(model: Model, networkId: string): Analysis[] {
+  return (model.analyses ?? []).filter((analysis) => analysedLearningNetworks(analysis).includes(networkId));
+}
+
+/** The learning networks that an analysis is about; none for kinds that are about other things. */
+export function analysedLearningNetworks({ kind, scope, settings }: Analysis): string[] {
+  const { networkIds = [], networkId = scope?.networkId } = (settings ?? {}) as {
+    networkIds?: string[];
+    networkId?: string;
+  };
+  // Not all versions know these kinds, so they are told by their names in files.
+  const name: string = kind;
+  if (name === 'modelComparison') return scope?.scopeNetworkIds ?? networkIds;
+  return ['hypothesis', 'dataFit', 'timeSeries'].includes(name) ? [networkId] : [];
 }

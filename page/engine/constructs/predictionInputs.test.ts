@@ -24,7 +24,7 @@ function readBack(kind: LearningKind, spec: LearningSpec, nodes: Node[]) {
 }
 
 test('a regression keeps the new case that was typed into its network', () => {
-  const spec = {
+  const spec: LearningSpec = {
     covariates: ['dose', 'blood pressure (mmHg)'],
     factors: [
       { name: 'sex', effect: 'fixed' },
@@ -50,9 +50,21 @@ test('a regression keeps the new case that was typed into its network', () => {
   });
 });
 
+test('several outcomes keep the new row that was typed into their network', () => {
+  const spec: LearningSpec = {
+    covariates: ['dose (mg)', 'age'],
+    predict: { values: { 'dose (mg)': 1, age: 50 }, inputs: { age_pred: 'old' } },
+  };
+  const nodes = [typed('dose (mg) (new case)', 'Arithmetic(2.5)'), typed('age (new case)', 'a + 1')];
+  expect(readBack('multiResponse', spec, nodes).predict).toEqual({
+    values: { 'dose (mg)': 2.5, age: 50 },
+    inputs: { age_pred: 'a + 1' },
+  });
+});
+
 test('a time series keeps the future of its covariates', () => {
-  const spec = {
-    model: 'level',
+  const spec: LearningSpec = {
+    model: 'localLevel',
     covariates: ['price'],
     future: [[1], [2]],
     futureInputs: { x1_at_9: 'old' },

@@ -1,11 +1,16 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
-import { safeIdentifier } from '../../../common/document/identifiers';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import type {
-  GlmFactor,
+  GlmPrediction,
+  GlmSpec,
   LearningConstruct,
   LearningKind,
   LearningSpec,
+  LifetimeSpec,
+  MultiResponseSpec,
 } from '../../../common/document/learningTypes';
+import { mainFactors } from '../../../common/learning/regressionRows';
+import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
   ARITHMETIC_NUMBER_PATTERN,
@@ -19,13 +24,7 @@ import {
  */
 
 /** What a specification says of the new case, in the members that any kind may have. */
-interface Prediction {
-  [key: string]: unknown;
-  x?: number[];
-  levels?: string[];
-  inputs?: Record<string, string>;
-  levelProbabilities?: Record<string, number[]>;
-}
+type Prediction = Partial<GlmPrediction> & NonNullable<LifetimeSpec['predict']>;
 
 type Inputs = Node[];
 type Reading = (spec: LearningSpec, inputs: Inputs, construct: LearningConstruct) => LearningSpec;
@@ -39,7 +38,13 @@ export function specWithPredictionInputs(model: Model, construct: LearningConstr
     const node = role === 'input' ? nodes.get(id) : undefined;
     return node ? [node] : [];
   });
-  const readings: Reading[] = [seriesFuture, regressionPrediction, groupAndAge, sizeOfNewCase];
+  const readings: Reading[] = [
+    seriesFuture,
+    regressionPrediction,
+    outcomesPrediction,
+    groupAndAge,
+    sizeOfNewCase,
+  ];
   return readings.reduce((read, reading) => reading(read, inputs, construct), spec);
 }
 
@@ -48,9 +53,7 @@ const STEP_NAME = /^(.*) at step (\d+)$/s;
 function seriesFuture(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {
   const covariates = textsOf(spec.covariates);
   if (kind !== 'timeSeries' || !covariates.length) return spec;
-  const future = ((spec.future as number[][] | undefined) ?? []).map((row) =>
-    Array.isArray(row) ? [...row] : row,
-  );
+  const future = (spec.future ?? []).map((row) => (Array.isArray(row) ? [...row] : row));
   const texts: Record<string, string> = {};
   let isRead = false;
   for (const node of inputs) {
@@ -71,35 +74,37 @@ function seriesFuture(spec: LearningSpec, inputs: Inputs, { kind }: LearningCons
 
 function futureKey({ model }: LearningSpec, covariates: string[], covariate: number, step: number) {
   const isAutoregression = String(model).toLowerCase() === 'ar';
-  return `${isAutoregression ? safeIdentifier(covariates[covariate]) : `x${covariate + 1}`}_at_${step}`;
+  return `${isAutoregression ? safeIdentifiers(covariates)[covariate] : `x${covariate + 1}`}_at_${step}`;
 }
 
 function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {
   const byName = new Map(inputs.flatMap((node) => (node.name ? [[node.name, node] as const] : [])));
   if (kind !== 'glm' || !spec.predict || !byName.size) return spec;
+  const regression = spec as Partial<GlmSpec>;
+  const ids = regressionTerms(regression).inputs;
   const { inputs: _texts, levelProbabilities: _shares, ...predict } = spec.predict as Prediction;
   const x = [...(predict.x ?? [])];
   const texts: Record<string, string> = {};
-  const read = (name: string, key: string, take: (value: number) => void) => {
+  const read = (name: string, id: string, take: (value: number) => void) => {
     const node = byName.get(`${name} (new case)`);
     const typed = node && typedValue(node);
     if (typeof typed === 'number') take(typed);
-    else if (typed !== undefined) texts[key] = typed;
+    else if (typed !== undefined) texts[id] = typed;
   };
-  textsOf(spec.covariates).forEach((name, i) => {
-    read(name, `${safeIdentifier(name)}_pred`, (value) => {
+  textsOf(regression.covariates).forEach((name, i) => {
+    read(name, ids.covariates[i], (value) => {
       x[i] = value;
     });
   });
   for (const [name, member] of [
     ['Trials', 'trials'],
     ['Exposure', 'exposure'],
-  ])
-    read(name, `${member}_pred`, (value) => {
+  ] as const)
+    read(name, ids[member], (value) => {
       predict[member] = value;
     });
 
-  const factors = ((spec.factors as GlmFactor[] | undefined) ?? []).filter(({ interaction }) => !interaction);
+  const factors = mainFactors(regression);
   const levels = factors.map((_, i) => predict.levels?.[i] ?? '');
   const shared: Record<string, number[]> = {};
   factors.forEach(({ name }, i) => {
@@ -107,7 +112,7 @@ function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: Lear
     const shares = node && stateShares(node);
     if (!shares) return;
     const chosen = onlyState(shares);
-    if (chosen === undefined) shared[`${safeIdentifier(name)}_pred`] = shares;
+    if (chosen === undefined) shared[ids.factors[i]] = shares;
     else {
       const label = stateLabels(node)[chosen];
       levels[i] = label.startsWith('a new ') ? '' : label;
@@ -123,6 +128,22 @@ function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: Lear
       ...(Object.keys(shared).length && { levelProbabilities: shared }),
     },
   };
+}
+
+/** The new row of several outcomes that are explained together. */
+function outcomesPrediction(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {
+  if (kind !== 'multiResponse' || !inputs.length) return spec;
+  const { covariates = [], predict } = spec as Partial<MultiResponseSpec>;
+  const ids = safeIdentifiers(covariates);
+  const values = { ...predict?.values };
+  const texts: Record<string, string> = {};
+  covariates.forEach((name, i) => {
+    const node = inputs.find((each) => each.name === `${name} (new case)`);
+    const typed = node && typedValue(node);
+    if (typeof typed === 'number') values[name] = typed;
+    else if (typed !== undefined) texts[`${ids[i]}_pred`] = typed;
+  });
+  return { ...spec, predict: { values, ...(Object.keys(texts).length && { inputs: texts }) } };
 }
 
 const GROUPED_KINDS: readonly LearningKind[] = [

@@ -56,6 +56,13 @@ test('saving a table builds its readers again and names those that failed in one
   });
   expect(constructOf('road').spec.rows).toEqual([{ group: 'P0', events: 4, exposure: 10 }]);
   expect(constructOf('weather').spec.rows).toEqual([{ group: 'P0', events: 1, exposure: 10 }]);
+  // The data never part from what was built from them.
+  const eventsNow = () => [store().model.dataTables![0].rows[0][1], constructOf('road').spec.rows];
+  store().undo();
+  expect(eventsNow()).toEqual(['1', [{ group: 'P0', events: 1, exposure: 10 }]]);
+  expect(store().past).toEqual([]);
+  store().redo();
+  expect(eventsNow()).toEqual(['4', [{ group: 'P0', events: 4, exposure: 10 }]]);
 });
 
 test('a table that lacks a column is refused before the engine is asked, and the old one stays bound', async () => {

@@ -1,4 +1,4 @@
-import type { DataTable } from '../../../common/document/documentTypes';
+import type { DataTable, Network } from '../../../common/document/documentTypes';
 import type { ConstructDataBinding, LearningConstruct } from '../../../common/document/learningTypes';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
 import {
@@ -7,6 +7,7 @@ import {
   injectDataTable,
 } from '../../model/dataTables/constructTables';
 import { listMappingProblems, unknownStatusProblem } from '../../model/dataTables/dataChecks';
+import type { BuiltAgain } from '../../model/modelEdits/dataTableEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -14,7 +15,8 @@ import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { specWithPredictionInputs } from './predictionInputs';
 
 /*
- * A learned network is built from the rows of a data table. When those change, the engine builds it again.
+ * A learned network is built from the rows of a data table. When those change, the engine builds it again, and table
+ * and networks go into the model together.
  */
 
 /** The names of the networks that were built again, and what kept the others from it. */
@@ -27,6 +29,65 @@ const store = useModelStore.getState;
 
 const MODEL_CHANGED = 'The model changed meanwhile, so nothing was applied.';
 
+/** A construct to be built again, with all that it is built from. */
+interface Order {
+  construct: LearningConstruct;
+  nodes: Network['nodes'] | undefined;
+  table: DataTable;
+  binding: ConstructDataBinding;
+}
+
+type Outcome = { order: Order } & ({ built: BuiltAgain } | { error: Error });
+
+/**
+ * Has the engine build what is ordered, one after the other. The orders are asked for anew after each: what was edited
+ * while the engine worked is built too, not written over.
+ */
+async function buildAll(orders: () => Order[]): Promise<Outcome[]> {
+  const modelId = store().model.id;
+  const outcomes = new Map<string, Outcome>();
+  for (;;) {
+    const wanted = orders();
+    const open = wanted.find((order) => !isSameOrder(outcomes.get(order.construct.id)?.order, order));
+    if (!open) return wanted.map(({ construct }) => outcomes.get(construct.id)!);
+    outcomes.set(open.construct.id, await build(open));
+    await calculationEnded();
+    if (store().model.id !== modelId) throw new Error(MODEL_CHANGED);
+  }
+}
+
+function isSameOrder(a: Order | undefined, b: Order) {
+  return a?.construct === b.construct && a.nodes === b.nodes && a.table === b.table;
+}
+
+async function build(order: Order): Promise<Outcome> {
+  try {
+    const { kind, id } = order.construct;
+    const spec = specOf(order);
+    const subgraph = await buildConstructSubgraph({ construct: engineConstructKind(kind), spec });
+    return { order, built: { constructId: id, subgraph, spec } };
+  } catch (error) {
+    return { order, error: error as Error };
+  }
+}
+
+function specOf({ construct: stored, table, binding }: Order) {
+  const construct = { ...stored, dataTable: binding };
+  const { map = {}, rows } = binding;
+  const problems = listMappingProblems(construct, table, map);
+  const unknownStatus = problems.length ? undefined : unknownStatusProblem(construct, table, map, rows);
+  if (unknownStatus) problems.push(unknownStatus);
+  if (problems.length)
+    throw new Error(
+      `${networkNameOf(construct.network)} was not rebuilt from “${table.name}”: ${problems.join(' ')}`,
+    );
+  return injectDataTable(construct, specWithPredictionInputs(store().model, construct), table, map, rows);
+}
+
+function orderOf(construct: LearningConstruct, table: DataTable, binding = construct.dataTable!): Order {
+  return { construct, nodes: networkById(store().model, construct.network)?.nodes, table, binding };
+}
+
 /**
  * Builds the construct's network again from its data table; false when it has none. With `binding` it is built
  * from that table and bound to it only when this succeeds.
@@ -35,50 +96,17 @@ export async function rebuildConstructFromTable(
   constructId: string,
   binding?: ConstructDataBinding,
 ): Promise<boolean> {
-  const modelId = store().model.id;
-  for (;;) {
-    const sent = whatToBuild(constructId, binding);
-    if (!sent) return false;
-    const { construct, spec } = sent;
-    const subgraph = await buildConstructSubgraph({ construct: engineConstructKind(construct.kind), spec });
-    await calculationEnded();
-    if (store().model.id !== modelId) throw new Error(MODEL_CHANGED);
-    // What was edited while the engine worked is built too, not written over.
-    if (!isStillSo(sent)) continue;
-    return !!store().updateConstruct(constructId, subgraph, spec, binding);
-  }
-}
-
-function whatToBuild(constructId: string, newBinding?: ConstructDataBinding) {
-  const { model } = store();
-  const stored = constructOf(constructId);
-  const construct = stored && newBinding ? { ...stored, dataTable: newBinding } : stored;
-  const table = dataTableOfConstruct(model, construct);
-  if (!stored || !construct?.dataTable || !table) return undefined;
-  const { map = {}, rows } = construct.dataTable;
-  const problems = listMappingProblems(construct, table, map);
-  const unknownStatus = problems.length ? undefined : unknownStatusProblem(construct, table, map, rows);
-  if (unknownStatus) problems.push(unknownStatus);
-  if (problems.length)
-    throw new Error(
-      `${networkNameOf(construct.network)} was not rebuilt from “${table.name}”: ${problems.join(' ')}`,
-    );
-  const nodes = networkById(model, construct.network)?.nodes;
-  const spec = injectDataTable(construct, specWithPredictionInputs(model, construct), table, map, rows);
-  return { stored, construct, table, nodes, spec };
-}
-
-function isStillSo({ stored, table, nodes }: NonNullable<ReturnType<typeof whatToBuild>>) {
-  const { model } = store();
-  return (
-    constructOf(stored.id) === stored &&
-    !!model.dataTables?.includes(table) &&
-    networkById(model, stored.network)?.nodes === nodes
-  );
-}
-
-function constructOf(constructId: string): LearningConstruct | undefined {
-  return store().model.constructs?.find(({ id }) => id === constructId);
+  const [outcome] = await buildAll(() => {
+    const { model } = store();
+    const construct = model.constructs?.find(({ id }) => id === constructId);
+    const dataTable = binding ?? construct?.dataTable;
+    const table = dataTableOfConstruct(model, { dataTable });
+    return construct && dataTable && table ? [orderOf(construct, table, dataTable)] : [];
+  });
+  if (!outcome) return false;
+  if ('error' in outcome) throw outcome.error;
+  const { subgraph, spec } = outcome.built;
+  return !!store().updateConstruct(constructId, subgraph, spec, binding);
 }
 
 /** The network's name in the open model, else its id. */
@@ -86,29 +114,32 @@ export function networkNameOf(networkId: string | undefined): string {
   return networkById(store().model, networkId)?.name || networkId || '';
 }
 
-/** Builds the networks that read the table again, one after the other. A failure does not stop the rest. */
-export async function rebuildTableReaders(tableId: string, exceptId?: string): Promise<RebuiltReaders> {
-  const { model } = store();
-  const readers = constructsReadingTable(model, tableId).filter(({ id }) => id !== exceptId);
-  const rebuilt: RebuiltReaders = { changed: [], failed: [] };
-  for (const { id, network } of readers) {
-    const name = networkNameOf(network);
-    try {
-      if (await rebuildConstructFromTable(id)) rebuilt.changed.push(name);
-    } catch (error) {
-      const { message } = error as Error;
-      rebuilt.failed.push(message.startsWith(name) ? message : `${name}: ${message}`);
-    }
-    // The constructs of another model may have the same ids.
-    if (store().model.id !== model.id) break;
-  }
-  return rebuilt;
+/** Has the networks that read the table built from it, but leaves it to the caller to put them into the model. */
+export async function buildTableReaders(
+  table: DataTable,
+  exceptId?: string,
+): Promise<RebuiltReaders & { networks: BuiltAgain[] }> {
+  const outcomes = await buildAll(() =>
+    constructsReadingTable(store().model, table.id)
+      .filter(({ id }) => id !== exceptId)
+      .map((construct) => orderOf(construct, table)),
+  );
+  const nameOf = ({ order }: Outcome) => networkNameOf(order.construct.network);
+  return {
+    networks: outcomes.flatMap((outcome) => ('built' in outcome ? outcome.built : [])),
+    changed: outcomes.filter((outcome) => 'built' in outcome).map(nameOf),
+    failed: outcomes.flatMap((outcome) => {
+      if (!('error' in outcome)) return [];
+      const [name, { message }] = [nameOf(outcome), outcome.error];
+      return message.startsWith(name) ? message : `${name}: ${message}`;
+    }),
+  };
 }
 
 export function notifyRebuildFailures(title: string, changed: string[], failed: string[]): void {
   if (!failed.length) return;
   const updated = changed.length ? ` Updated: ${changed.join(', ')}.` : '';
-  store().notify(title, `${rebuildFailureText(failed)}${updated}`);
+  store().showNotice(title, `${rebuildFailureText(failed)}${updated}`);
 }
 
 export function rebuildFailureText(failed: string[]): string {
@@ -123,8 +154,10 @@ export function saveDataTableAndRebuild(table: DataTable): Promise<string[]> {
 /** The same without one construct, whose network has the data already. */
 export async function saveDataTableExcept(table: DataTable, constructId?: string): Promise<string[]> {
   if (refusedWhileCalculating()) return [];
-  store().putDataTable(table);
-  const { changed, failed } = await rebuildTableReaders(table.id, constructId);
+  const { networks, changed, failed } = await buildTableReaders(table, constructId);
+  // Its name is changed by itself, perhaps meanwhile.
+  const { name } = store().model.dataTables?.find(({ id }) => id === table.id) ?? table;
+  store().putDataTable(name === table.name ? table : { ...table, name }, networks);
   notifyRebuildFailures(`Data set “${table.name}”`, changed, failed);
   return changed;
 }

@@ -73,12 +73,12 @@ export async function writeConstructDataBack(constructId: string): Promise<strin
     isMatched ? construct.dataTable : { id: table.id, map: construct.dataTable!.map },
   );
   if (table.link)
-    store().notify(
+    store().showNotice(
       `Data set “${table.name}” is linked to a file`,
       `Its file is not changed from here, so ${network} now reads a copy of its own with your edit (“${copy.name}”). To change the file, edit it and Reload.`,
     );
   else
-    store().notify(
+    store().showNotice(
       `Data set “${table.name}” was not changed`,
       `Your edited rows have no clear place in it, so ${network} now reads a data set of its own (“${copy.name}”).`,
     );

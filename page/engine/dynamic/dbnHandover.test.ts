@@ -2,7 +2,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { Case, Model, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { answeringEngine } from '../client/testing/realEngine';
 import {
-  casesDifferOnNetworks,
   dbnMarginalsHandover,
   downstreamAnswersToResults,
   endLawOutputs,
@@ -59,8 +58,6 @@ test('findings on the networks that it feeds belong to the run of a dynamic netw
     links: [link('steps.x', 'after.a')],
     observations: [fed],
   });
-  expect(casesDifferOnNetworks(given, 'steps')).toBe(true);
-  expect(casesDifferOnNetworks(model(caseOf('1'), caseOf('2', own)), 'steps')).toBe(false);
   expect(endLawOutputs(given, 'steps')).toEqual(['x']);
   expect(singleStepOutputs(given, 'steps')).toEqual([{ nodes: ['y'], step: 2 }]);
 });

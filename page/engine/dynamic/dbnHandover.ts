@@ -1,8 +1,13 @@
 import type { Case, Model, Network, Observation } from '../../../common/document/documentTypes';
+import type {
+  DownstreamAnswer,
+  DownstreamNodeAnswer,
+  DownstreamSummary,
+} from '../../../common/document/dynamicRunTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
 import { pointResult } from '../../model/dynamic/dbnNodeResults';
-import { upstreamNetworks } from '../../model/networks/networkOrder';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 /** What a dynamic network's run must know of the ordinary networks that it feeds, for one case. */
 export interface DbnHandover {
@@ -88,28 +93,12 @@ export function withoutRedundantPaths(
   stepLaws: readonly unknown[] | undefined,
   handedOver: boolean,
 ): DbnResult {
-  const laws = Object.values((result.stepLaws ?? {}) as Record<string, { unavailable?: unknown } | null>);
+  const laws = Object.values(result.stepLaws ?? []);
   const isRedundant =
     stepLaws?.length && !handedOver && laws.length && laws.every((law) => !law?.unavailable);
   if (!isRedundant || !result.paths) return result;
   const { paths: _, ...rest } = result;
   return rest;
-}
-
-/** One node's answer in a network that a dynamic one feeds. */
-export type DownstreamNodeAnswer = { value: number | string } | { declined: string } | SummaryAnswer;
-
-interface SummaryAnswer {
-  mean: number;
-  sd?: number;
-  var?: number;
-  /** "exact" when it was not sampled. */
-  kind?: string;
-}
-
-export interface DownstreamAnswer {
-  /** Network id → node id → answer. */
-  nodes?: Record<string, Record<string, DownstreamNodeAnswer>>;
 }
 
 /** The answers as results, of the networks answered whole; `declined` says what was missing in the others. */
@@ -120,7 +109,7 @@ export function downstreamAnswersToResults(
   const results = new Map<string, NodeResult[]>();
   const declined: string[] = [];
   for (const [networkId, answers] of Object.entries(nodes)) {
-    const network = model.networks.find(({ id }) => id === networkId);
+    const network = networkById(model, networkId);
     if (!network) continue;
     const missing = network.nodes.find(({ id }) => !answers[id] || 'declined' in answers[id]);
     if (missing) {
@@ -144,29 +133,10 @@ function nodeResult(network: string, node: string, answer: DownstreamNodeAnswer)
       ? { network, ...pointResult(node, value, { mean: value }) }
       : { network, node, resultValues: [{ label: text, value: 1 }] };
   }
-  const { mean, sd, var: variance = 0, kind } = answer as SummaryAnswer;
+  const { mean, sd, var: variance = 0, kind } = answer as DownstreamSummary;
   const spread = sd ?? Math.sqrt(Math.max(0, variance));
   const exact = kind === 'exact' && { exact: true };
   if (!(spread > 0)) return { network, ...pointResult(node, mean, { mean, ...exact }) };
   const summaryStatistics = { mean, standardDeviation: spread, variance: spread ** 2, ...exact };
   return { network, node, resultValues: [], summaryStatistics };
-}
-
-/** Whether the cases give the dynamic network different inputs, so that each needs a run of its own. */
-export function casesDifferOnNetworks(model: Model, dbnId: string): boolean {
-  const [first, ...others] = model.dataSets;
-  if (!others.length) return false;
-  const fed = model.dataSets.flatMap(
-    (each) => dbnMarginalsHandover(model, dbnId, each)?.networks.map(({ id }) => id) ?? [],
-  );
-  const compared = new Set([...upstreamNetworks(model, dbnId).filter((id) => id !== dbnId), ...fed]);
-  if (!compared.size) return false;
-  const keyOf = ({ observations }: Case) => {
-    const place = ({ network, node }: Observation) => `${network}|${node}`;
-    const findings = observations
-      .filter(({ network }) => network && compared.has(network))
-      .sort((a, b) => (place(a) < place(b) ? -1 : place(a) > place(b) ? 1 : 0));
-    return JSON.stringify(findings);
-  };
-  return others.some((each) => keyOf(each) !== keyOf(first));
 }

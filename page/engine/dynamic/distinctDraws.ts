@@ -20,10 +20,6 @@ export function registerDistinctDraws(caseIds: string[], standIns: DbnStandIns):
   }
 }
 
-export function distinctDrawsFor(caseId: string): DrawCounts | undefined {
-  return registered.get(caseId);
-}
-
 export function distinctDrawCounts({ model, particlePriors }: DbnStandIns): DrawCounts {
   const next = successors(model);
   const counts = new Map<string, number>();

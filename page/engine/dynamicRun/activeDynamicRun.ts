@@ -1,5 +1,5 @@
+import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { notify } from '../../model/notices/notifications';
-import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StageOutcome } from '../calcRunner';
 import { beginRunResources, takeRunResources } from '../client/runResources';

@@ -1,11 +1,12 @@
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { dbnResultKey, jsonKey } from '../../model/dynamic/stepKeys';
 import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
 import { resultFromWrittenOut, writtenOutClash } from '../../model/dynamic/writtenOutResult';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { plannedStepNow } from './dynamicStepKeys';
 
 /** Gives a dynamic network the answers of its view, once that was calculated as ordinary networks. */
@@ -32,10 +33,11 @@ function adoptAnswers(networkId: string) {
   const resultKey = dbnResultKey(step, model.settings?.particle);
   const stored = dbnResults[networkId];
   const sig = signatureOf(results);
-  const adopted = stored?.result.writtenOut as { from?: string; sig?: string } | undefined;
+  const adopted = stored?.result.writtenOut;
   // A current answer of the network's own is at least as good, and others have been calculated from it.
   const isOwn = adopted?.from === undefined;
-  if (stored?.key === resultKey && (isOwn || (adopted.from === shown.id && adopted.sig === sig))) return;
+  const isCurrent = hasCurrentAnswer(model, networkById(model, networkId)!, shown);
+  if (isCurrent && (isOwn || (adopted.from === shown.id && adopted.sig === sig))) return;
   const origin = {
     class: stored?.result.class ?? 'E',
     route: 'unrolled',

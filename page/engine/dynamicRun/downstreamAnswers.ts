@@ -1,11 +1,11 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { notify } from '../../model/notices/notifications';
-import { answerStillFits, MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { applyResults } from '../client/applyResults';
-import { type DbnHandover, type DownstreamAnswer, downstreamAnswersToResults } from '../dynamic/dbnHandover';
+import { type DbnHandover, downstreamAnswersToResults } from '../dynamic/dbnHandover';
 
 interface Sent {
   /** The model that the run was made for, and the case. */
@@ -22,7 +22,7 @@ export function applyDownstreamAnswers(
   { model, caseId, handover }: Sent,
 ): void {
   const { model: open } = useModelStore.getState();
-  const { results, declined } = downstreamAnswersToResults(open, (downstream ?? {}) as DownstreamAnswer);
+  const { results, declined } = downstreamAnswersToResults(open, downstream ?? {});
   const say = (body: string) =>
     notify({
       id: `dbn-downstream-${name}`,
@@ -32,7 +32,7 @@ export function applyDownstreamAnswers(
       body,
     });
   const networkIds = [handover.dbnId, ...results.keys()];
-  if (results.size && !answerStillFits(model, open, { networkIds, caseIds: [caseId] })) {
+  if (results.size && !hasSameBasis(model, open, { networkIds, caseIds: [caseId] })) {
     say(MODEL_CHANGED_MEANWHILE);
     return;
   }
@@ -46,6 +46,6 @@ export function applyDownstreamAnswers(
 /** Puts results of ordinary networks, found by a run of dynamic ones, into a case. */
 export function writeNodeResults(caseId: string, results: NodeResult[]): void {
   const { model, setModel } = useModelStore.getState();
-  const engine = caseById(model, caseId)?.engine ?? 'particle';
+  const engine = modelDefaultEngine(model);
   setModel(applyResults(model, [{ id: caseId, engine, results }], { merge: true }));
 }

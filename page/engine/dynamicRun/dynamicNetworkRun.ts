@@ -1,6 +1,10 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { basisOf, isSampledBasis } from '../../model/basis/basis';
+import { entryOf } from '../../model/basis/entryOf';
+import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
@@ -8,7 +12,8 @@ import { sourcesNeedingDraws } from '../../model/dynamic/stepPlanSources';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
-import { withOneWayHubNote } from '../commonSources/sharedHubs';
+import { calculatePerCase } from '../client/calculatePerCase';
+import { commonSourceIds, withOneWayHubNote } from '../commonSources/sharedHubs';
 import { type DbnHandover, dbnMarginalsHandover, withoutRedundantPaths } from '../dynamic/dbnHandover';
 import { fetchNodeValueSamples } from '../routes/analysisRoutes';
 import { calculateDbn, calculateDbnCases, type DbnCalcOptions } from '../routes/dbnRoutes';
@@ -51,7 +56,7 @@ export async function calculateDynamicNetwork(
   }
   const caseId = activeOrFirstCaseId(model, activeCaseId);
   const calculate = async (run: DbnRun) => {
-    const step = stepOf(await stepWithDraws(networkId));
+    const step = stepOf(await stepWithDraws(networkId, caseId, model, run.controller.signal));
     const handover = handoverIn(model, networkId, caseId);
     const options: DbnCalcOptions = {
       ...dynamicRunOptions(model, networkId, step, run.runId, precision),
@@ -63,7 +68,9 @@ export async function calculateDynamicNetwork(
     requireSameModel(model, networkId);
     const key = dbnResultKey(preview.step, model.settings?.particle, precision);
     const { setDbnResult } = useModelStore.getState();
-    if (!setDbnResult(networkId, result, key)) throw new ModelChangedError();
+    if (!setDbnResult(networkId, result, key, basisOf(model, caseId, networkId)))
+      throw new ModelChangedError();
+    requireCurrent(networkId, [caseId]);
     if (handover) applyDownstreamAnswers(name, result, { model, caseId, handover });
     showLastStep(networkId, result, preview.step!);
     return true;
@@ -94,7 +101,7 @@ export async function calculateDynamicNetworkCases(
   const calculate = async (run: DbnRun) => {
     const cases: { id: string; step: DbnStepPlan; downstream?: DbnHandover }[] = [];
     for (const id of caseIds) {
-      const step = stepOf(await stepWithDraws(networkId, id), `${id}: `);
+      const step = stepOf(await stepWithDraws(networkId, id, model, run.controller.signal), `${id}: `);
       const downstream = handoverIn(model, networkId, id);
       cases.push({ id, step, ...(downstream && { downstream }) });
     }
@@ -109,14 +116,16 @@ export async function calculateDynamicNetworkCases(
       const answer = answers.find((each) => each.id === id);
       if (!answer?.results) continue;
       const result = await finished(answer.results, { run, model, networkId, step, options, handover });
-      const version = answer.version as string | number | undefined;
-      stored[id] = { result, key: keys.get(id)!, ...(version !== undefined && { version }) };
+      const { version } = answer;
+      const basis = basisOf(model, id, networkId);
+      stored[id] = { result, key: keys.get(id)!, basis, ...(version !== undefined && { version }) };
     }
     const missing = caseIds.filter((id) => !stored[id]);
     if (missing.length) throw new Error(`The engine gave no answer for ${missing.join(', ')}.`);
 
     requireSameModel(model, networkId);
     if (!useModelStore.getState().setDbnCaseResults(networkId, stored)) throw new ModelChangedError();
+    requireCurrent(networkId, caseIds);
     for (const { id: caseId, downstream: handover } of cases)
       if (handover) applyDownstreamAnswers(name, stored[caseId].result, { model, caseId, handover });
     return true;
@@ -127,18 +136,52 @@ export async function calculateDynamicNetworkCases(
 }
 
 /** The plan that a run sends: the nodes that feed the network come with their draws, where the engine has them. */
-export async function stepWithDraws(networkId: string, caseId?: string): Promise<PlannedStep> {
-  const { model, activeCaseId } = useModelStore.getState();
-  const shown = caseId ?? activeOrFirstCaseId(model, activeCaseId);
+export async function stepWithDraws(
+  networkId: string,
+  caseId: string,
+  model = useModelStore.getState().model,
+  signal?: AbortSignal,
+): Promise<PlannedStep> {
+  const sources = sourcesNeedingDraws(model, networkId);
   const keyOf = (network: string, node: string) => JSON.stringify([network, node]);
-  const fetched = await Promise.all(
-    sourcesNeedingDraws(model, networkId).map(async ({ net, node }) => {
-      const options = { max: PARAMETER_DRAWS, modelId: model.id };
-      return [keyOf(net, node), await fetchNodeValueSamples(node, net, shown, options)] as const;
-    }),
+  const fetchDraws = async () =>
+    new Map(
+      await Promise.all(
+        sources.map(async ({ net, node }) => {
+          const options = { max: PARAMETER_DRAWS, model };
+          return [keyOf(net, node), await fetchNodeValueSamples(node, net, caseId, options)] as const;
+        }),
+      ),
+    );
+  let draws = await fetchDraws();
+  const missing = sources.filter(
+    ({ net, node }) => !draws.get(keyOf(net, node)) && isDrawn(model, caseId, net),
   );
-  const draws = new Map(fetched);
-  return plannedStepIn(model, networkId, shown, (network, node) => draws.get(keyOf(network, node)) ?? null);
+  if (missing.length) {
+    await drawAgain(model, caseId, [...new Set(missing.map(({ net }) => net))], signal);
+    draws = await fetchDraws();
+  }
+  return plannedStepIn(model, networkId, caseId, (network, node) => draws.get(keyOf(network, node)) ?? null);
+}
+
+/** The network's results were drawn, not computed. */
+function isDrawn(model: Model, caseId: string, networkId: string) {
+  return isSampledBasis(entryOf(caseById(model, caseId)?.bases, networkId));
+}
+
+/** Has the engine make the draws anew that it no longer holds. The results are those that the case has. */
+async function drawAgain(model: Model, caseId: string, networkIds: string[], signal?: AbortSignal) {
+  const particle = modelDefaultEngine(model) === 'particle';
+  const source = 'Dynamic network';
+  await calculatePerCase(model, {
+    dataSetIds: [caseId],
+    networkIds,
+    storedOnly: commonSourceIds(model),
+    keepResults: true,
+    particle,
+    source,
+    signal,
+  });
 }
 
 /** Tells why a network has no plan yet. */
@@ -194,6 +237,17 @@ async function finished(
 function requireSameModel({ id }: Model, networkId: string) {
   const { model } = useModelStore.getState();
   if (model.id !== id || !networkById(model, networkId)) throw new ModelChangedError();
+}
+
+/** An answer that came too late is kept as an outdated one, and nothing is calculated from it. */
+function requireCurrent(networkId: string, caseIds: string[]) {
+  const { model } = useModelStore.getState();
+  const network = networkById(model, networkId)!;
+  const isCurrent = (id: string) => {
+    const each = caseById(model, id);
+    return !each || hasCurrentAnswer(model, network, each);
+  };
+  if (!caseIds.every(isCurrent)) throw new ModelChangedError();
 }
 
 /** Moves to the end of the data when no step of the answer is shown yet. */

@@ -2,12 +2,12 @@ import type { Model, Network, NetworkLink, Observation } from '../../../common/d
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { hasSameBasis } from '../../model/basis/basis';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { summaryNodeResult } from '../../model/dynamic/dbnNodeResults';
 import { jsonKey } from '../../model/dynamic/stepKeys';
 import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
 import { notify } from '../../model/notices/notifications';
-import { answerStillFits } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { calculateDbnView } from '../routes/dbnRoutes';
@@ -184,7 +184,7 @@ function viewRouteLabel({ exact, method, route }: ViewAnswer): string {
 /** Puts the answers into their cases, but for those whose case or networks have changed since. */
 export function applyUnrolledWrites({ writes }: ViewAnswerReport): void {
   for (const { model, caseId, networkIds, results } of writes)
-    if (answerStillFits(model, useModelStore.getState().model, { networkIds, caseIds: [caseId] }))
+    if (hasSameBasis(model, useModelStore.getState().model, { networkIds, caseIds: [caseId] }))
       writeNodeResults(caseId, results);
 }
 

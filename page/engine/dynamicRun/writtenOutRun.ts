@@ -1,5 +1,11 @@
-import type { Case, Model, Node, Observation, ParentLink } from '../../../common/document/documentTypes';
-import type { DbnPaths, DbnResult } from '../../../common/document/resultTypes';
+import type { Case, Model } from '../../../common/document/documentTypes';
+import type {
+  DbnPaths,
+  DbnStepLaw,
+  WrittenOutFinding,
+  WrittenOutNetwork,
+} from '../../../common/document/dynamicRunTypes';
+import type { DbnResult } from '../../../common/document/resultTypes';
 import type { NodeSamples } from '../../../common/routes/analysisRouteTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { resultFromWrittenOut, writtenOutClash } from '../../model/dynamic/writtenOutResult';
@@ -16,24 +22,6 @@ import { askRoute } from '../routes/routeClient';
 const WRITTEN_OUT_NETWORK = 'dbn_written_out';
 const CASE = 'Scenario 1';
 
-/** Which nodes others read, and the copies that hold their draws. */
-interface CopiedNodes<Copy> {
-  nodes?: string[];
-  /** "copies" when the draws are to be read from the copies. */
-  form?: string;
-  copies?: Record<string, Copy>;
-  /** Nodes that have one value for the whole run. */
-  notDynamic?: string[];
-  note?: string;
-}
-
-interface WrittenOutAnswer {
-  subgraph?: { nodes: Node[]; links: ParentLink[] };
-  observations?: Pick<Observation, 'node' | 'entries'>[];
-  endLaws?: CopiedNodes<string>;
-  paths?: CopiedNodes<string[]>;
-}
-
 /** Calculates the network that the engine wrote out, and puts the run's answer together from it. */
 export async function calculateWrittenOut(
   model: Model,
@@ -42,7 +30,7 @@ export async function calculateWrittenOut(
   answer: DbnResult,
   signal: AbortSignal,
 ): Promise<DbnResult> {
-  const { subgraph, observations, endLaws, paths } = answer as WrittenOutAnswer;
+  const { subgraph, observations, endLaws, paths } = answer;
   const clash = writtenOutClash(step);
   if (clash) throw new Error(clash);
   const name = networkById(model, networkId)?.name || networkId;
@@ -71,16 +59,16 @@ export async function calculateWrittenOut(
   return {
     ...resultFromWrittenOut(step, answer, smooth),
     ...(handedOn.endLaws && { endLaws: handedOn.endLaws }),
-    ...(handedOn.paths && { paths: handedOn.paths as DbnPaths }),
-    ...(record && { writtenOutRouting: { record, ...subgraph } }),
+    ...(handedOn.paths && { paths: handedOn.paths }),
+    ...(record && { writtenOutRouting: { record, ...subgraph! } }),
   };
 }
 
 function writtenOutModel(
   { settings }: Model,
   name: string,
-  { nodes, links }: NonNullable<WrittenOutAnswer['subgraph']>,
-  observations: NonNullable<WrittenOutAnswer['observations']> = [],
+  { nodes, links }: WrittenOutNetwork,
+  observations: WrittenOutFinding[] = [],
 ): Model {
   return {
     networks: [{ id: WRITTEN_OUT_NETWORK, name, nodes, links }],
@@ -103,7 +91,7 @@ async function withCurves(model: Model, calculated: Case, token: string | undefi
 }
 
 /** Forecast nodes are written once, so each is its own copy. */
-function withItself(spec: CopiedNodes<string> = {}, ids: string[]): CopiedNodes<string> {
+function withItself(spec: DbnStepLaw = {}, ids: string[]): DbnStepLaw {
   if (!ids.length) return spec;
   return {
     ...spec,
@@ -117,7 +105,7 @@ type DrawsOf = (copies: string[]) => Promise<Draws[] | null>;
 
 /** The joint draws of the nodes at the end of the run. */
 export async function endLawFromCopies(
-  { nodes = [], copies = {}, notDynamic = [], note }: CopiedNodes<string>,
+  { nodes = [], copies = {}, notDynamic = [], note }: DbnStepLaw,
   drawsOf: DrawsOf,
 ) {
   const read = nodes.filter((id) => copies[id] && !notDynamic.includes(id));
@@ -137,7 +125,7 @@ export async function endLawFromCopies(
 }
 
 /** The joint draws of the nodes at every step. */
-export async function pathsFromCopies({ nodes = [], copies = {} }: CopiedNodes<string[]>, drawsOf: DrawsOf) {
+export async function pathsFromCopies({ nodes = [], copies = {} }: DbnPaths, drawsOf: DrawsOf) {
   const read = nodes.filter((id) => copies[id]?.length);
   try {
     const draws = await drawsOf(read.flatMap((id) => copies[id]));
@@ -172,7 +160,7 @@ async function drawsOfCopies(
     copies.map(async (node) => {
       const body = modelOrTokenBody('', token, { node, network: WRITTEN_OUT_NETWORK, dataSet });
       const { answer } = await askRoute('tools/samples', body, { signal });
-      return (answer as Partial<NodeSamples> | null)?.samples ?? [];
+      return answer?.samples ?? [];
     }),
   );
   const [{ length }] = draws;

@@ -7,6 +7,7 @@ import {
 } from '../../../common/document/particleSettings';
 import type { RunRecord } from '../../../common/document/resultTypes';
 import type { DbnPrecisionRequest } from '../../../common/routes/dynamicTypes';
+import { counted, grouped } from '../../../common/text/countTexts';
 import { replicateCount, tQuantileFor } from './figureAccuracy';
 
 type Settings = ParticleSettings | null | undefined;
@@ -167,10 +168,6 @@ export function precisionLadderOffer(
   );
 }
 
-function grouped(count: number) {
-  return count.toLocaleString('en-GB');
-}
-
 /** A share in per cent: one decimal below 1 %, else none. */
 function percentText(share: number) {
   return (100 * share).toFixed(share < 0.01 ? 1 : 0);
@@ -204,7 +201,7 @@ export function particleSettingsDescription(settings: Settings): string {
   return (
     `Runs exactly ${grouped(count)} particles, as ${replicates} independent replicates of ${grouped(Math.floor(count / replicates))}. ` +
     `Every statistic shows a 90% interval of ±${tQuantileFor(replicates).toFixed(2)} × its standard error ` +
-    `(t on ${freedom} degree${freedom === 1 ? '' : 's'} of freedom). Hit accuracy target (Calculation card) then climbs from the ` +
+    `(t on ${counted(freedom, 'degree')} of freedom). Hit accuracy target (Calculation card) then climbs from the ` +
     `result towards ±${percentText(refineTargetOf(settings))}% on 90% of a network's nodes, starting at the count the measured ` +
     `error predicts (at most 4× the current count per step) and stopping at ${grouped(refineMaxOf(settings))}.`
   );

@@ -1,5 +1,12 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { type DirtyWork, dirtyWork, isDirtyIn, type PlanInput } from './dirtyWork';
+import {
+  type CommonSources,
+  type DirtyWork,
+  dirtyWork,
+  groupOf,
+  isDirtyIn,
+  type PlanInput,
+} from './dirtyWork';
 import { type PlannedNetworks, plannedNetworks } from './plannedNetworks';
 
 /** Ordinary networks, calculated together by the streamed calculation. */
@@ -19,6 +26,7 @@ export interface DbnStage {
 /** Dynamic networks that are calculated together with their common sources. */
 export interface SharedStage {
   kind: 'shared';
+  hubIds: string[];
   dbnIds: string[];
   caseIds?: string[];
 }
@@ -42,7 +50,7 @@ export function planStages(input: PlanInput): CalcPlan {
 /** The networks of a stage, whatever its kind. */
 export function networksOfStage(stage: PlanStage): string[] {
   if (stage.kind === 'cases') return stage.networkIds;
-  return stage.kind === 'dbn' ? [stage.id] : stage.dbnIds;
+  return stage.kind === 'dbn' ? [stage.id] : [...stage.hubIds, ...stage.dbnIds];
 }
 
 /** A plan always names its networks; one that names them all is a calculation of the whole model. */
@@ -53,25 +61,24 @@ export function coversEveryNetwork({ networks }: Model, networkIds: readonly str
 
 function stagesOf(input: PlanInput, networks: PlannedNetworks, dirty: DirtyWork): PlanStage[] {
   const { order, isDynamic, ordinaryCases, derivedCases } = networks;
+  const { sharedGroups, caseDependent } = input;
   const casesOf = (ids: readonly string[], cases = ordinaryCases) =>
     cases.map(({ id }) => id).filter((caseId) => ids.some((id) => isDirtyIn(dirty, id, caseId)));
-  const perCase = (ids: readonly string[]) => {
-    const caseIds = casesOf(ids.filter(input.caseDependent));
-    return caseIds.length ? { caseIds } : {};
-  };
+  const perCase = (ids: readonly string[]) => (ids.some(caseDependent) ? { caseIds: casesOf(ids) } : {});
 
   const stages: PlanStage[] = [];
   const settled = new Set(order.filter((id) => !dirty.has(id)));
   const settle = (ids: readonly string[]) => {
     for (const id of ids) settled.add(id);
   };
+  const isAlone = (id: string) => !groupOf(sharedGroups, id);
   for (
     let open = order.filter((id) => dirty.has(id));
     open.length;
     open = open.filter((id) => !settled.has(id))
   ) {
-    const ready = readyNetworks(open, settled, networks);
-    const batch = withReaders(ready, open, settled, networks);
+    const ready = readyNetworks(open, settled, networks, sharedGroups);
+    const batch = withReaders(ready.filter(isAlone), open.filter(isAlone), settled, networks);
     const together = batch.filter((id) => !derivedCases.has(id));
     if (together.length) stages.push({ kind: 'cases', networkIds: together, caseIds: casesOf(together) });
     for (const id of batch)
@@ -79,27 +86,38 @@ function stagesOf(input: PlanInput, networks: PlannedNetworks, dirty: DirtyWork)
         stages.push({ kind: 'cases', networkIds: [id], caseIds: casesOf([id], derivedCases.get(id)) });
     settle(batch);
 
-    for (const id of ready.filter(isDynamic)) {
+    for (const id of ready) {
       if (settled.has(id)) continue;
-      const group = input.sharedGroups.find((each) => each.includes(id)) ?? [];
-      const dbnIds = group.filter((each) => dirty.has(each));
-      const isTogether = dbnIds.length > 0 && dbnIds.every((each) => ready.includes(each));
-      stages.push(
-        isTogether ? { kind: 'shared', dbnIds, ...perCase(dbnIds) } : { kind: 'dbn', id, ...perCase([id]) },
-      );
-      settle(isTogether ? group : [id]);
+      const group = sharedGroups.find(({ hubs, chains }) => hubs.includes(id) || chains.includes(id));
+      if (group) {
+        const dbnIds = group.chains.filter((each) => dirty.has(each));
+        const hubIds = group.hubs.filter((each) => dirty.has(each));
+        stages.push({ kind: 'shared', hubIds, dbnIds, ...perCase([...hubIds, ...dbnIds]) });
+        settle([...group.hubs, ...group.chains]);
+      } else if (isDynamic(id)) {
+        stages.push({ kind: 'dbn', id, ...perCase([id]) });
+        settle([id]);
+      }
     }
   }
   return stages;
 }
 
-/** Those that read nothing unsettled. Where networks read each other in a circle, something must begin. */
+/**
+ * Those that read nothing unsettled, a group as one. Where networks read each other in a circle, something must begin.
+ */
 function readyNetworks(
   open: string[],
   settled: ReadonlySet<string>,
   { parents, isDynamic }: PlannedNetworks,
+  groups: readonly CommonSources[],
 ) {
-  const ready = open.filter((id) => parents(id).every((parent) => settled.has(parent)));
+  const ready = open.filter((id) => {
+    const unit = groupOf(groups, id) ?? [id];
+    return unit.every((each) =>
+      parents(each).every((parent) => settled.has(parent) || unit.includes(parent)),
+    );
+  });
   if (ready.length) return ready;
   const ordinary = open.filter((id) => !isDynamic(id));
   return ordinary.length ? ordinary : open.slice(0, 1);

@@ -1,5 +1,6 @@
 import type { EngineMachine, RunRecord } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { counted } from '../../../common/text/countTexts';
 import { knownFields, largestOf, sumOf } from './runRecords';
 
 const NOTHING = '—';
@@ -159,5 +160,5 @@ export function runActionText({ source, precision }: Partial<RunRecord>): string
 export function runScopeText({ scope, networks, cases = 0 }: Partial<RunRecord>): string {
   const ofNetworks =
     scope === 'all' ? 'all networks' : `${networks ?? '?'} network${networks === 1 ? '' : 's'}`;
-  return `${ofNetworks} · ${cases} case${cases === 1 ? '' : 's'}`;
+  return `${ofNetworks} · ${counted(cases, 'case')}`;
 }

@@ -67,7 +67,7 @@ function knownCurve(model: Model, dataSet: Case, result: NodeResult, { node, net
 }
 
 async function sampledCurves(
-  { id: modelId }: Model,
+  model: Model,
   { id: caseId, diagnostics, ess }: Case,
   result: NodeResult,
   { node }: Place,
@@ -76,7 +76,7 @@ async function sampledCurves(
   const samples = await fetchNodeValueSamples(node.id, result.network, caseId, {
     ...options,
     max: SAMPLE_FETCH_LIMITS.values,
-    modelId,
+    model,
   });
   const effective = diagnostics?.[result.network ?? '']?.ess ?? ess;
   return samples && sampleDensityCurve(node, result, samples, effective, structuralEntryBounds(node));

@@ -1,8 +1,18 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { ResultValue } from '../../../common/document/resultTypes';
-import type { AnalysisConfig, AnalysisResults, NodeSamples } from '../../../common/routes/analysisRouteTypes';
+import type {
+  AcrossConfig,
+  AnalysisConfig,
+  AnalysisResults,
+  FitCheckConfig,
+  HypothesisConfig,
+  NodeSamples,
+} from '../../../common/routes/analysisRouteTypes';
+import type { AcrossReport, HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
+import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { engineModel, modelForAnalysis } from '../client/engineDocument';
+import { basesToRead } from '../client/heldBases';
 import { modelOrTokenBody, tokenForModelId } from '../client/modelToken';
 import {
   answerMember,
@@ -18,15 +28,19 @@ import {
 } from './routeClient';
 
 /** Reads what the engine holds of the model's last calculation. */
-type ModelAnalysis = <T extends object = AnalysisResults>(
+type ModelAnalysis<Config, Report extends object> = <T extends object = Report>(
   model: Model,
-  config: AnalysisConfig,
+  config: Config,
   options?: RouteOptions,
 ) => Promise<T>;
 
 export const runBivariate = modelAnalysis('tools/bivariate', 'Bivariate failed');
 export const runRisk = modelAnalysis('tools/risk', 'Tail & risk failed');
-export const runHypothesis = modelAnalysis('tools/hypothesis', 'Hypothesis tests failed');
+/** The tests; with `analysis` "timeSeries" the answer is a `TimeSeriesReport`. */
+export const runHypothesis = modelAnalysis<HypothesisConfig, HypothesisReport>(
+  'tools/hypothesis',
+  'Hypothesis tests failed',
+);
 export const runResponseSurface = modelAnalysis('tools/response-surface', 'Response surface failed');
 export const runDependency = modelAnalysis(
   'tools/dependency',
@@ -34,10 +48,16 @@ export const runDependency = modelAnalysis(
   'Dependency matrix cancelled',
 );
 
-function modelAnalysis(route: string, failure: string, cancelled?: string): ModelAnalysis {
-  return async <T extends object>(model: Model, config: AnalysisConfig, options?: RouteOptions) => {
+function modelAnalysis<Config extends object = AnalysisConfig, Report extends object = AnalysisResults>(
+  route: string,
+  failure: string,
+  cancelled?: string,
+): ModelAnalysis<Config, Report> {
+  return async <T extends object>(model: Model, config: Config, options?: RouteOptions) => {
     requireNetworks(model);
-    const reply = await askHeld(route, { model }, { config }, options);
+    const { dataSet } = config as AnalysisConfig;
+    const asked = { config: { ...config, ...basesToRead(model, { dataSet }, 'particle') } };
+    const reply = await askHeld(route, { model }, asked, options);
     return resultsOf<T>(reply, failure, cancelled);
   };
 }
@@ -55,33 +75,28 @@ export async function runSensitivity<T extends object = AnalysisResults>(
 ): Promise<T> {
   requireNetworks(model);
   const failure = 'Sensitivity analysis failed';
-  if (config.engine === 'tpx')
-    return resultsOf(await askHeld('tools/sensitivity', { model }, { config }, options), failure);
+  if (config.engine === 'tpx') {
+    const asked = { config: { ...config, ...basesToRead(model, { dataSet: config.dataSet }, 'particle') } };
+    return resultsOf(await askHeld('tools/sensitivity', { model }, asked, options), failure);
+  }
   const body = { model: await modelForAnalysis(model), config };
   const reply = await askRoute('tools/sensitivity', body, options);
   return resultsOf(reply, failure, 'Sensitivity analysis cancelled');
 }
 
-/** The answer to a question that the engine has no joint law for. */
-interface SampledAnswer extends AnalysisResults {
-  noExactJoint?: boolean;
-  offer?: string;
-  noExactJointMessage?: string;
-}
-
 /** The tests; where the engine has no joint law and offers to sample one, by sampling. */
-export async function runHypothesisFilled<T extends object = AnalysisResults>(
+export async function runHypothesisFilled(
   model: Model,
-  config: AnalysisConfig,
+  config: HypothesisConfig,
   options?: RouteOptions,
-): Promise<T> {
-  const first = await runHypothesis<SampledAnswer>(model, config, options);
-  if (!first.noExactJoint || first.offer !== 'sampled' || config.sample) return first as T;
-  const second = await runHypothesis<SampledAnswer>(model, { ...config, sample: true }, options);
-  return withSampledComparisons(first, second) as T;
+): Promise<HypothesisReport> {
+  const first = await runHypothesis(model, config, options);
+  if (!first.noExactJoint || first.offer !== 'sampled' || config.sample) return first;
+  const second = await runHypothesis(model, { ...config, sample: true }, options);
+  return withSampledComparisons(first, second);
 }
 
-export function withSampledComparisons(first: SampledAnswer, second: SampledAnswer): SampledAnswer {
+export function withSampledComparisons(first: HypothesisReport, second: HypothesisReport): HypothesisReport {
   const { noExactJointMessage } = first;
   return {
     ...second,
@@ -92,10 +107,10 @@ export function withSampledComparisons(first: SampledAnswer, second: SampledAnsw
 }
 
 /** Compares a quantity across networks. */
-export async function runAcross<T extends object = AnalysisResults>(
-  config: AnalysisConfig,
+export async function runAcross(
+  config: AcrossConfig,
   { modelId, ...options }: RouteOptions & { modelId: string | undefined },
-): Promise<T> {
+): Promise<AcrossReport> {
   const reply = await askHeld('tools/across', { modelId }, { config }, options);
   if (reply.status === 404)
     throw new Error(
@@ -104,14 +119,16 @@ export async function runAcross<T extends object = AnalysisResults>(
   return resultsOf(reply, 'Compare across networks failed');
 }
 
-export async function runFitCheck<T = AnalysisResults>(
+/** Whether a network that was fitted to data could have made them. */
+export async function runFitCheck(
   model: Model,
-  request: object,
+  request: FitCheckConfig,
   options?: RouteOptions,
-): Promise<T> {
+): Promise<FitCheckReport> {
   requireNetworks(model);
-  const reply = await askHeld('tools/fitcheck', { model }, request, options);
-  return answerMember(reply, 'fit', 'The fit check failed');
+  const asked = { ...request, ...basesToRead(model, { dataSet: request.dataSet }, 'particle') };
+  const reply = await askHeld('tools/fitcheck', { model }, asked, options);
+  return answerMember(reply, 'fit', 'The fit check failed') as FitCheckReport;
 }
 
 export interface GraphQuery {
@@ -159,10 +176,12 @@ export interface NodeRequest {
 
 /** Every distinct value of a node's result, ungrouped. */
 export async function fetchFullMarginal(
+  model: Model,
   request: NodeRequest,
-  { modelId, ...options }: RouteOptions & { modelId: string | undefined },
+  options?: RouteOptions,
 ): Promise<ResultValue[]> {
-  const reply = await askHeld('tools/marginal', { modelId }, request, options, {
+  const asked = { ...request, ...basesToRead(model, request) };
+  const reply = await askHeld('tools/marginal', { model }, asked, options, {
     notCalculated: 'The full marginal needs the calculated case loaded in the engine: calculate, then copy.',
     noLongerLoaded: 'The results for this case are no longer loaded: calculate, then copy.',
   });
@@ -170,7 +189,7 @@ export async function fetchFullMarginal(
     throw new Error(
       'The engine running is older than this: restart it with the current build to copy every value.',
     );
-  return answerMember(reply, 'results', 'Could not read the full marginal');
+  return answerMember(reply, 'results', 'Could not read the full marginal') as ResultValue[];
 }
 
 const NO_PARTICLES = 'No particles available — recalculate with the particle engine, then copy particles.';
@@ -185,17 +204,19 @@ export async function fetchNodeSamples(
   if (!node) throw new Error('No node');
   const held: HeldResults = { model };
   const texts = { notCalculated: NO_PARTICLES, noLongerLoaded: NO_PARTICLES };
-  const reply = await askHeld('tools/samples', held, { node, network, dataSet }, options, texts);
-  const samples = answerMember<NodeSamples['samples']>(reply, 'samples', 'Copy particles failed');
+  const asked = { node, network, dataSet, ...basesToRead(model, { network, dataSet }) };
+  const reply = await askHeld('tools/samples', held, asked, options, texts);
+  const samples = answerMember(reply, 'samples', 'Copy particles failed');
   if (!Array.isArray(samples)) throw new Error(`Copy particles failed (${reply.status})`);
-  const { type, count } = reply.answer as unknown as NodeSamples;
+  const { type, count } = reply.answer as NodeSamples;
   return { type, count, samples };
 }
 
 export interface ValueSampleOptions extends RouteOptions {
   /** Of the calculation to read; by default that of the model. */
   token?: string;
-  modelId?: string;
+  /** The model that the draws must have been made from. */
+  model?: Model;
   max?: number;
 }
 
@@ -204,12 +225,15 @@ export async function fetchNodeValueSamples(
   node: string,
   network: string | undefined,
   dataSet: string | undefined,
-  { token, modelId, max, ...options }: ValueSampleOptions = {},
+  { token, model, max, ...options }: ValueSampleOptions = {},
 ): Promise<number[] | null> {
-  const held = token ?? tokenForModelId(options.server ?? apiRoot(), modelId);
+  const held = token ?? tokenForModelId(options.server ?? apiRoot(), model?.id);
   if (!held) return null;
-  const body = modelOrTokenBody('', held, { node, network, dataSet, max });
+  const bases = model && basesToRead(model, { network, dataSet });
+  const body = modelOrTokenBody('', held, { node, network, dataSet, max, ...bases });
   const reply = await askRoute('tools/samples', body, options).catch(() => null);
   const { type, samples } = (reply?.ok ? reply.answer : null) ?? {};
-  return type === 'value' && Array.isArray(samples) ? samples.filter(Number.isFinite) : null;
+  return type === 'value' && Array.isArray(samples)
+    ? samples.filter((value): value is number => Number.isFinite(value))
+    : null;
 }

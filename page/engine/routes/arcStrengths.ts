@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { ArcStrength } from '../../../common/document/resultTypes';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
+import { basesToRead } from '../client/heldBases';
 import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
 import { askRoute, type RouteOptions } from './routeClient';
 
@@ -22,7 +23,8 @@ export async function arcStrengths(
   const token = model && tokenForModel(server, model);
   if (!token) return [];
   const ask = async ({ dataSet, calcId, sample }: ArcStrengthRequest) => {
-    const body = modelOrTokenBody('', token, { config: { dataSet, calcId, sample } });
+    const config = { dataSet, calcId, sample, ...basesToRead(model, { dataSet }) };
+    const body = modelOrTokenBody('', token, { config });
     const { ok, answer } = await askRoute('tools/arcstrength', body, options);
     if (answer?.reason === 'cancelled') return [];
     if (!isModelNotCached(answer)) return readArcStrengthReply(ok, answer);

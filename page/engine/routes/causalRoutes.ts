@@ -1,9 +1,25 @@
-import type { Case, Model } from '../../../common/document/documentTypes';
-import type { AnalysisResults, CausalReference } from '../../../common/routes/analysisRouteTypes';
+import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import type { CaseConfig } from '../../../common/routes/analysisRouteTypes';
+import type {
+  CausalConfig,
+  CounterfactualConfig,
+  CounterfactualReport,
+  EffectsConfig,
+  EffectsReport,
+  GenerateConfig,
+  GeneratedCausal,
+  IdentifyAnswer,
+  IdentifyConfig,
+  NecessityReport,
+  PolicyConfig,
+  PolicyReport,
+} from '../../../common/routes/causalRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { applyResolvedConstants, constantBoundTables, resolveNodeConstants } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
-import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
+import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForDocument } from '../client/modelToken';
 import {
   answerMember,
   askRoute,
@@ -23,33 +39,26 @@ export class CausalCancelledError extends Error {
   }
 }
 
-export interface CausalRequest {
-  /** The case. */
-  dataSet?: string;
-  interventions?: unknown[];
-  [key: string]: unknown;
-}
-
 export interface CausalOptions extends RouteOptions {
   /** Names the run for a cancel. */
   calcId?: string;
 }
 
 /** The best policy for an outcome. */
-export function causalPolicy<T = AnalysisResults>(
+export function causalPolicy(
   model: Model,
-  request: CausalRequest,
+  request: PolicyConfig,
   options?: CausalOptions,
-): Promise<T> {
+): Promise<PolicyReport> {
   return askInCase('causal/policy', 'The policy search failed', model, request, options);
 }
 
 /** What interventions change in an outcome. */
-export function causalEffects<T = AnalysisResults>(
+export function causalEffects(
   model: Model,
-  request: CausalRequest,
+  request: EffectsConfig,
   options?: CausalOptions,
-): Promise<T> {
+): Promise<EffectsReport> {
   return askInCase('causal/effects', 'The causal effects calculation failed', model, request, options);
 }
 
@@ -57,21 +66,42 @@ async function askInCase<T>(
   route: string,
   fallback: string,
   model: Model,
-  request: CausalRequest,
+  request: CausalConfig,
   { calcId, ...options }: CausalOptions = {},
 ): Promise<T> {
-  const { json, priors } = await documentAndPriors(model, options);
+  const { json, priors } = await documentAndPriors(model, request, options);
   const dataSets = [{ id: request.dataSet, observations: [] } as unknown as Case];
   const body = { model: { ...json, dataSets }, config: { ...request, calcId }, particle: true, ...priors };
   const reply = await askRoute(route, body, options);
   throwIfMissingOrStopped(reply);
-  return answerMember(reply, 'results', fallback, ' ');
+  return answerMember(reply, 'results', fallback, ' ') as T;
 }
 
-async function documentAndPriors(model: Model, { server }: RouteOptions) {
-  const { json, standIns } = await engineModel(model, { server });
+/** What the user drew, with the constants as the request's case sets them. */
+async function documentAndPriors(model: Model, { dataSet }: CaseConfig, { server }: RouteOptions) {
+  const own = withConstantsOf(stripGeneratedNetworks(model), caseById(model, dataSet));
+  const { json, standIns } = await engineModel(own, { server });
   const { particlePriors } = standIns;
   return { json, priors: particlePriors.length ? { particlePrior: particlePriors } : {} };
+}
+
+function withConstantsOf(model: Model, each: Case | undefined): Model {
+  if (!each?.observations.some(({ constantName }) => constantName)) return model;
+  const networks = model.networks.map((network) => ({
+    ...network,
+    nodes: network.nodes.map((node): Node => {
+      const { configuration } = node;
+      if (!configuration.variables?.length) return node;
+      const values = resolveNodeConstants(network, node, each);
+      const variables = configuration.variables.map(({ name, value }) => ({
+        name,
+        value: values.get(name) ?? value,
+      }));
+      return { ...node, configuration: { ...configuration, variables } };
+    }),
+  }));
+  const set = { ...model, networks };
+  return applyResolvedConstants(set, each, constantBoundTables(set));
 }
 
 function throwIfMissingOrStopped({ status, answer }: RouteReply) {
@@ -79,19 +109,18 @@ function throwIfMissingOrStopped({ status, answer }: RouteReply) {
   if (status === 404) throw new EngineUnavailableError();
 }
 
-/** What would have happened, given what did. */
-export async function causalCounterfactual<T = AnalysisResults>(
+/** What would have happened, given what did; with a treatment, how necessary and sufficient it was. */
+export async function causalCounterfactual<Report = CounterfactualReport | NecessityReport>(
   model: Model,
-  request: CausalRequest,
+  request: CounterfactualConfig,
   { calcId, ...options }: CausalOptions = {},
-): Promise<T> {
-  const { json, priors } = await documentAndPriors(model, options);
+): Promise<Report> {
+  const { json, priors } = await documentAndPriors(model, request, options);
+  const modelJson = JSON.stringify(json);
   const fields = { config: { ...request, calcId }, particle: true, ...priors };
-  const ask = (token: string | null) => {
-    const text = token ? '' : JSON.stringify(json);
-    return askRoute('causal/counterfactual', modelOrTokenBody(text, token, fields), options);
-  };
-  const token = tokenForModel(options.server ?? apiRoot(), model);
+  const ask = (token: string | null) =>
+    askRoute('causal/counterfactual', modelOrTokenBody(modelJson, token, fields), options);
+  const token = tokenForDocument(options.server ?? apiRoot(), modelJson);
   let reply = await ask(token);
   if (token && isModelNotCached(reply.answer)) {
     forgetModelToken(token);
@@ -102,27 +131,20 @@ export async function causalCounterfactual<T = AnalysisResults>(
   const asksForMore = reply.answer?.messages?.join(' ').includes("'treatment' needs 'treated' and 'control'");
   if (request.interventions && reply.answer?.status !== 'success' && asksForMore)
     throw new EngineUnavailableError();
-  return answerMember(reply, 'results', 'The counterfactual could not be calculated');
-}
-
-/** The answer to a question about causes as a network of its own. */
-export interface GeneratedCausal {
-  counterfactual?: { network?: unknown; [key: string]: unknown };
-  effects?: { network?: unknown; [key: string]: unknown };
-  [key: string]: unknown;
+  return answerMember(reply, 'results', 'The counterfactual could not be calculated') as Report;
 }
 
 /** Null when the engine cannot write the question as a network. */
 export async function causalGenerate(
   model: Model,
-  config: object,
+  config: GenerateConfig,
   options: RouteOptions = {},
 ): Promise<GeneratedCausal | null> {
-  const { json, priors } = await documentAndPriors(stripGeneratedNetworks(model), options);
+  const { json, priors } = await documentAndPriors(model, config, options);
   const reply = await askRoute('causal/generate', { model: json, config, ...priors }, options);
   if (isNotServed(reply)) return null;
   const fallback = 'The causal network could not be generated';
-  const generated = answerMember<GeneratedCausal>(reply, 'generate', fallback);
+  const generated = answerMember(reply, 'generate', fallback);
   if (generated.counterfactual?.network || generated.effects?.network) return generated;
   throw new Error(reply.answer?.messages?.join('\n') || `${fallback} (${reply.status})`);
 }
@@ -132,24 +154,16 @@ function isNotServed({ status, answer }: RouteReply) {
   return status === 404 || (!!answer?.service && answer.status === 'ok');
 }
 
-export interface Identification {
-  identify?: { identifiable: boolean; adjustmentSet?: CausalReference[]; reason?: string };
-  descendants?: CausalReference[];
-}
-
 /** Whether an effect can be told from what is observed, or what lies below a node. */
 export async function causalIdentify(
   model: Model,
-  config: object,
+  config: IdentifyConfig,
   options: RouteOptions = {},
-): Promise<Identification> {
-  const { json } = await documentAndPriors(stripGeneratedNetworks(model), options);
+): Promise<IdentifyAnswer> {
+  const { json } = await documentAndPriors(model, {}, options);
   const reply = await askRoute('causal/identify', { model: json, config }, options);
   if (isNotServed(reply))
     throw new Error('Identifiability needs the current engine: restart it with the current build.');
-  const { identify, descendants } = goodAnswer(
-    reply,
-    'Identifiability could not be checked',
-  ) as Identification;
+  const { identify, descendants } = goodAnswer(reply, 'Identifiability could not be checked');
   return { identify, descendants };
 }

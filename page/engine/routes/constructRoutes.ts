@@ -1,17 +1,29 @@
 import type { ConstructSubgraph, LearningSpec } from '../../../common/document/learningTypes';
-import { specForEngine } from '../client/engineDocument';
+import type {
+  FactComparison,
+  FactEvidence,
+  FactMap,
+  FactPlan,
+} from '../../../common/routes/comparisonRouteTypes';
+import type {
+  ClassicalFitRecord,
+  ComparisonCandidate,
+  ConstructDescription,
+  ConstructRequest,
+  DataRequest,
+  DescribeRequest,
+  EvidenceComparison,
+  ExportRequest,
+  FittedForm,
+  ImportedData,
+  NetworkReadBack,
+  PairwiseDataReport,
+  ReadRequest,
+} from '../../../common/routes/learningRouteTypes';
+import { specForEngine } from '../../model/learning/specForEngine';
 import { answerMember, askRoute, markedError, type RouteOptions } from './routeClient';
 
-/** A request about a learned part of a network. */
-export interface ConstructRequest {
-  construct?: string;
-  spec?: LearningSpec;
-  [key: string]: unknown;
-}
-
-type Answer = Record<string, unknown>;
-
-function lean({ spec, ...request }: ConstructRequest): ConstructRequest {
+function lean<Request extends ConstructRequest>({ spec, ...request }: Request) {
   return { ...request, ...(spec && { spec: specForEngine(spec) }) };
 }
 
@@ -25,19 +37,18 @@ export async function buildConstructSubgraph(
 }
 
 /** What was learned, as nodes that learn no more. */
-export async function exportFittedForm(
-  request: ConstructRequest,
-  options?: RouteOptions,
-): Promise<ConstructSubgraph> {
+export async function exportFittedForm(request: ExportRequest, options?: RouteOptions): Promise<FittedForm> {
   const reply = await askRoute('constructs/export', lean(request), options);
   if (reply.status === 404)
     throw new Error(
       'This engine cannot export a fitted model: it is older than the export route. Update the engine.',
     );
-  return withBooleanStates(answerMember(reply, 'subgraph', 'The engine could not export the fitted model'));
+  return withBooleanStates(
+    answerMember(reply, 'subgraph', 'The engine could not export the fitted model') as FittedForm,
+  );
 }
 
-function withBooleanStates(subgraph: ConstructSubgraph): ConstructSubgraph {
+function withBooleanStates<Subgraph extends ConstructSubgraph>(subgraph: Subgraph): Subgraph {
   const nodes = subgraph.nodes.map((node) => {
     const { type, states } = node.configuration;
     if (type !== 'Boolean' || states?.length) return node;
@@ -46,56 +57,71 @@ function withBooleanStates(subgraph: ConstructSubgraph): ConstructSubgraph {
   return { ...subgraph, nodes };
 }
 
-export function describeConstruct<T = Answer>(
+export async function describeConstruct(
   construct: string,
   spec: LearningSpec,
   options?: RouteOptions,
-): Promise<T> {
-  const request = { construct, spec: specForEngine(spec), alternativeSpecs: false };
-  return ask('constructs/describe', request, 'describe', 'describe the settings', options);
+): Promise<ConstructDescription> {
+  const request: DescribeRequest = { construct, spec: specForEngine(spec), alternativeSpecs: false };
+  return answerMember(await askRoute('constructs/describe', request, options), 'describe', NO_DESCRIPTION);
 }
 
-/** The same with the specifications that the model could have had instead. */
-export function describeAlternatives<T = Answer>(
+/** The same with the specifications that the model could have had instead: all, or those of some types or ids. */
+export async function describeAlternatives(
   construct: string,
   spec: LearningSpec,
-  alternativeSpecs = true,
+  alternativeSpecs: DescribeRequest['alternativeSpecs'] = true,
   options?: RouteOptions,
-): Promise<T> {
-  const request = { construct, spec, alternativeSpecs };
-  return ask('constructs/describe', request, 'describe', 'describe the settings', options);
+): Promise<ConstructDescription> {
+  const request: DescribeRequest = { construct, spec, alternativeSpecs };
+  return answerMember(await askRoute('constructs/describe', request, options), 'describe', NO_DESCRIPTION);
 }
 
-export function importConstructData<T = Answer>(request: object, options?: RouteOptions): Promise<T> {
-  return ask('constructs/data', request, 'data', 'read the data', options);
+const NO_DESCRIPTION = 'The engine could not describe the settings';
+
+export async function importConstructData(
+  request: DataRequest,
+  options?: RouteOptions,
+): Promise<ImportedData> {
+  const reply = await askRoute('constructs/data', request, options);
+  return answerMember(reply, 'data', 'The engine could not read the data');
 }
 
-export function readConstruct<T = Answer>(request: object, options?: RouteOptions): Promise<T> {
-  return ask('constructs/read', request, 'read', 'read the network back', options);
+export async function readConstruct(request: ReadRequest, options?: RouteOptions): Promise<NetworkReadBack> {
+  const reply = await askRoute('constructs/read', request, options);
+  return answerMember(reply, 'read', 'The engine could not read the network back');
 }
 
-export function runCompare<T = Answer>(request: object, options?: RouteOptions): Promise<T> {
-  return ask('constructs/compare', request, 'compare', 'describe the settings', options);
+/** Which of several networks the data favour. */
+export async function runCompare(
+  request: { candidates: ComparisonCandidate[] },
+  options?: RouteOptions,
+): Promise<EvidenceComparison> {
+  const reply = await askRoute('constructs/compare', request, options);
+  return answerMember(reply, 'compare', NO_DESCRIPTION) as EvidenceComparison;
 }
 
-export function planEvidenceComparison<T = Answer>(request: object, options?: RouteOptions): Promise<T> {
-  return ask('compare/plan', request, 'plan', 'compare the networks', options);
+const NO_COMPARISON = 'The engine could not compare the networks';
+
+/** What to calculate so that networks can be compared by the facts that they explain. */
+export async function planEvidenceComparison(request: FactMap, options?: RouteOptions): Promise<FactPlan> {
+  return answerMember(await askRoute('compare/plan', request, options), 'plan', NO_COMPARISON);
 }
 
-export function runEvidenceComparison<T = Answer>(request: object, options?: RouteOptions): Promise<T> {
-  return ask('compare/evidence', request, 'compare', 'compare the networks', options);
-}
-
-async function ask<T>(route: string, request: object, member: string, words: string, options?: RouteOptions) {
-  return answerMember<T>(await askRoute(route, request, options), member, `The engine could not ${words}`);
+export async function runEvidenceComparison(
+  request: FactEvidence,
+  options?: RouteOptions,
+): Promise<FactComparison> {
+  const reply = await askRoute('compare/evidence', request, options);
+  return answerMember(reply, 'compare', NO_COMPARISON) as FactComparison;
 }
 
 /** The textbook's answer beside the learned one. */
-export async function classicalFit<T = Answer>(
+export async function classicalFit(
   construct: string,
   spec: LearningSpec,
   options?: RouteOptions,
-): Promise<T> {
+): Promise<ClassicalFitRecord> {
   const reply = await askRoute('constructs/classical', { construct, spec: specForEngine(spec) }, options);
   if (reply.status === 404)
     throw markedError('This engine has no classical fit: it is older than the route. Update the engine.', {
@@ -108,11 +134,12 @@ export function isClassicalRouteMissing(error: unknown): boolean {
   return !!(error as { classicalRouteMissing?: true } | null)?.classicalRouteMissing;
 }
 
-export async function fetchPairwise<T = Answer>(
+/** A regression's data pair by pair. */
+export async function fetchPairwise(
   construct: string,
   spec: LearningSpec,
   options?: RouteOptions,
-): Promise<T> {
+): Promise<PairwiseDataReport> {
   const reply = await askRoute('constructs/pairwise', { construct, spec }, options);
   return answerMember(reply, 'pairwise', 'The pairwise plots failed');
 }

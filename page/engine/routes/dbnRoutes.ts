@@ -1,9 +1,18 @@
-import type { Model, Network } from '../../../common/document/documentTypes';
-import type { DbnResult, RunResources } from '../../../common/document/resultTypes';
-import type { EngineReply } from '../../../common/routes/calculationTypes';
-import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import type { DbnClassification } from '../../../common/document/dynamicRunTypes';
+import type { DbnResult } from '../../../common/document/resultTypes';
+import type { FitCheckConfig, HypothesisConfig } from '../../../common/routes/analysisRouteTypes';
+import type {
+  DbnCaseAnswer,
+  DbnPrecisionRequest,
+  DbnStepPlan,
+  FoldedRun,
+} from '../../../common/routes/dynamicTypes';
+import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
+import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { cancelledError } from '../../model/bridge/engineFetch';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { addRunResources } from '../client/runResources';
 import type { DbnHandover } from '../dynamic/dbnHandover';
 import { CALCULATION_MODE_KEY, modelCalculationMode } from './calculationModes';
@@ -11,14 +20,6 @@ import { engineCapsNow } from './engineCaps';
 import { askRoute, type RouteReply } from './routeClient';
 
 type Signal = AbortSignal | null;
-
-/** What the engine says of a step: how it can be calculated, and what it recognised in it. */
-export interface DbnClassification {
-  class?: string;
-  route?: string;
-  calculationMode?: string;
-  [key: string]: unknown;
-}
 
 /** A node that a precision run must bring to its target, at the steps that other networks read. */
 export interface MustMeetNode {
@@ -49,12 +50,6 @@ export interface DbnCaseRequest {
   downstream?: DbnHandover;
 }
 
-export interface DbnCaseAnswer {
-  id: string;
-  results: DbnResult;
-  [key: string]: unknown;
-}
-
 export interface DbnProgress {
   running?: boolean;
   phase?: string;
@@ -62,12 +57,9 @@ export interface DbnProgress {
   steps?: number;
   /** Of the whole run, from 0 to 1. */
   fraction?: number;
-  [key: string]: unknown;
-}
-
-export interface RollUpAnswer {
-  network?: Network;
-  [key: string]: unknown;
+  elapsedMs?: number;
+  /** Passes over the time table. */
+  evaluations?: number;
 }
 
 export const DBN_UNAVAILABLE =
@@ -82,7 +74,10 @@ export function classifyDbn(step: DbnStepPlan, signal?: Signal): Promise<DbnClas
 }
 
 /** The network written out step by step. */
-export function unrollDbn(step: DbnStepPlan, signal?: Signal): Promise<Record<string, unknown>> {
+export function unrollDbn(
+  step: DbnStepPlan,
+  signal?: Signal,
+): Promise<Pick<DbnResult, 'subgraph' | 'observations'>> {
   return resultsOf('calculate', { step, options: { unroll: true }, ...modeOption() }, signal);
 }
 
@@ -92,7 +87,7 @@ export function rollUpDbn(
   networks: string[],
   caseId: string,
   signal?: Signal,
-): Promise<RollUpAnswer> {
+): Promise<Partial<FoldedRun>> {
   return resultsOf('rollup', { model: { networks: all, links, dataSets }, networks, case: caseId }, signal);
 }
 
@@ -112,7 +107,7 @@ export async function calculateDbnCases(
   const reply = await ask('calculate', { cases, ...(options && { options }), ...modeOption() }, signal);
   const answers = reply.answer?.cases;
   if (!isSuccess(reply) || !Array.isArray(answers)) throw refusal(reply);
-  return answers as DbnCaseAnswer[];
+  return answers;
 }
 
 /** The answers for a view that the user wrote out from the network. */
@@ -135,12 +130,20 @@ export function cancelDbnRun(runId: string): Promise<unknown> {
 }
 
 /** Tests the fixed parameters of a dynamic network. */
-export function testDbnStatics<Answer>(step: DbnStepPlan, config: object, signal?: Signal): Promise<Answer> {
+export function testDbnStatics(
+  step: DbnStepPlan,
+  config: HypothesisConfig,
+  signal?: Signal,
+): Promise<HypothesisReport> {
   return resultsOf('hypothesis', { step, config }, signal, DBN_TESTS_UNAVAILABLE);
 }
 
 /** Checks how well the dynamic network fits its data. */
-export function checkDbnFit<Answer>(step: DbnStepPlan, config: object, signal?: Signal): Promise<Answer> {
+export function checkDbnFit(
+  step: DbnStepPlan,
+  config: FitCheckConfig,
+  signal?: Signal,
+): Promise<FitCheckReport | { error: string }> {
   return resultsOf('fitcheck', { step, config }, signal, DBN_FIT_UNAVAILABLE);
 }
 
@@ -165,7 +168,7 @@ async function resultsOf<T>(route: string, body: object, signal?: Signal, unavai
 
 async function ask(route: string, body: object, signal?: Signal): Promise<RouteReply> {
   const reply = await askRoute(`dbn/${route}`, body, { signal });
-  const answer = reply.answer as (EngineReply & { run?: RunResources }) | null;
+  const { answer } = reply;
   addRunResources(answer?.run);
   if (answer?.reason === 'cancelled' && !isSuccess(reply)) throw cancelledError();
   return reply;
@@ -202,27 +205,17 @@ export function mustMeetNodes(model: Model, networkId: string, step: DbnStepPlan
     });
 }
 
-/** What a precision run reached for a dynamic network. */
-interface DbnPrecision {
-  precision?: string;
-  relCi?: number;
-  target?: number;
-  decidedBy?: string;
-  mustMeet?: { node: string; step?: number; figure?: number }[];
-}
-
 /** The network's line in the precision report; null when the run had no target. */
 export function dbnPrecisionLine(
   model: Model,
   networkId: string,
   result: DbnResult | null | undefined,
 ): string | null {
-  const diagnostics = (result?.diagnostics ?? {}) as DbnPrecision & { precision?: unknown };
-  const { precision, relCi, target, decidedBy, mustMeet } = (
-    typeof diagnostics.precision === 'object' ? (diagnostics.precision ?? {}) : diagnostics
-  ) as DbnPrecision;
+  const diagnostics = result?.diagnostics ?? {};
+  const { precision, relCi, target, decidedBy, mustMeet } =
+    typeof diagnostics.precision === 'object' ? (diagnostics.precision ?? {}) : diagnostics;
   if (precision !== 'met' && precision !== 'not reached') return null;
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   const reached =
     relCi === undefined
       ? 'the figure was not reported'

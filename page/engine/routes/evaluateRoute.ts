@@ -29,5 +29,5 @@ export async function evaluateLaw(
     missingSince.set(server, Date.now());
     throw new EngineUnavailableError();
   }
-  return answerMember(reply, 'results', 'Could not read the figure');
+  return answerMember(reply, 'results', 'Could not read the figure') as EvaluationResults;
 }

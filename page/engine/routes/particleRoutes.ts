@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { engineModel } from '../client/engineDocument';
+import { basesToRead } from '../client/heldBases';
 import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
 import { fetchRoute, type RouteOptions, requireNetworks } from './routeClient';
 
@@ -70,7 +71,8 @@ export async function exportParticlesCsv(
   const token = tokenForModel(server, model);
   if (!token) throw new Error(NO_PARTICLES);
   const most = count > 0 ? Math.trunc(count) : 0;
-  const fields = given({ network, dataSet, header, gzip, format, count: most });
+  const bases = basesToRead(model, { dataSet }, 'particle');
+  const fields = given({ network, dataSet, header, gzip, format, count: most, ...bases });
   const response = await fetchRoute('tools/particles/export', modelOrTokenBody('', token, fields), {
     server,
   });

@@ -3,6 +3,7 @@ import type { NetworkDiagnostics, NodeResult } from '../../../common/document/re
 import type { ParticleSetLocations } from '../../../common/routes/analysisRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { modelWithCasesForEngine } from '../client/engineDocument';
+import { basesToRead, rememberHeldBases, withBases } from '../client/heldBases';
 import { modelOrTokenBody, rememberModelToken, tokenForModel } from '../client/modelToken';
 import { getEngineVersion } from './engineVersion';
 import { given, heldFileFailure } from './particleRoutes';
@@ -40,7 +41,8 @@ export async function saveParticleSet(
   const token = ownToken ?? tokenForModel(server, model);
   if (!token) throw new Error(NOTHING_TO_SAVE);
   const isCloud = location === 'cloud';
-  const body = modelOrTokenBody('', token, { ...given(fields), ...(isCloud && { location }) });
+  const bases = basesToRead(model, fields, 'particle');
+  const body = modelOrTokenBody('', token, { ...given(fields), ...bases, ...(isCloud && { location }) });
   const response = await fetchRoute('tools/particles/save', body, { server });
   if (!response.ok) throw await heldFileFailure(response, token, NOTHING_TO_SAVE, 'Save particle set failed');
   const filename = particleSetFileName(fields.modelName, fields.dataSet, new Date());
@@ -138,6 +140,8 @@ export async function loadParticleSet(
   const answer = goodAnswer(reply, 'Load particle set failed') as Partial<LoadedParticleSet>;
   const { dataSet = '', results = [], ess, diagnostics, modelToken } = answer;
   if (!token) rememberModelToken(server, modelJson, modelToken, model.id);
+  const each = model.dataSets.find(({ id }) => id === dataSet);
+  if (each) rememberHeldBases(model.id, withBases(each, model, 'particle'), false);
   return {
     dataSet,
     results,

@@ -81,10 +81,15 @@ export function goodAnswer({ ok, status, answer }: RouteReply, fallback: string,
 }
 
 /** The member that a successful answer must have. */
-export function answerMember<T>(reply: RouteReply, member: string, fallback: string, joint?: string): T {
+export function answerMember<Member extends keyof EngineReply>(
+  reply: RouteReply,
+  member: Member,
+  fallback: string,
+  joint?: string,
+): NonNullable<EngineReply[Member]> {
   const value = goodAnswer(reply, fallback, joint)[member];
   if (value === undefined || value === null) throw failure(reply, fallback, joint);
-  return value as T;
+  return value;
 }
 
 function failure({ status, answer }: Omit<RouteReply, 'ok'>, fallback: string, joint = '\n') {

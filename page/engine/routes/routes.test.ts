@@ -63,7 +63,7 @@ test('an engine without a route says so in the words of the feature', async () =
   await expect(causalPolicy(model, {})).rejects.toMatchObject({ unavailable: true });
   expect(await causalGenerate(model, {})).toBeNull();
   expect(await getEngineVersion()).toBeNull();
-  expect(await fetchNodeValueSamples('x', 'n', 'c', { modelId: 'm' })).toBeNull();
+  expect(await fetchNodeValueSamples('x', 'n', 'c', { model })).toBeNull();
   await expect(classicalFit('normal', {})).rejects.toSatisfy(isClassicalRouteMissing);
 
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -106,15 +106,22 @@ test('where there is no joint law, figures are read from samples when the engine
   });
 });
 
-test('a counterfactual sends the whole model when the engine has dropped it', async () => {
+test('a counterfactual names the model only by the token of just this document, and sends it when that is dropped', async () => {
   const requests = answeringEngine({
     'causal/counterfactual': ({ modelToken }: { modelToken?: string }) =>
       modelToken
         ? { status: 'failure', reason: 'model_not_cached' }
         : { status: 'success', results: { pn: 1 } },
   });
-  expect(await causalCounterfactual(model, { dataSet: 'c' }, { calcId: 'run' })).toEqual({ pn: 1 });
-  expect(requests[1].params).toMatchObject({ model: { id: 'm' }, config: { dataSet: 'c', calcId: 'run' } });
+  const ask = () => causalCounterfactual(model, { dataSet: 'c' }, { calcId: 'run' });
+  expect(await ask()).toEqual({ pn: 1 });
+  const { model: sent } = requests[0].params as { model: object };
+  expect(requests).toMatchObject([
+    { params: { model: { id: 'm' }, config: { dataSet: 'c', calcId: 'run' } } },
+  ]);
+  rememberModelToken('', JSON.stringify(sent), 'token', 'm');
+  expect(await ask()).toEqual({ pn: 1 });
+  expect(requests.slice(1)).toMatchObject([{ params: { modelToken: 'token' } }, { params: { model: sent } }]);
 });
 
 test('built Boolean nodes have their states', async () => {

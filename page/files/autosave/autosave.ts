@@ -16,8 +16,8 @@ import { inTurn, isSaving } from '../fileActions';
 import { keepVersionAfterAutosave } from '../versions/versionHistory';
 
 /** Unsaved changes wait for a pause of so long, but not longer than the other time after the first of them. */
-export const AUTOSAVE_QUIET_MS = 3000;
-export const AUTOSAVE_MAX_DELAY_MS = 30_000;
+const AUTOSAVE_QUIET_MS = 3000;
+const AUTOSAVE_MAX_DELAY_MS = 30_000;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 /** When the first change came that is not saved yet. */
@@ -51,7 +51,7 @@ export function startAutosave(): () => void {
   };
 }
 
-export function scheduleAutosave(): void {
+function scheduleAutosave(): void {
   waitingSince ||= Date.now();
   clearTimeout(timer);
   const longest = Math.max(0, waitingSince + AUTOSAVE_MAX_DELAY_MS - Date.now());
@@ -65,7 +65,7 @@ function cancelTimer() {
 }
 
 /** Saves the model to its file, when the user wants that, or else keeps a snapshot of it. */
-export async function runAutosave(): Promise<void> {
+async function runAutosave(): Promise<void> {
   cancelTimer();
   const { dirty, calculating, model } = useModelStore.getState();
   if (!dirty) return;
@@ -93,8 +93,8 @@ async function savedToFile(): Promise<boolean> {
 function tellPermission() {
   if (permissionTold) return;
   permissionTold = true;
-  const { notify, fileName } = useModelStore.getState();
-  notify(
+  const { showNotice, fileName } = useModelStore.getState();
+  showNotice(
     'Autosave is snapshotting, not writing your file',
     `The browser hasn’t granted permission to edit “${fileName ?? 'this model'}”. Press Ctrl+S once and choose “Save changes” to grant it; until then autosave keeps a recovery snapshot instead.`,
   );

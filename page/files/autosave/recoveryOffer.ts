@@ -1,3 +1,4 @@
+import { counted } from '../../../common/text/countTexts';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
 import { appDialogClosed } from '../../model/files/dialogTurns';
@@ -17,7 +18,7 @@ export async function offerRecovery(): Promise<void> {
   const [snapshot] = await listRecoverySnapshots().catch(() => []);
   if (!snapshot) return;
   await appDialogClosed();
-  const { askConfirm, notify } = useModelStore.getState();
+  const { askConfirm, showNotice } = useModelStore.getState();
   const wanted = await askConfirm('Recover unsaved work?', {
     message: offerText(snapshot),
     confirmLabel: 'Restore',
@@ -30,13 +31,12 @@ export async function offerRecovery(): Promise<void> {
   try {
     await restore(snapshot);
   } catch (error) {
-    notify('Could not restore the unsaved work', (error as Error).message);
+    showNotice('Could not restore the unsaved work', (error as Error).message);
   }
 }
 
 function offerText({ fileName, at, counts: { networks, nodes, cases } }: RecoverySnapshot) {
-  const count = (n: number, word: string) => `${n} ${word}${n === 1 ? '' : 's'}`;
-  const size = [count(networks, 'network'), count(nodes, 'node'), count(cases, 'case')].join(', ');
+  const size = [counted(networks, 'network'), counted(nodes, 'node'), counted(cases, 'case')].join(', ');
   const file = fileName ?? 'an untitled model';
   return `Unsaved changes to “${file}” from ${snapshotAgeText(at)} were found (${size}).\nRestore them? The last saved file is left untouched until you save.`;
 }
@@ -63,7 +63,7 @@ async function restore({ key, ...snapshot }: StoredSnapshot) {
 export function snapshotAgeText(at: number): string {
   const seconds = Math.max(0, Math.round((Date.now() - at) / 1000));
   if (seconds < 60) return 'just now';
-  const ago = (n: number, unit: string) => `${n} ${unit}${n === 1 ? '' : 's'} ago`;
+  const ago = (n: number, unit: string) => `${counted(n, unit)} ago`;
   const minutes = Math.round(seconds / 60);
   if (minutes < 60) return ago(minutes, 'minute');
   const hours = Math.round(minutes / 60);

@@ -1,27 +1,14 @@
-import {
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  Input,
-  makeStyles,
-  mergeClasses,
-  Spinner,
-} from '@fluentui/react-components';
+import { Button, Input, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import {
   ArrowResetRegular,
   BranchCompareRegular,
   DeleteRegular,
-  DismissRegular,
   HistoryRegular,
 } from '@fluentui/react-icons';
-import { useCallback, useEffect, useRef, useState } from 'react';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { useCallback, useEffect, useState } from 'react';
+import { counted } from '../../../common/text/countTexts';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { IconButton } from '../../kit/controls/IconButton';
-import { counted } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { parseModelText } from '../../model/document/readModelText';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
@@ -39,9 +26,6 @@ import {
 } from './versionHistory';
 
 const useStyles = makeStyles({
-  surface: { maxWidth: '660px' },
-  title: { display: 'flex', alignItems: 'center', gap: '8px' },
-  content: { fontSize: '12px', lineHeight: '16px' },
   line: { display: 'flex', alignItems: 'center', gap: '8px' },
   wide: { flex: 1, minWidth: 0 },
   list: {
@@ -75,31 +59,21 @@ const close = () => store().setVersionsOpen(false);
 
 /** The earlier states of the open model that are kept on this machine. */
 export function VersionHistoryDialog() {
-  const isOpen = useModelStore((state) => state.versionsOpen);
+  const isOpen = useModelStore((state) => state.dialog?.kind === 'versions');
   return isOpen && <OpenVersionHistory />;
 }
 
 function OpenVersionHistory() {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const { versions, reload } = useVersions();
   const [note, setNote] = useState('');
-  const field = useRef<HTMLInputElement>(null);
-  // The dialog itself goes to its first button.
-  useEffect(() => field.current?.focus(), []);
   const [busy, setBusy] = useState(false);
   const [compared, setCompared] = useState<{ id: string; diff: ModelDiff } | null>(null);
 
-  /** A question takes the focus, and what had it may be gone afterwards. */
-  const answered = async (question: Promise<boolean>) => {
-    const answer = await question;
-    setTimeout(() => field.current?.focus());
-    return answer;
-  };
   const whileBusy = async (work: () => Promise<void>, failure: string) => {
     if (busy) return;
     setBusy(true);
-    await work().catch((error: Error) => store().notify(failure, error.message));
+    await work().catch((error: Error) => store().showNotice(failure, error.message));
     setBusy(false);
   };
   const save = () =>
@@ -110,15 +84,18 @@ function OpenVersionHistory() {
     }, 'Could not save the version');
   const restore = (version: VersionRecord) =>
     whileBusy(async () => {
-      if (!(await readyToReplaceModel()) || !(await answered(confirmRestore(version)))) return;
+      if (!(await readyToReplaceModel()) || !(await confirmRestore(version))) return;
       if (!(await restoreVersion(version.id))) return;
       close();
-      store().notify('Version restored', 'The model was loaded from the selected version. Save to keep it.');
+      store().showNotice(
+        'Version restored',
+        'The model was loaded from the selected version. Save to keep it.',
+      );
     }, 'Could not restore the version');
   const remove = async (version: VersionRecord) => {
-    if (!(await answered(confirmDelete(version)))) return;
+    if (!(await confirmDelete(version))) return;
     await deleteVersion(version.id).catch((error: Error) =>
-      store().notify('Could not delete the version', error.message),
+      store().showNotice('Could not delete the version', error.message),
     );
     if (compared?.id === version.id) setCompared(null);
     await reload();
@@ -129,95 +106,76 @@ function OpenVersionHistory() {
     if (diff) setCompared({ id, diff });
   };
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={close}>
-      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle
-            className={dialog.title}
-            action={
-              // A tip would take the first press of Escape.
-              <Button
-                size="small"
-                appearance="subtle"
-                aria-label="Close"
-                icon={<DismissRegular />}
-                onClick={close}
-              />
-            }
-          >
-            <span className={styles.title}>
-              <HistoryRegular /> Version history
-            </span>
-          </DialogTitle>
-          <DialogContent className={mergeClasses(dialog.content, styles.content)}>
-            <div className={styles.line}>
-              <Input
-                size="small"
-                className={styles.wide}
-                ref={field}
-                aria-label="Note of the version"
-                placeholder="Describe this version (optional)…"
-                value={note}
-                onChange={(_, { value }) => setNote(value)}
-                onKeyDown={({ key }) => key === 'Enter' && save()}
-              />
-              <Button size="small" appearance="primary" disabled={busy} onClick={save}>
-                Save version
-              </Button>
-            </div>
-            <MutedText>
-              Snapshots are stored locally on this machine and follow the model. Calculation results aren’t
-              kept (they recompute).
-            </MutedText>
-            {!versions && <Spinner size="extra-tiny" labelPosition="after" label="Loading…" />}
-            {versions?.length === 0 && (
-              <MutedText>
-                No versions yet. Save one above, or they’ll be added automatically when you save the model.
-              </MutedText>
-            )}
-            {!!versions?.length && (
-              <ul className={styles.list}>
-                {versions.map((version) => (
-                  <li key={version.id} className={styles.version}>
-                    <div className={styles.line}>
-                      <VersionText version={version} />
-                      <IconButton
-                        icon={<BranchCompareRegular />}
-                        tip="Compare with current"
-                        pressed={compared?.id === version.id}
-                        onClick={() => compare(version)}
-                      />
-                      <IconButton
-                        icon={<ArrowResetRegular />}
-                        tip="Restore this version"
-                        name="Restore"
-                        disabled={busy}
-                        onClick={() => restore(version)}
-                      />
-                      <IconButton
-                        icon={<DeleteRegular />}
-                        tip="Delete this version"
-                        name="Delete"
-                        className={styles.danger}
-                        onClick={() => remove(version)}
-                      />
-                    </div>
-                    {compared?.id === version.id && (
-                      <div className={styles.diff}>
-                        <ModelDiffView diff={compared.diff} />
-                      </div>
-                    )}
-                  </li>
-                ))}
-              </ul>
-            )}
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button onClick={close}>Close</Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+    <ModalFrame
+      title="Version history"
+      icon={<HistoryRegular />}
+      withCross
+      dense
+      width={660}
+      onClose={close}
+      actions={<Button onClick={close}>Close</Button>}
+    >
+      <div className={styles.line}>
+        <Input
+          size="small"
+          className={styles.wide}
+          aria-label="Note of the version"
+          placeholder="Describe this version (optional)…"
+          value={note}
+          onChange={(_, { value }) => setNote(value)}
+          onKeyDown={({ key }) => key === 'Enter' && save()}
+        />
+        <Button size="small" appearance="primary" disabled={busy} onClick={save}>
+          Save version
+        </Button>
+      </div>
+      <MutedText>
+        Snapshots are stored locally on this machine and follow the model. Calculation results aren’t kept
+        (they recompute).
+      </MutedText>
+      {!versions && <Spinner size="extra-tiny" labelPosition="after" label="Loading…" />}
+      {versions?.length === 0 && (
+        <MutedText>
+          No versions yet. Save one above, or they’ll be added automatically when you save the model.
+        </MutedText>
+      )}
+      {!!versions?.length && (
+        <ul className={styles.list}>
+          {versions.map((version) => (
+            <li key={version.id} className={styles.version}>
+              <div className={styles.line}>
+                <VersionText version={version} />
+                <IconButton
+                  icon={<BranchCompareRegular />}
+                  tip="Compare with current"
+                  pressed={compared?.id === version.id}
+                  onClick={() => compare(version)}
+                />
+                <IconButton
+                  icon={<ArrowResetRegular />}
+                  tip="Restore this version"
+                  name="Restore"
+                  disabled={busy}
+                  onClick={() => restore(version)}
+                />
+                <IconButton
+                  icon={<DeleteRegular />}
+                  tip="Delete this version"
+                  name="Delete"
+                  className={styles.danger}
+                  onClick={() => remove(version)}
+                />
+              </div>
+              {compared?.id === version.id && (
+                <div className={styles.diff}>
+                  <ModelDiffView diff={compared.diff} />
+                </div>
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+    </ModalFrame>
   );
 }
 
@@ -248,7 +206,7 @@ async function diffWithCurrent(versionId: string): Promise<ModelDiff | undefined
     const text = await readVersion(versionId);
     return text === null ? undefined : diffModels(parseModelText(text), await currentAsVersion());
   } catch {
-    store().notify('Could not compare', 'That version could not be read.');
+    store().showNotice('Could not compare', 'That version could not be read.');
   }
 }
 

@@ -7,13 +7,13 @@ import type {
   Node,
   Observation,
 } from '../../../common/document/documentTypes';
-import { counted } from '../../kit/text/displayNumbers';
+import { counted } from '../../../common/text/countTexts';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { stripResultsForSnapshot } from '../../model/storage/recoverySnapshots';
 
 type DiffKind = 'network' | 'node' | 'link' | 'annotation' | 'case' | 'evidence' | 'settings' | 'group';
 
-export interface DiffEntry {
+interface DiffEntry {
   kind: DiffKind;
   /** One sentence for the user. */
   text: string;

@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
+import { storeOpenEdits } from '../../data/tables/openEdits';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
 import { serializeModelSliced } from '../../model/document/writeModelText';
@@ -17,7 +18,7 @@ import {
 import { useModelStore } from '../../model/store/modelStore';
 
 /** Of the versions without a note, the newest stay. */
-export const AUTO_VERSIONS_KEPT = 20;
+const AUTO_VERSIONS_KEPT = 20;
 
 /** Writing the file again and again while the user works takes no more versions than this. */
 const AUTOSAVE_VERSION_MS = 120_000;
@@ -79,6 +80,7 @@ export async function restoreVersion(versionId: string): Promise<boolean> {
   const key = modelKey();
   const text = await readVersionText(key, versionId);
   if (text === null) return false;
+  await storeOpenEdits();
   await saveVersion('Auto: before restore');
   const restored = { ...parseModelText(text), id: key };
   // Another model may have been opened, or a calculation begun, while this one was read.

@@ -21,13 +21,14 @@ import {
 } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
+import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { tintColor } from '../../kit/charts/displayColours';
 import { IconButton } from '../../kit/controls/IconButton';
 import { InlineNameField } from '../../kit/controls/InlineNameField';
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
-import { GROUP_PALETTE, networkGroupColor } from '../../model/networks/groups';
+import { networkGroupColor } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { focusGroup } from '../../model/views/goToNetworks';

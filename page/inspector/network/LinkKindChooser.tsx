@@ -17,7 +17,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { LINK_MECHANISM_LABELS, mayPassForwardOnly } from '../../rules/links/linkMechanism';
 
 /** What the editors tell apart; all single statistics are one kind. */
-export type LinkEditorKind = 'marginals' | 'marginalForward' | 'summary' | 'state';
+type LinkEditorKind = 'marginals' | 'marginalForward' | 'summary' | 'state';
 
 export function linkEditorKind(type: NetworkLinkType | undefined): LinkEditorKind {
   if (!type || type === 'Marginals') return 'marginals';
@@ -171,7 +171,7 @@ interface LinkKindOptionProps {
   onPick(): void;
 }
 
-export function LinkKindOption({
+function LinkKindOption({
   title,
   description,
   tooltip,
@@ -207,7 +207,7 @@ interface LinkStatisticPickerProps {
   onChange(statistic: SummaryStatistic, percentile?: number): void;
 }
 
-export function LinkStatisticPicker({ statistic, percentile, onChange }: LinkStatisticPickerProps) {
+function LinkStatisticPicker({ statistic, percentile, onChange }: LinkStatisticPickerProps) {
   const styles = useStyles();
   return (
     <div className={styles.picker}>

@@ -10,7 +10,7 @@ import { InspectorSection } from '../InspectorSection';
 import { ConnectionsCard } from './ConnectionsCard';
 import { NetworkPropertiesCard } from './NetworkPropertiesCard';
 
-export interface NetworkCardRow {
+interface NetworkCardRow {
   title: string;
   icon: ReactElement;
   view: ComponentType<{ networkId: string; floating: boolean }>;
@@ -21,7 +21,7 @@ export interface NetworkCardRow {
 }
 
 /** The cards of a network from top to bottom, in the inspector and in windows of their own. */
-export const NETWORK_CARDS: Readonly<Record<string, NetworkCardRow>> = {
+const NETWORK_CARDS: Readonly<Record<string, NetworkCardRow>> = {
   network: { title: 'Network', icon: <FlowchartRegular />, view: NetworkPropertiesCard, edits: true },
   diagnostics: {
     title: 'Calculation',

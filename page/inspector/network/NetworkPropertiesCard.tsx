@@ -18,7 +18,7 @@ import { networkCalcOrder } from '../../rules/networks/networkCalcOrder';
 import { useIdentifierInput } from '../node/NodeIdentityFields';
 
 /** By the network's kind; older files have some that nothing makes any more. */
-export const NETWORK_TYPE_LABELS: Record<string, string> = {
+const NETWORK_TYPE_LABELS: Record<string, string> = {
   standard: 'Bayesian network',
   decision: 'Decision',
   causal: 'Causal',

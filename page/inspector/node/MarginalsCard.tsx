@@ -14,6 +14,7 @@ import { copyToClipboard, tsvCell } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { figureExactness } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { formatProbabilityWithPercent } from '../../widgets/charts/numberFormats';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { intervalRow, MARGINAL_PAGE_SIZES, marginalsTsv } from './marginalsTable';
@@ -44,9 +45,7 @@ const useStyles = makeStyles({
 export function MarginalsCard({ node: given }: { node?: Node }) {
   const networkId = useCurrentNetworkId();
   const selected = useModelStore(({ model, selectedNodeId }) =>
-    given
-      ? undefined
-      : model.networks.find(({ id }) => id === networkId)?.nodes.find(({ id }) => id === selectedNodeId),
+    given ? undefined : networkById(model, networkId)?.nodes.find(({ id }) => id === selectedNodeId),
   );
   const node = given ?? selected;
   return node ? <NodeMarginals key={node.id} node={node} /> : null;
@@ -207,12 +206,13 @@ async function copyMarginals(
 ) {
   const kind = { intervals: isContinuousNode(node), integer: node.configuration.type === 'IntegerInterval' };
   if (!result?.compacted) return void copyToClipboard(marginalsTsv(result?.resultValues ?? [], kind));
-  const { id: modelId } = useModelStore.getState().model;
+  const { model } = useModelStore.getState();
   try {
-    const values = await fetchFullMarginal(
-      { node: node.id, network: networkId, dataSet: caseId },
-      { modelId },
-    );
+    const values = await fetchFullMarginal(model, {
+      node: node.id,
+      network: networkId,
+      dataSet: caseId,
+    });
     if (await copyToClipboard(marginalsTsv(values, kind)))
       onStatus(`Copied ${values.length.toLocaleString()} values`);
   } catch (error) {

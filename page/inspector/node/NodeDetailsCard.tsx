@@ -3,6 +3,7 @@ import { ChevronDownRegular, ChevronRightRegular, DeleteRegular, TagRegular } fr
 import { useState } from 'react';
 import type { Model, Network, Node, NodeType } from '../../../common/document/documentTypes';
 import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
+import { counted } from '../../../common/text/countTexts';
 import { RoleTag } from '../../kit/blocks/RoleTag';
 import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -69,7 +70,7 @@ export function NodeDetailsCard({ node }: { node: Node }) {
       tip={elsewhere ? 'Switch to this node’s network to delete it' : 'Delete node'}
       icon={<DeleteRegular />}
       disabledFocusable={elsewhere}
-      onClick={() => useModelStore.getState().requestDeleteNode(node.id)}
+      onClick={() => useModelStore.getState().deleteNodes([node.id])}
     />
   );
   return (
@@ -210,7 +211,7 @@ function SummaryLine({ network, node }: { network?: Network; node: Node }) {
   const words = [
     isSimulationNode(node) && 'simulation',
     `${stateCount(node)} states`,
-    parents ? `${parents} parent${parents === 1 ? '' : 's'}` : 'root',
+    parents ? counted(parents, 'parent') : 'root',
   ];
   const { input, output } = node.configuration;
   const roles = [...(input ? ['in'] : []), ...(output ? ['out'] : [])];

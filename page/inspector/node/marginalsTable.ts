@@ -5,7 +5,7 @@ import { tsvCell } from '../../kit/text/clipboardText';
 /** How many rows a card draws at first, and how many more each time. */
 export const MARGINAL_PAGE_SIZES = { first: 200, more: 1000 } as const;
 
-export interface MarginalRow {
+interface MarginalRow {
   label: string;
   /** As the engine wrote it. */
   raw: string;

@@ -93,6 +93,23 @@ test('statistics keep the order typed, carry their errors, and say what they can
   expect(copied.at(-1)).toBe('P99\tbeyond P95\t');
 });
 
+test('each statistic of an exact result has the numerical error that belongs to it', () => {
+  const { rows } = statistics({
+    ss: { ...sampled, exact: true },
+    percentiles: [95],
+    bound: { mean: 0.001, sd: 0.002, percentile: 0.003 },
+  });
+  const errors = rows.map(({ label, tip }) => [label, /±(\S+)/.exec(tip)?.[1]]);
+  expect(errors).toEqual([
+    ['Mean', '0.001'],
+    ['Median', '0.003'],
+    ['Mode', undefined],
+    ['Std dev', '0.002'],
+    ['Variance', undefined],
+    ['P95', '0.003'],
+  ]);
+});
+
 test('an exact figure tells its numerical error, a missing moment its reason', () => {
   const exact = { ...sampled, exact: true };
   const { rows } = statistics({ ss: exact, bound: { mean: 3.4e-4 } });

@@ -8,6 +8,7 @@ import {
   missingMomentText,
   quantileReadText,
 } from '../../../common/results/resultTexts';
+import { percentileStatistic, STATISTICS, type Statistic } from '../../../common/results/statistics';
 import { exactErrorText } from '../../calculation/precision/figureErrorTexts';
 import { statisticValueOf } from '../../calculation/precision/precisionAnalysis';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
@@ -69,26 +70,27 @@ export function statisticsOf({
   bound,
 }: StatisticsSource): Statistics {
   const summary = binsSummary(bins, ss);
-  const { mean, median, mode, std, variance } = summary;
+  const { std } = summary;
   const scale = distributionScale(summary);
   const format = (value: number) => formatRelativeToScale(value, scale, 5);
 
-  const row = (label: string, value: number, statistic?: 'mean' | number, missing = momentWords(label)) => {
+  const row = (statistic: Statistic, value: number, missing = statistic.missing ?? '—') => {
     const known = Number.isFinite(value);
-    const error =
-      statistic === undefined ? undefined : statisticDisplayedError(ss, statistic, context, display);
+    const { sampled } = statistic.error ?? {};
+    const error = sampled === undefined ? undefined : statisticDisplayedError(ss, sampled, context, display);
     const size = Math.max(Math.abs(value) || 0, std || 0);
     const exactTip =
       bound &&
       exactErrorText(
-        statisticValueOf(bound, label),
+        statisticValueOf(bound, statistic),
         Number.isFinite(std) ? std / Math.sqrt(1000) : undefined,
       );
+    const missingTip = statistic.missing ? missingMomentText(statistic, ss) : missing;
     return {
-      label,
+      label: statistic.label,
       value,
       text: known ? format(value) : missing,
-      tip: known ? (exactTip ?? String(value)) : missingTip(label, missing, ss),
+      tip: known ? (exactTip ?? String(value)) : missingTip,
       ...(error !== undefined && { error, errorText: `±${format(error)}` }),
       readable: !(error !== undefined && size > 1e-12 && error > size),
     };
@@ -97,29 +99,13 @@ export function statisticsOf({
     summary,
     format,
     rows: [
-      row('Mean', mean, 'mean'),
-      row('Median', median, 50),
-      row('Mode', mode),
-      row('Std dev', std),
-      row('Variance', variance),
+      ...STATISTICS.map((statistic) => row(statistic, statistic.read(summary))),
       ...percentiles.map((percent) => {
         const read = valueAtPercentile(percent, { ss, mb: bins });
-        return row(`P${percent}`, read.value ?? Number.NaN, percent, quantileReadText(read, format));
+        return row(percentileStatistic(percent), read.value ?? Number.NaN, quantileReadText(read, format));
       }),
     ],
   };
-}
-
-const MISSING: Record<string, string> = {
-  Mean: 'no finite mean',
-  'Std dev': 'no finite variance',
-  Variance: 'no finite variance',
-};
-
-const momentWords = (label: string) => MISSING[label] ?? '—';
-
-function missingTip(label: string, missing: string, ss: SummaryStatistics | undefined) {
-  return MISSING[label] ? missingMomentText(label, ss) : missing;
 }
 
 /** The rows for a spreadsheet, their numbers in full. */

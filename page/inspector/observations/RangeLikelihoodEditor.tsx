@@ -3,7 +3,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import type { EntryPlace } from './commitObservation';
 import { rangeLikelihoodRows, setEntryWeight } from './rangeLikelihood';
-import { WeightRows, weightIn } from './WeightRows';
+import { areWeights, WeightRows, weightIn } from './WeightRows';
 
 const EARLIER_RANGE = (
   <AppTooltip
@@ -25,6 +25,7 @@ export function RangeLikelihoodEditor({ node, caseId, networkId }: EntryPlace) {
   useEffect(() => setTexts(stored), [node.id, caseId, networkId, observation, historyTick]);
   const commit = (position: number) => {
     const row = rows[position];
+    if (!areWeights([texts[position] ?? ''])) return;
     const weight = Math.max(0, weightIn(texts[position] ?? ''));
     if (!row || weight === (row.weight ?? 0)) return;
     const { activeCaseId, activeNetworkId, applyObservationEdits } = useModelStore.getState();

@@ -3,7 +3,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { EntryPlace } from './commitObservation';
 import { RangeLikelihoodEditor } from './RangeLikelihoodEditor';
 import { isIntervalNodeWithStates } from './rangeLikelihood';
-import { WeightRows, weightIn } from './WeightRows';
+import { areWeights, WeightRows, weightIn } from './WeightRows';
 
 /** Weighs the states of a node, or its ranges. */
 export function SoftObservationEditor(props: EntryPlace) {
@@ -14,7 +14,7 @@ export function SoftObservationEditor(props: EntryPlace) {
   );
 }
 
-export function SoftEvidenceEditor({ node, caseId, networkId }: EntryPlace) {
+function SoftEvidenceEditor({ node, caseId, networkId }: EntryPlace) {
   const historyTick = useModelStore((state) => state.historyTick);
   const { observationFor, setSoftObservation } = useModelStore.getState();
   const states = node.configuration.states ?? [];
@@ -30,7 +30,7 @@ export function SoftEvidenceEditor({ node, caseId, networkId }: EntryPlace) {
     setTexts(sent.current);
   }, [node.id, caseId, networkId, historyTick]);
   const commit = () => {
-    if (texts.every((text, i) => text === sent.current[i])) return;
+    if (texts.every((text, i) => text === sent.current[i]) || !areWeights(texts)) return;
     sent.current = texts;
     setSoftObservation(node.id, texts.map(weightIn), caseId, networkId);
   };

@@ -1,6 +1,8 @@
 import { Input, makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
+import { typedNumber } from '../../kit/text/typedNumber';
+import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 
 const useStyles = makeStyles({
   rows: { display: 'flex', flexDirection: 'column', gap: '4px' },
@@ -55,8 +57,14 @@ export function WeightRows({ rows, texts, onType, onLeave, footer }: WeightRowsP
   );
 }
 
-/** The number that the text begins with; an unreadable one counts 0. */
+/** An unreadable text counts 0 in the sum; none is stored. */
 export function weightIn(text: string): number {
-  const value = Number.parseFloat(text);
-  return Number.isFinite(value) ? value : 0;
+  return typedNumber(text) ?? 0;
+}
+
+/** Whether all texts are weights; says so of the first that is none. */
+export function areWeights(texts: readonly string[]): boolean {
+  const unread = texts.find((text) => text.trim() && typedNumber(text) === undefined);
+  if (unread !== undefined) tellOfNoNumber(unread);
+  return unread === undefined;
 }

@@ -29,7 +29,7 @@ export function commitNumericObservation(
   const isAllowed = (value: number) => {
     const problem = entryProblem(value, store.model, network, node, caseId ?? store.activeCaseId);
     if (problem?.level !== 'block') return true;
-    store.notify('Value out of range', problem.message);
+    store.showNotice('Value out of range', problem.message);
     return false;
   };
 

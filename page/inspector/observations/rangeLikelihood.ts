@@ -6,7 +6,7 @@ import { parseRangeText, sameRange } from '../../kit/text/rangeText';
 type Entries = readonly ObservationEntry[] | null | undefined;
 
 /** A range to weigh: a state of the node, or one that it no longer has. */
-export interface RangeLikelihoodRow {
+interface RangeLikelihoodRow {
   label: string;
   state: string | null;
   /** The position of its entry in the observation. */

@@ -7,7 +7,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { StatesBlock, stateNamesProblem, useStateStyles } from './StatesBlock';
 
-export const CUSTOM_LABELS_OPTION = 'Custom…';
+const CUSTOM_LABELS_OPTION = 'Custom…';
 
 const PRESETS: Readonly<Record<string, readonly string[]>> = STATE_PRESETS.Boolean;
 

@@ -113,12 +113,12 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
   );
 }
 
-export function sameList<T>(one: readonly T[], other: readonly T[]): boolean {
+function sameList<T>(one: readonly T[], other: readonly T[]): boolean {
   return one.length === other.length && one.every((item, i) => item === other[i]);
 }
 
 /** The first number from the list's length on that no state has yet. */
-export function nextLabel(states: readonly string[], numbers: boolean): string {
+function nextLabel(states: readonly string[], numbers: boolean): string {
   const taken = new Set(states.map((label) => label.trim()));
   const label = (n: number) => (numbers ? String(n) : `State ${n + 1}`);
   let number = states.length;

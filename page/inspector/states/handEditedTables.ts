@@ -2,7 +2,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 
 /** Whether the user typed the node's probabilities, so that a change of its states would lose them. */
-export function hasHandEditedTable(node: Node): boolean {
+function hasHandEditedTable(node: Node): boolean {
   const { table } = node.configuration;
   if (!table || isSimulationNode(node)) return false;
   if ((table.mode ?? 'manual') !== 'manual') return false;

@@ -17,7 +17,7 @@ import {
   isRankedWithParents,
 } from '../../model/tables/rankedTables';
 import { classifyTableForm, type TableFormInfo } from '../../model/tables/tableForm';
-import { isAuthored } from '../../model/tables/tableStash';
+import { isAuthored, keptGrid } from '../../model/tables/tableStash';
 import { incomingLinkText } from '../../rules/links/linkWords';
 import { AsymmetricRulesEditor } from '../../tables/forms/AsymmetricRulesEditor';
 import { BooleanFunctionEditor } from '../../tables/forms/BooleanFunctionEditor';
@@ -42,8 +42,8 @@ interface FormRow {
   /** Shown while the form is active. */
   description: string;
   editor: ComponentType<{ node: Node }>;
-  /** Whether the form holds what the user made in it. */
-  holds(table: NodeTable, info: TableFormInfo): boolean;
+  /** Whether the form holds what the user made in it. `keepsGrid`: a grid waits to come back. */
+  holds(table: NodeTable, info: TableFormInfo, keepsGrid: boolean): boolean;
 }
 
 /** In the order in which they are offered. */
@@ -53,8 +53,8 @@ const FORMS: readonly FormRow[] = [
     label: 'Manual grid',
     description: 'Enter each probability directly; every column must sum to 1.',
     editor: ManualTable,
-    holds: (table) =>
-      !!table.manualStash ||
+    holds: (table, _info, keepsGrid) =>
+      keepsGrid ||
       (isAuthored(table, 'manual') && !!table.probabilities?.length && !table.exprGenerated),
   },
   {
@@ -146,6 +146,7 @@ function TableForms({ node, network, supply }: TableFormsProps) {
   const { grid, error, hiddenColumns, generating } = generated;
   const isComputed = isRankedWithParents(network, node);
   const table = node.configuration.table ?? {};
+  const keepsGrid = !!keptGrid(network, node);
   const rows = FORMS.map((row) =>
     isComputed && row.form === 'manual' ? { ...row, ...READ_ONLY_GRID } : row,
   );
@@ -165,7 +166,7 @@ function TableForms({ node, network, supply }: TableFormsProps) {
         key: form,
         label,
         available: available[form],
-        hasStash: holds(table, info),
+        hasStash: holds(table, info, keepsGrid),
         busy: form === 'manual' && generating,
         icon: TABLE_FORM_ICONS[form],
       }))}
@@ -286,10 +287,8 @@ function ManualTable({ node }: { node: Node }) {
 
 /** A form may have written the grid over one that the user typed, which was kept. */
 function KeptGrid({ node, networkId }: { node: Node; networkId: string }) {
-  const { manualStash, exprGenerated } = node.configuration.table ?? {};
-  const cells = manualStash?.probabilities.flat() ?? [];
-  // Nobody typed a grid that is the same everywhere.
-  if (exprGenerated || cells.every((value) => value === cells[0])) return null;
+  const network = useModelStore(({ model }) => networkById(model, networkId));
+  if (node.configuration.table?.exprGenerated || !keptGrid(network, node)) return null;
   return (
     <Banner
       intent="info"

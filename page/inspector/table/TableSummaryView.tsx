@@ -4,6 +4,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { parentCombinations, partitionableParents } from '../../../common/document/parentCombinations';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { counted } from '../../../common/text/countTexts';
 import { tableMatchesElicitation } from '../../elicitation/record/writeElicitedTable';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { GrowingList } from '../../kit/controls/GrowingList';
@@ -81,10 +82,6 @@ function gridHeading(node: Node, asymmetric: boolean) {
   return 'Manual table';
 }
 
-function counted(count: number, word: string) {
-  return `${count} ${word}${count === 1 ? '' : 's'}`;
-}
-
 function Headed({ heading, children }: { heading: ReactNode; children: ReactNode }) {
   return (
     <div className={useStyles().view}>
@@ -100,7 +97,7 @@ interface PartitionListViewProps extends TableViewProps {
 }
 
 /** The expressions of a partitioned table, each under its parents' states. */
-export function PartitionListView({ node, network, expressions, simulated }: PartitionListViewProps) {
+function PartitionListView({ node, network, expressions, simulated }: PartitionListViewProps) {
   const styles = useStyles();
   const candidates = partitionableParents(network, node);
   const parents = (node.configuration.table?.partitions ?? []).flatMap(
@@ -148,7 +145,7 @@ export function PartitionListView({ node, network, expressions, simulated }: Par
 }
 
 /** A table of numbers, where it is narrow enough to be read. */
-export function TableGridView({ node, network }: TableViewProps) {
+function TableGridView({ node, network }: TableViewProps) {
   const table = useTableStyles();
   const { columnHeaders, rowHeaders, rows, columns } = tableHeaders(network, node);
   if (!rows.length) return <div>No probabilities stored.</div>;

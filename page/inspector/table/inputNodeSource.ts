@@ -1,4 +1,5 @@
 import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { firstIncomingLink } from '../../model/links/linkRoles';
 import {
   commonNameStem,
@@ -8,6 +9,7 @@ import {
   stepRangeText,
 } from '../../model/links/stepLinkBundles';
 import { stepUnitWord } from '../../model/links/stepLinks';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from './nodeDefinition';
 
@@ -62,7 +64,7 @@ export function inputNodeSource(model: Model, networkId: string, nodeId: string)
 function stepSource(model: Model, bundle: StepLinkBundle): InputNodeSource {
   const { links, steps, remoteNodes, sourceNetwork, targetNetwork } = bundle;
   const [link] = links;
-  const target = model.networks.find(({ id }) => id === targetNetwork);
+  const target = networkById(model, targetNetwork);
   const stem = commonNameStem(remoteNodes);
   const ids = stem && stem !== remoteNodes[0] ? `${stem}_t` : remoteNodes.join(', ');
   const names = remoteNodes.map((id) => findNode(model, sourceNetwork, id)?.node.name || id);
@@ -87,7 +89,7 @@ function linkKindOf({ type = 'Marginals' }: NetworkLink): InputNodeSource['linkK
 }
 
 function findNode(model: Model, networkId: string, nodeId: string) {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   const node = network?.nodes.find(({ id }) => id === nodeId);
   return network && node ? { network, node } : null;
 }
@@ -95,7 +97,7 @@ function findNode(model: Model, networkId: string, nodeId: string) {
 function sourceNames(model: Model, { sourceNetwork, sourceNode }: NetworkLink) {
   return {
     sourceNetworkId: sourceNetwork,
-    sourceNetworkName: model.networks.find(({ id }) => id === sourceNetwork)?.name || sourceNetwork,
+    sourceNetworkName: networkById(model, sourceNetwork)?.name || sourceNetwork,
     sourceNodeId: sourceNode,
     sourceNodeName: findNode(model, sourceNetwork, sourceNode)?.node.name || sourceNode,
   };
@@ -116,7 +118,7 @@ function definingNode(model: Model, first: NetworkLink) {
 }
 
 /** What the link passes on of the node of that name. */
-export function linkIdentityText(
+function linkIdentityText(
   { type, percentile, passState }: Pick<NetworkLink, 'type' | 'percentile' | 'passState'>,
   name: string,
 ): string {
@@ -165,7 +167,7 @@ export function sourceDefinitionLines({
     case 'manual-summary':
       return [probability(sourceDef.parentNames)];
     case 'asymmetric':
-      return [`${id}: asymmetric, ${sourceDef.fragments} fragment${sourceDef.fragments === 1 ? '' : 's'}`];
+      return [`${id}: asymmetric, ${counted(sourceDef.fragments, 'fragment')}`];
     default:
       return [];
   }

@@ -3,10 +3,10 @@ import { DeleteRegular, WarningRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { counted } from '../../../common/text/countTexts';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { referenceCaseId } from '../../rules/entries/valueBounds';
@@ -93,14 +93,14 @@ async function deriveBounds(basisCase: string) {
     basisCase ? 'current' : 'none',
     basisCase || undefined,
   );
-  const { notify } = store();
+  const { showNotice } = store();
   const basis = basisCase ? `case "${basisCase}"` : 'no data';
   if (ok)
-    notify(
+    showNotice(
       'Bounds inferred',
       `Inferred data-entry bounds for ${counted(count, 'node')} across ${counted(networks, 'network')} (${basis}).`,
     );
-  else notify('Could not infer bounds', error || 'The inference run did not complete.');
+  else showNotice('Could not infer bounds', error || 'The inference run did not complete.');
 }
 
 function NetworksTable() {

@@ -157,12 +157,7 @@ interface NodeRanges {
   drifts: boolean;
 }
 
-export function nodeRanges(
-  model: Model,
-  network: Network,
-  node: Node,
-  dataSet: Case | undefined,
-): NodeRanges {
+function nodeRanges(model: Model, network: Network, node: Node, dataSet: Case | undefined): NodeRanges {
   const isObserved = !!findFindingEntry(dataSet?.observations, network.id, node.id)?.entries.length;
   const values = isObserved
     ? undefined

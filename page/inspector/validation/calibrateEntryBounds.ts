@@ -2,9 +2,9 @@ import type { Case, EntryValidation, Model, Network } from '../../../common/docu
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
-import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { resultValueRange, type ValueBounds } from '../../rules/entries/valueBounds';
@@ -61,7 +61,7 @@ interface CalibrationRun {
 }
 
 /** Bounds that the user has set stay. */
-export function withInferredBounds(
+function withInferredBounds(
   model: Model,
   results: Case['results'],
   { sent, basis, basisCase }: CalibrationRun,
@@ -93,7 +93,7 @@ export function withInferredBounds(
 }
 
 /** Changes with everything that the ranges of a network's nodes rest on. */
-export function networkStructureKey({ nodes, links }: Pick<Network, 'nodes' | 'links'>): string {
+function networkStructureKey({ nodes, links }: Pick<Network, 'nodes' | 'links'>): string {
   return [
     ...nodes.map(({ id, configuration: { type, states = [], table } }) =>
       [id, type, states.length, table?.expressions?.[0] ?? ''].join(':'),

@@ -5,7 +5,7 @@ import {
   type EngineBridgeResult,
 } from '../../../common/bridge/bridgeTypes';
 
-export interface EngineFetchOptions {
+interface EngineFetchOptions {
   method?: string;
   headers?: Record<string, string>;
   /** JSON text. */
@@ -45,7 +45,7 @@ export function desktopEngine(): EngineBridge | null {
   return (typeof window !== 'undefined' && window.desktop?.engine) || null;
 }
 
-export function jsonResponse(value: unknown, status = 200): Response {
+function jsonResponse(value: unknown, status = 200): Response {
   const headers = { 'Content-Type': 'application/json; charset=utf-8' };
   return new Response(JSON.stringify(value), { status, headers });
 }

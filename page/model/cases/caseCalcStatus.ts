@@ -1,6 +1,6 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { caseAppliesToNetwork } from '../networks/ownedNetworks';
+import { caseAppliesToNetwork, isForOtherCases } from '../networks/ownedNetworks';
 import { entryIndex } from './observationIndex';
 
 export type CaseCalcStatus = 'failed' | 'needs' | 'calculated';
@@ -20,6 +20,7 @@ export function networkHasResults(network: Network, each: MaybeCase): boolean {
 export function networkNeedsCalc(network: Network, each: MaybeCase): boolean {
   if (isDynamicNetwork(network)) return false;
   if (each?.derivedFor && each.derivedFor.network !== network.id) return false;
+  if (each && isForOtherCases(network, each)) return false;
   return network.nodes.length > 0 && !networkHasResults(network, each);
 }
 
@@ -27,10 +28,6 @@ export function caseNeedsCalc(model: Model, each: Case): boolean {
   return model.networks.some(
     (network) => caseAppliesToNetwork(model, network, each) && networkNeedsCalc(network, each),
   );
-}
-
-export function anyCaseNeedsCalc(model: Model): boolean {
-  return model.dataSets.some((each) => caseNeedsCalc(model, each));
 }
 
 /** `failures` is the error of each case whose last calculation failed, by case id. */

@@ -7,6 +7,7 @@ import type {
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { constructOfNetwork } from '../networks/constructLookups';
+import { networkById } from '../store/storeModelHelpers';
 
 /**
  * "exact": computed, not sampled. "unverified": computed too, but no known law claims the shape: that of the node
@@ -16,7 +17,7 @@ export type FigureExactness =
   | { state: 'exact' | 'sampled' }
   | { state: 'unverified'; own: boolean; missingLaw?: string; root?: UnclaimedNode; more?: number };
 
-export interface UnclaimedNode {
+interface UnclaimedNode {
   id: string;
   name: string;
   /** When it lies in another network. */
@@ -38,9 +39,9 @@ export function figureExactness(
   const { missingLaw, unlawedRoot, unlawedRootNetwork } = entry;
   if (!entry.upstream) return { state: 'unverified', own: true, missingLaw };
 
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   if (unlawedRoot) {
-    const home = unlawedRootNetwork ? model.networks.find(({ id }) => id === unlawedRootNetwork) : network;
+    const home = unlawedRootNetwork ? networkById(model, unlawedRootNetwork) : network;
     const rootEntry = recordOf(unlawedRootNetwork ?? networkId)[unlawedRoot];
     const root = {
       id: unlawedRoot,
@@ -123,7 +124,7 @@ export function estimatedInputsNotes(
     });
 }
 
-export interface ExactnessCounts {
+interface ExactnessCounts {
   /** Null without results. */
   state: 'exact' | 'sampled' | 'partly' | null;
   exact: number;
@@ -131,11 +132,6 @@ export interface ExactnessCounts {
   /** The sampled nodes as they are to be read. */
   sampled: string[];
   nSampled: number;
-}
-
-export function networkExactness(model: Model, dataSet: Case, networkId: string): 'exact' | 'sampled' | null {
-  const { state } = networkExactnessCounts(model, dataSet, networkId);
-  return state === 'partly' ? 'sampled' : state;
 }
 
 export function networkExactnessCounts(model: Model, dataSet: Case, networkId: string): ExactnessCounts {
@@ -158,7 +154,7 @@ function isExactResult(model: Model, dataSet: Case, { network = '', node, summar
 
 /** Nodes that only serve a learning calculation are counted, not named. */
 function sampledNames(model: Model, networkId: string, sampled: readonly NodeResult[]): string[] {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   const construct = constructOfNetwork(model, networkId);
   const ids = sampled.map(({ node }) => node);
   const isWorking = (id: string) => !!construct?.roles?.[id]?.working;
@@ -185,7 +181,7 @@ function coefficientName(construct: LearningConstruct | undefined, id: string): 
 }
 
 /** How a network's exactness is told, depending on the place. */
-export interface ExactnessWording {
+interface ExactnessWording {
   /** Behind the network's name. */
   header: string;
   /** When there is nothing to recalculate. */

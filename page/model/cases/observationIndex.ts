@@ -12,7 +12,7 @@ interface Found<T> {
 }
 
 /** The first entry of each node. */
-export interface EntryIndex<T> {
+interface EntryIndex<T> {
   /** Network id → node id → entry. */
   tagged: Map<string, Map<string, Found<T>>>;
   untagged: Map<string, Found<T>>;

@@ -33,12 +33,12 @@ export interface NetworkClipboard {
   model?: string;
   networks: Network[];
   links: NetworkLink[];
-  /** By case id, as are the interventions, results and diagnostics. */
+  /** By case id, as are the next five. */
   data?: Record<string, Observation[]>;
   interventions?: Record<string, Intervention[]>;
   results?: Record<string, NodeResult[]>;
-  /** The engine and settings that the results were calculated with. */
-  calculation?: string;
+  /** What the results were calculated from, without which they are not pasted. */
+  bases?: Record<string, NonNullable<Case['bases']>>;
   diagnostics?: Record<string, NonNullable<Case['diagnostics']>>;
   nodeGroups?: NodeGroup[];
   constructs?: LearningConstruct[];
@@ -49,7 +49,7 @@ export interface NetworkClipboard {
   dataTables?: DataTable[];
 }
 
-export interface CopiedGroup {
+interface CopiedGroup {
   label: string;
   color?: string;
   collapsed?: boolean;

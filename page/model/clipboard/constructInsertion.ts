@@ -49,7 +49,7 @@ export function insertConstructNodes(
     kind,
     ...(own && { network: networkId }),
     group: group?.id ?? '',
-    spec,
+    spec: withOutcomeStates(spec, subgraph.outcomeStates),
     ...(Object.keys(roles).length && { roles }),
     ...(notes?.length && { buildNotes: notes }),
   };
@@ -63,6 +63,14 @@ export function insertConstructNodes(
         )
       : inserted,
   };
+}
+
+/** The engine says which state of its yes/no nodes stands for which label of the outcome. */
+function withOutcomeStates(spec: LearningSpec, states: ConstructSubgraph['outcomeStates']): LearningSpec {
+  if (states && Object.keys(states).length) return { ...spec, outcomeStates: states };
+  if (!spec?.outcomeStates) return spec;
+  const { outcomeStates: _old, ...rest } = spec;
+  return rest;
 }
 
 function freeConstructId({ constructs = [] }: Model) {

@@ -9,8 +9,8 @@ import type {
   Position,
 } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { entryOf } from '../basis/entryOf';
 import { nextNodeGroupId } from '../networks/groups';
-import { wayOfCalculation } from '../store/engineModes';
 import type { NetworkClipboard } from './clipboardTypes';
 import { tablesReadBy } from './copiedTables';
 
@@ -19,7 +19,7 @@ const COPY_OFFSET: Position = { x: 40, y: 40 };
 export type MapPositions = Readonly<Record<string, Position | undefined>>;
 type IdMap = ReadonlyMap<string, string>;
 
-export interface PlacedCopies {
+interface PlacedCopies {
   networks: Network[];
   links: NetworkLink[];
   newIds: string[];
@@ -55,7 +55,6 @@ export function networkClipboardPayload(
     networks,
     links,
     ...extras,
-    calculation: wayOfCalculation(model),
     ...(dataTables.length && { dataTables }),
   });
 }
@@ -150,7 +149,7 @@ function offsetTo(point: Position, positions: Position[]): Position {
 
 type Extras = Pick<
   NetworkClipboard,
-  'data' | 'interventions' | 'results' | 'diagnostics' | 'nodeGroups' | 'constructs'
+  'data' | 'interventions' | 'results' | 'bases' | 'diagnostics' | 'nodeGroups' | 'constructs'
 >;
 
 /** Adds what belongs to copied networks that are in the model: groups, constructs, and what the cases hold. */
@@ -203,20 +202,21 @@ function withCopiedData(each: Case, extras: Extras, idMap: IdMap): Case {
     entries.filter(({ network }) => idMap.has(network ?? '')).map((entry) => withNewNetwork(entry, idMap));
   const observations = copied<Observation>(extras.data?.[each.id]);
   const interventions = copied<Intervention>(extras.interventions?.[each.id]);
-  const results = copied(extras.results?.[each.id]);
-  const diagnosed = Object.entries(extras.diagnostics?.[each.id] ?? {}).filter(([id]) => idMap.has(id));
+  const given = entryOf(extras.bases, each.id) ?? {};
+  const results = copied(extras.results?.[each.id]?.filter(({ network }) => given[network ?? '']));
+  const renamed = <T>(byNetwork: Record<string, T> = {}) =>
+    Object.entries(byNetwork).flatMap(([id, value]) =>
+      idMap.has(id) ? [[idMap.get(id)!, value] as const] : [],
+    );
+  const diagnosed = renamed(extras.diagnostics?.[each.id]);
   if (![observations, interventions, results, diagnosed].some(({ length }) => length)) return each;
   return {
     ...each,
     observations: [...each.observations, ...observations],
     ...(interventions.length && { interventions: [...(each.interventions ?? []), ...interventions] }),
     results: [...(each.results ?? []), ...results],
-    ...(diagnosed.length && {
-      diagnostics: {
-        ...each.diagnostics,
-        ...Object.fromEntries(diagnosed.map(([id, entry]) => [idMap.get(id), entry])),
-      },
-    }),
+    ...(results.length && { bases: { ...each.bases, ...Object.fromEntries(renamed(given)) } }),
+    ...(diagnosed.length && { diagnostics: { ...each.diagnostics, ...Object.fromEntries(diagnosed) } }),
   };
 }
 
@@ -234,6 +234,8 @@ function extrasOf(model: Model, networks: Network[]): Extras {
   );
   const own = <T extends { network?: string }>(entries: T[] = []) =>
     entries.filter(({ network }) => ids.has(network ?? ''));
+  const ofNetworks = <T>(byNetwork: Record<string, T> = {}) =>
+    Object.fromEntries(Object.entries(byNetwork).filter(([id]) => ids.has(id)));
   const byCase = <T>(read: (each: Case) => T) =>
     Object.fromEntries(model.dataSets.map((each) => [each.id, read(each)]));
   return {
@@ -242,9 +244,8 @@ function extrasOf(model: Model, networks: Network[]): Extras {
     data: byCase(({ observations }) => own(observations)),
     interventions: byCase(({ interventions }) => own(interventions)),
     results: byCase(({ results }) => own(results)),
-    diagnostics: byCase(({ diagnostics = {} }) =>
-      Object.fromEntries(Object.entries(diagnostics).filter(([id]) => ids.has(id))),
-    ),
+    bases: byCase(({ bases }) => ofNetworks(bases)),
+    diagnostics: byCase(({ diagnostics }) => ofNetworks(diagnostics)),
   };
 }
 

@@ -9,10 +9,9 @@ import type {
 } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeTable } from '../../../common/document/tableTypes';
-import { conformTable } from '../document/childTables';
+import { conformTables } from '../document/childTables';
 import { memberNodeId } from '../networks/constructLookups';
 import { nextNodeGroupId } from '../networks/groups';
-import { clearDownstreamResults } from '../store/invalidation';
 import { networkById } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
 import { renameNodeInTable } from '../tables/nodeIdsInTables';
@@ -95,7 +94,7 @@ export function pasteNodeClipboard(
     ...(nodeGroups && { nodeGroups }),
   };
   return {
-    model: booleanStateOrder(clearDownstreamResults(changed, networkId)),
+    model: booleanStateOrder(changed),
     newIds: clipboard.nodes.map(({ id }) => newIds.get(id)!),
   };
 }
@@ -202,8 +201,7 @@ function withCopies(
   });
   const pasted = { ...network, nodes, links: allLinks };
   for (const id of restored) toFit.add(id);
-  if (!toFit.size) return pasted;
-  return { ...pasted, nodes: nodes.map((node) => (toFit.has(node.id) ? conformTable(pasted, node) : node)) };
+  return toFit.size ? conformTables(pasted, toFit) : pasted;
 }
 
 /** The links with those into the child in the order of its parents; nothing when it has others. */

@@ -54,7 +54,7 @@ export function numberOrZero(cell: string | null | undefined): number {
   return numberOrNull(cell) ?? 0;
 }
 
-export interface ColumnGuess {
+interface ColumnGuess {
   type: DataColumnType;
   /** Of a ranked column, lowest first. */
   levels?: string[];
@@ -78,7 +78,7 @@ export function guessColumnType(cells: readonly string[]): ColumnGuess {
 }
 
 /** Each made when it is first read. */
-export interface ColumnFacts {
+interface ColumnFacts {
   readonly guess: ColumnGuess;
   /** The distinct texts that are not blank, in the order in which they appear. */
   readonly present: readonly string[];
@@ -125,7 +125,8 @@ export function columnLevels({ levels, columns, rows }: DataTable, name: string)
   const { present, guess } = columnFacts(rows, column);
   const stated = levels && Object.hasOwn(levels, name) ? levels[name] : [];
   const ordered = stated.length ? stated : (guess.levels ?? []);
-  return [...new Set([...ordered.filter((level) => present.includes(level)), ...present])];
+  const found = new Set(present);
+  return [...new Set([...ordered.filter((level) => found.has(level)), ...present])];
 }
 
 /** The table with guessed types and levels in place of its own. */

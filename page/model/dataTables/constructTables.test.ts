@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import type { DataTable, Model, RowsFilter } from '../../../common/document/documentTypes';
-import type { LearningConstruct, LearningKind, LearningSpec } from '../../../common/document/learningTypes';
+import type {
+  GlmRow,
+  LearningConstruct,
+  LearningKind,
+  LearningSpec,
+} from '../../../common/document/learningTypes';
 import {
   constructTableWithOwnData,
   deriveGroupSummaries,
@@ -86,15 +91,17 @@ test('a status that says neither is told, not taken for a survivor', () => {
 });
 
 test('a regression leaves out rows without their numbers, and says how many', () => {
-  const data = table('x y z|1 2 5|_ 3 6|4 n/a 7|5 6 8');
-  const spec = { ...REGRESSION, leftOut: [{ name: 'z', values: [] }] };
-  const map = { ...X_AND_Y, 'x:z': 'z' };
+  const data = table('x y z site|1 2 5 A|_ 3 6 B|4 n/a 7 C|5 6 8 _');
+  const leftOutFactors = [{ factor: { name: 'site', effect: 'fixed' }, levels: ['D', 'E'] }];
+  const spec = { ...REGRESSION, leftOut: [{ name: 'z', values: [] }], leftOutFactors } as LearningSpec;
+  const map = { ...X_AND_Y, 'x:z': 'z', 'f:site': 'site' };
   expect(inject('glm', spec, data, map)).toMatchObject({
     rows: [
       { x: [1], y: 2 },
       { x: [5], y: 6 },
     ],
     leftOut: [{ name: 'z', values: [5, 8] }],
+    leftOutFactors: [{ levels: ['A', null] }],
   });
   expect(countIncompleteRows(construct('glm', spec), data, map)).toEqual({ rows: 2, roles: ['x', 'y'] });
 });
@@ -107,7 +114,7 @@ test('an ordinal outcome takes its order from a ranked column, else keeps the on
 });
 
 test('rows after the last value of a series hold the regressors of the forecast', () => {
-  const spec = { model: 'localLevel', covariates: ['p'], horizon: 2 };
+  const spec: LearningSpec = { model: 'localLevel', covariates: ['p'], horizon: 2 };
   const data = table('when value p|Jan 5 1|Feb _ 2|Mar 7 3|Apr _ 4|May _ 5|Jun _ 6');
   const read = inject('timeSeries', spec, data, { time: 'when', y: 'value', 'x:0': 'p' });
   expect(read).toMatchObject({
@@ -115,6 +122,12 @@ test('rows after the last value of a series hold the regressors of the forecast'
     future: [[4], [5]],
   });
   expect(constructDataWithMap({ kind: 'timeSeries', spec: read })!.rows[3]).toEqual(['Apr', '', '4']);
+});
+
+test('a row without a value is a step of the series too', () => {
+  const data = table('note value|_ _|a 5|b _|_ _|c 7|d _');
+  const read = inject('timeSeries', { model: 'localLevel' }, data, { y: 'value' });
+  expect(read.series).toEqual([{ y: 5 }, {}, { y: 7 }]);
 });
 
 test('every learning network gets a table that gives its data back', () => {
@@ -152,7 +165,7 @@ test('every learning network gets a table that gives its data back', () => {
 test('edited data go back into the rows that they came from', () => {
   const data = table('note keep x y|a yes 1 2|b no 3 4|c yes _ 5|d yes 6 7');
   const filter = { column: 'keep', only: ['yes'] };
-  const edited = (rows: object[]) => {
+  const edited = (rows: GlmRow[]) => {
     const learned = construct('glm', { ...REGRESSION, rows }, filter);
     learned.dataTable!.map = X_AND_Y;
     return constructTableWithOwnData(modelWith(learned, data), learned);

@@ -1,5 +1,6 @@
 import type { DataTable, Model, RowsFilter } from '../../../common/document/documentTypes';
 import type { GlmSpec, LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
+import { networkById } from '../store/storeModelHelpers';
 import { cellText, numberOrNull } from './columnTypes';
 import { type ConstructData, columnTypesFromRoles, constructDataWithMap, dataRoleEntryOf } from './dataRoles';
 import { filterRows, newDataTableId, numberedUntilFree, uniqueTableName } from './dataTables';
@@ -57,7 +58,7 @@ export function ensureConstructDataTables(model: Model): Model {
 }
 
 function networkNameOf(model: Model, { network }: LearningConstruct) {
-  return model.networks.find(({ id }) => id === network)?.name;
+  return networkById(model, network)?.name;
 }
 
 /** A regression whose outcome column has another name now finds it by its values. */

@@ -178,7 +178,9 @@ function valuesByGroup(groups: string[] | undefined, values: string[]) {
     const value = numberOrNull(cell);
     if (value === null) return;
     const group = roleColumn(groups, i, 'all');
-    found.set(group, [...(found.get(group) ?? []), value]);
+    const known = found.get(group);
+    if (known) known.push(value);
+    else found.set(group, [value]);
   });
   return found;
 }

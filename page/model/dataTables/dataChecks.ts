@@ -19,7 +19,7 @@ export function countIncompleteRows(
   return { rows: incomplete.length, roles: [...new Set(incomplete.flat())] };
 }
 
-export type NormalDataShape =
+type NormalDataShape =
   | { kind: 'needsRaw'; message: string }
   | { kind: 'canDerive'; valueCol: string; groupCol?: string; message: string };
 

@@ -64,6 +64,15 @@ const glm: DataRoleEntry<GlmSpec> = {
         tip: `The level of the grouping factor ${name}.`,
       };
     }),
+    ...leftOutFactors(spec).map(
+      ({ factor: { name } }): DataRole => ({
+        key: `f:${name}`,
+        label: name,
+        type: 'group',
+        optional: true,
+        tip: `The levels of ${name}, left out of the model with its data kept.`,
+      }),
+    ),
   ],
   extract(spec) {
     const { covariates = [], leftOut = [], rows = [], family } = spec;
@@ -77,6 +86,7 @@ const glm: DataRoleEntry<GlmSpec> = {
           ...(family === 'binomial' ? [row.trials] : []),
           ...(family === 'poisson' ? [row.exposure] : []),
           ...factorNames(spec).map((_, k) => row.levels?.[k]),
+          ...leftOutFactors(spec).map(({ levels }) => levels[i]),
         ].map(cellText),
       ),
     };
@@ -108,12 +118,24 @@ const glm: DataRoleEntry<GlmSpec> = {
           };
         }),
       }),
+      ...(spec.leftOutFactors && {
+        leftOutFactors: spec.leftOutFactors.map(({ factor, levels: before }) => {
+          const column = factor.interaction ? undefined : cells(`f:${factor.name}`);
+          return {
+            factor,
+            levels: rowsOf(rowCount, (i) => (column ? column[i].trim() || null : (before[i] ?? null))),
+          };
+        }),
+      }),
       ...(family === 'ordinal' && { categories: outcomeLevels(spec, outcome, source) }),
     };
   },
   gaps(spec, cells, rowCount) {
     const gaps: string[][] = rowsOf(rowCount, () => []);
-    const leftOut = new Set(spec.leftOut?.map(({ name }) => `x:${name}`));
+    const leftOut = new Set([
+      ...(spec.leftOut ?? []).map(({ name }) => `x:${name}`),
+      ...leftOutFactors(spec).map(({ factor }) => `f:${factor.name}`),
+    ]);
     const factors = new Set(factorNames(spec).map((name) => `f:${name}`));
     const outcome = cells('y');
     for (const { key, label } of glm.roles(spec)) {
@@ -136,6 +158,10 @@ function factorNames({ factors = [] }: Partial<GlmSpec>) {
   return factors.filter(({ interaction }) => !interaction).map(({ name }) => name);
 }
 
+function leftOutFactors({ leftOutFactors = [] }: Partial<GlmSpec>) {
+  return leftOutFactors.filter(({ factor }) => !factor.interaction);
+}
+
 function hasNumericOutcome({ family }: Partial<GlmSpec>) {
   return family !== 'bernoulli' && family !== 'categorical' && family !== 'ordinal';
 }
@@ -151,8 +177,8 @@ function outcomeLevels(
   outcome: string[] | undefined,
   { table, map }: RoleSource,
 ) {
-  const present = [...new Set(outcome?.map((cell) => cell.trim()))].filter(Boolean);
-  const levels = outcome ? columnLevels(table, map.y).filter((level) => present.includes(level)) : present;
+  const present = new Set(outcome?.map((cell) => cell.trim()).filter(Boolean));
+  const levels = outcome ? columnLevels(table, map.y).filter((level) => present.has(level)) : [];
   const isRanked = !!outcome && columnTypeOf(table, map.y) === 'ranked';
   if (!categories || isRanked || !levels.every((level) => categories.includes(level))) return levels;
   return levels.length ? categories.filter((level) => levels.includes(level)) : categories;
@@ -216,7 +242,8 @@ const timeSeries: DataRoleEntry<SeriesSpec> = {
     };
   },
   inject({ times: before, ...spec }, cells, rowCount) {
-    const labels = rowsOf(rowCount, (i) => roleColumn(cells('time'), i, String(i + 1)));
+    const times = cells('time');
+    const labels = rowsOf(rowCount, (i) => roleColumn(times, i, String(i + 1)));
     const named = labels.some((label, i) => label !== String(i + 1));
     const rows = seriesRows(spec, cells, rowCount);
     const covariates = seriesCovariatesOf(spec);

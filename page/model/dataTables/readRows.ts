@@ -16,7 +16,7 @@ export const SIMPLE_DATA_KINDS: readonly LearningKind[] = [
 ];
 
 /** The rows of a data table that a construct reads. */
-export interface ReadRows {
+interface ReadRows {
   /** Their positions in the table. */
   positions: number[];
   cells: RoleReader;
@@ -66,8 +66,15 @@ export function readRows(
     return { positions, cells: readerOf(positions), incomplete };
   }
 
-  const filled = kept.filter((row) => [...columns.values()].some((column) => !isBlank(row, column)));
+  const isFilled = (row: number) => [...columns.values()].some((column) => !isBlank(row, column));
+  const filled = kind === 'timeSeries' ? stepsOf(kept, isFilled, table) : kept.filter(isFilled);
   const gaps = dataRoleEntryOf(kind)?.gaps?.(spec, readerOf(filled), filled.length);
   const positions = gaps ? filled.filter((_, i) => !gaps[i].length) : filled;
   return { positions, cells: readerOf(positions), incomplete: gaps?.filter(({ length }) => length) ?? [] };
+}
+
+/** Between its first and its last value a series goes on in every row, also where its own columns are blank. */
+function stepsOf(rows: number[], isFilled: (row: number) => boolean, table: DataTable): number[] {
+  const steps = rows.slice(rows.findIndex(isFilled), rows.findLastIndex(isFilled) + 1);
+  return steps.filter((row) => table.rows[row].some((cell) => cell?.trim()));
 }

@@ -2,7 +2,7 @@ import type { CountBound } from '../../../common/document/learningTypes';
 import { numberOrNull, numberOrZero } from './columnTypes';
 
 /** A count that may be known only within a range; the count is then 0. */
-export interface BoundedCount {
+interface BoundedCount {
   n: number;
   nBound?: CountBound;
 }

@@ -1,4 +1,5 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { networkById } from '../store/storeModelHelpers';
 
 /**
  * The names of what reads a data table: learning networks, dynamic networks that run over it, and networks
@@ -16,7 +17,7 @@ export function tableReaders(model: Model, tableId: string): string[] {
   return [
     ...new Set([
       ...constructs.map(({ id, network }) => {
-        const owned = model.networks.find((each) => each.id === network);
+        const owned = networkById(model, network);
         return owned ? nameOf(owned) : (network ?? id);
       }),
       ...networks.map(nameOf),
@@ -24,12 +25,38 @@ export function tableReaders(model: Model, tableId: string): string[] {
   ];
 }
 
-const TABLE_CALL = /\bAggregate(?:Loss|Count)\s*\(\s*"((?:[^"\\]|\\.)*)"/g;
+const TABLE_CALL = /(\bAggregate(?:Loss|Count)\s*\(\s*)"((?:[^"\\]|\\.)*)"/g;
+const unescaped = (name: string) => name.replace(/\\(.)/g, '$1');
 
 /** The names of the data tables that the node's expressions read, those of forms set aside included. */
 export function tablesNamedBy({ configuration: { table } }: Node): string[] {
   const texts = [table?.expressions, table?.initialExpressions, table?.partitionStash?.expressions].flat();
-  return texts.flatMap((text) =>
-    [...(text ?? '').matchAll(TABLE_CALL)].map(([, name]) => name.replace(/\\(.)/g, '$1')),
-  );
+  return texts.flatMap((text) => [...(text ?? '').matchAll(TABLE_CALL)].map(([, , name]) => unescaped(name)));
+}
+
+/** The networks with another name of the data table in their expressions. */
+export function withTableNamed(networks: Network[], from: string, to: string): Network[] {
+  const renamed = (texts: string[] | undefined) =>
+    texts?.map((text) =>
+      (text ?? '').replace(TABLE_CALL, (call, head: string, name: string) =>
+        unescaped(name) === from ? `${head}"${to.replace(/["\\]/g, '\\$&')}"` : call,
+      ),
+    );
+  const withName = (node: Node): Node => {
+    if (!tablesNamedBy(node).includes(from)) return node;
+    const { expressions, initialExpressions, partitionStash, ...rest } = node.configuration.table!;
+    const table = {
+      ...rest,
+      ...(expressions && { expressions: renamed(expressions) }),
+      ...(initialExpressions && { initialExpressions: renamed(initialExpressions) }),
+      ...(partitionStash && {
+        partitionStash: { ...partitionStash, expressions: renamed(partitionStash.expressions)! },
+      }),
+    };
+    return { ...node, configuration: { ...node.configuration, table } };
+  };
+  return networks.map((network) => {
+    const nodes = network.nodes.map(withName);
+    return nodes.some((node, i) => node !== network.nodes[i]) ? { ...network, nodes } : network;
+  });
 }

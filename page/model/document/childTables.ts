@@ -3,12 +3,15 @@ import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { linkedParents } from '../../../common/document/parentCombinations';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
+import { elicitedGridAfter } from '../tables/elicitedGrids';
+import { rankedMeanWithout } from '../tables/rankedTables';
+import { type RecordedForm, recordedForm, tableFromRecord } from '../tables/recordedTables';
 import { isComputedNode } from '../tables/tableForm';
 import { tableFittedToParents, tableWithParentAdded } from '../tables/tableShapes';
 import { manualStashOf } from '../tables/tableStash';
 
 /** The node defined by expressions; a grid of the user's is kept for the manual form. */
-export function toExpressionTable(node: Node): Node {
+function toExpressionTable(node: Node): Node {
   if (isComputedNode(node)) return node;
   const { table } = node.configuration;
   const manualStash = manualStashOf(table);
@@ -23,13 +26,16 @@ export function toExpressionTable(node: Node): Node {
   );
 }
 
-/** The network after a node changed: its table and those of its children fit their parents again. */
-export function conformChildTables(network: Network, nodeId: string): Network {
+/**
+ * The network after a node changed: its table and those of its children follow. `before` is the network before that,
+ * which tells a record that wrote its table from one that the table has left.
+ */
+export function conformChildTables(network: Network, nodeId: string, before = network): Network {
   const concerned = new Set(
     network.links.filter(({ parent }) => parent === nodeId).map(({ child }) => child),
   );
   concerned.add(nodeId);
-  return conformTables(network, concerned);
+  return conformTables(network, concerned, before);
 }
 
 /** The model with other links in a network, all of which end in one node; that node's table follows. */
@@ -39,32 +45,76 @@ export function setLinksAndConform(
   nodeId: string,
   links: ParentLink[],
 ): Model {
-  const networks = model.networks.map((network) => {
-    if (network.id !== networkId) return network;
-    const linked = { ...network, links };
-    const added = addedParentPosition(network, linked, nodeId);
-    return conformTables(linked, new Set([nodeId]), added);
-  });
+  const networks = model.networks.map((network) =>
+    network.id === networkId ? conformTables({ ...network, links }, new Set([nodeId]), network) : network,
+  );
   return { ...model, networks };
 }
 
-function conformTables(network: Network, nodeIds: Set<string>, addedParent?: number): Network {
+/** The network with the tables of some nodes as their parents and states want them. */
+export function conformTables(network: Network, nodeIds: ReadonlySet<string>, before?: Network): Network {
   const nodes = network.nodes.map((node) =>
-    nodeIds.has(node.id) ? conformTable(network, node, addedParent) : node,
+    nodeIds.has(node.id) ? conformTable(network, node, before) : node,
   );
   return nodes.every((node, i) => node === network.nodes[i]) ? network : { ...network, nodes };
 }
 
-/** The node with a table that fits its parents. `addedParent`: the position of the one that was just linked. */
-export function conformTable(network: Network, node: Node, addedParent?: number): Node {
+/** The node with a table that follows its parents and states: written anew where a record of its form writes it. */
+function conformTable(network: Network, node: Node, before?: Network): Node {
+  const old = before?.nodes.find(({ id }) => id === node.id) ?? node;
+  const form = recordedForm(before, old);
+  // With another type a node starts anew, without its records.
+  const isRecorded = form && node.configuration.table?.[form];
+  const written = isRecorded ? withTableFromRecord(network, node, form) : withoutGeneratedGrid(node);
+  return fitTable(network, before ? withRankedMean(network, written, before) : written, before);
+}
+
+/** A ranked node's mean without the parents that went. */
+function withRankedMean(network: Network, node: Node, before: Network): Node {
+  const { type, table } = node.configuration;
+  if (type !== 'Ranked' || !table?.expressions || before.links === network.links) return node;
+  const parents = linkedParents(network, node).map(({ id }) => id);
+  const gone = linkedParents(before, node)
+    .map(({ id }) => id)
+    .filter((id) => !parents.includes(id));
+  const expressions = table.expressions.map((text) => rankedMeanWithout(text, new Set(gone)));
+  return expressions.every((text, i) => text === table.expressions![i])
+    ? node
+    : withTable(node, { ...table, expressions });
+}
+
+/** A grid that was computed from the node's expression no longer says what the expression does. */
+function withoutGeneratedGrid(node: Node): Node {
+  const { exprGenerated, ...table } = node.configuration.table ?? {};
+  if (!exprGenerated || !table.expressions?.length) return node;
+  const partitioned = !!table.partitions?.length;
+  return withTable(node, {
+    ...table,
+    type: partitioned ? 'Partitioned' : 'Expression',
+    mode: partitioned ? 'partitioned' : 'expression',
+  });
+}
+
+function withTableFromRecord(network: Network, node: Node, form: RecordedForm): Node {
+  const { partitions, cellRefs, ...table } = node.configuration.table ?? {};
+  const written = tableFromRecord(network, node, form);
+  const isSame = written.type === 'Expression' && written.expressions[0] === table.expressions?.[0];
+  return isSame && table.type === 'Expression' ? node : withTable(node, { ...table, ...written });
+}
+
+/** The node with a table that its parents allow, and a grid as wide as they make it. */
+export function fitTable(network: Network, node: Node, before = network): Node {
   if (isExpressionTable(node)) return clearCompiledTable(node);
   const parents = linkedParents(network, node);
   if (parents.some(isSimulationNode)) return toExpressionTable(node);
 
   const { table = {} } = node.configuration;
-  const spread = addedParent === undefined ? table : tableWithParentAdded(table, parents, addedParent);
-  const probabilities = tableFittedToParents(withTable(node, spread), parents);
+  const added = addedParentPosition(before, network, node.id);
+  const spread = added === undefined ? table : tableWithParentAdded(table, parents, added);
+  let probabilities = tableFittedToParents(withTable(node, spread), parents);
   if (table.type && probabilities === table.probabilities) return clearCompiledTable(node);
+  if (probabilities !== spread.probabilities)
+    probabilities = elicitedGridAfter(before, network, node) ?? probabilities;
   const fitted: NodeTable = { ...spread, type: table.type ?? 'Manual', probabilities };
   // Constants bound to cells of a grid that is gone would be written into others.
   if (probabilities !== spread.probabilities) delete fitted.cellRefs;
@@ -73,6 +123,7 @@ export function conformTable(network: Network, node: Node, addedParent?: number)
 
 /** Where exactly one link into the node was added: its position among the node's parents. */
 function addedParentPosition(before: Network, after: Network, nodeId: string) {
+  if (before.links === after.links) return undefined;
   const [old, now] = [before, after].map(({ nodes, links }) =>
     links
       .filter(({ parent, child }) => child === nodeId && nodes.some(({ id }) => id === parent))

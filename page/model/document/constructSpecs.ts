@@ -41,9 +41,13 @@ function withoutTableData(construct: LearningConstruct, table: DataTable): Learn
   const { spec } = construct;
   try {
     const empty = specFrom(construct, spec, { ...table, rows: [] });
-    const specFromTable = Object.keys(spec).filter((key) => !sameData(spec[key], empty[key]));
+    const specFromTable = (Object.keys(spec) as (keyof LearningSpec)[]).filter(
+      (key) => !sameData(spec[key], empty[key]),
+    );
     if (!specFromTable.length) return construct;
-    const own = Object.fromEntries(Object.entries(spec).filter(([key]) => !specFromTable.includes(key)));
+    const own = Object.fromEntries(
+      Object.entries(spec).filter(([key]) => !specFromTable.some((own) => own === key)),
+    );
     const reduced = { ...construct, spec: own, specFromTable };
     return sameData(specFrom(reduced, own, table), spec) ? reduced : construct;
   } catch {

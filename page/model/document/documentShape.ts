@@ -162,12 +162,12 @@ const oneCase = record({
       }),
     ),
   ),
+  bases: kept(mapOf(text)),
   diagnostics: mapOf(anyRecord),
   precisionReport: record({ summary: needed(anyRecord), rows: anyList, offers: anyList }),
   retained: record({ nets: needed(mapOf(anyRecord)) }),
   engineResults: anyRecord,
   derivedFor: record({ network: needed(text) }),
-  dbnVersions: anyRecord,
   engineBuilds: mapOf(text),
 });
 
@@ -188,7 +188,11 @@ const analysis = record({
   kind: needed(text),
   scope: filled(record({ networkId: text, scopeNetworkIds: listOf(text) }), () => ({})),
   settings: filled(anyRecord, () => ({})),
-  provenance: record({ fp: needed(anyRecord), obs: needed(anyRecord) }),
+  provenance: record({
+    fp: needed(anyRecord),
+    obs: needed(anyRecord),
+    read: kept(record({ bases: mapOf(mapOf(text)) })),
+  }),
 });
 
 const model = record({

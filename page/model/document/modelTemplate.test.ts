@@ -26,7 +26,12 @@ const modelOf = (...networks: Network[]): Model => ({ networks, dataSets: [] });
 
 it('cases and the analyses that read them get lasting ids, once', () => {
   const model = newModelTemplate();
-  const analysis = { id: 'a', kind: 'risk', title: '', scope: { networkId: 'net', dataSetId: 'gone' } };
+  const analysis = {
+    id: 'a',
+    kind: 'risk' as const,
+    title: '',
+    scope: { networkId: 'net', dataSetId: 'gone' },
+  };
   const analyses = [
     { ...analysis, settings: { dataSetId: 'Case 1' } },
     { ...analysis, settings: {} },
@@ -118,7 +123,7 @@ it('networks of an analysis are shown inside it', () => {
   const twin = network('t', { derivedFrom: { analysis: 'an' } });
   const model: Model = {
     ...modelOf(view, twin),
-    analyses: [{ id: 'an', kind: 'causal', title: '', scope: { networkId: 'a' }, settings: {} }],
+    analyses: [{ id: 'an', kind: 'risk', title: '', scope: { networkId: 'a' }, settings: {} }],
   };
   expect(ownedNetworkView(model, view)).toMatchObject({
     analysePage: { networkId: 'series' },

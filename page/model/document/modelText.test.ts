@@ -112,7 +112,7 @@ describe('what the writer leaves out comes back on opening, or was not the model
     ];
     const columns = ['g', 'n', 'x'];
     const spec = {
-      priorParam: 'ab',
+      priorParam: 'ab' as const,
       alpha: 2,
       rows: [
         { group: 'north', n: 10, x: 3 },
@@ -268,4 +268,35 @@ test('a member of a wrong type gives a sentence, or a model that the page can ho
   };
   replaceEach(file.model, 'model');
   expect(faults.slice(0, 10).join('\n')).toBe('');
+});
+
+test('an analysis of a kind that this version does not know is kept as it is', () => {
+  const analysis = {
+    id: 'a',
+    title: 'A',
+    scope: { networkId: '*' },
+    settings: { level: 3 },
+    data: { rows: [1] },
+  };
+  const model = opened({ networks: [], analyses: [{ ...analysis, kind: 'tomorrow' }] });
+  expect(saved(model).analyses).toEqual([{ ...analysis, kind: 'tomorrow' }]);
+  // An older name of a kind.
+  expect(opened({ networks: [], analyses: [{ ...analysis, kind: 'causal' }] }).analyses).toEqual([
+    { ...analysis, kind: 'causalEffects' },
+  ]);
+});
+
+test('results of another table than the one that a file’s rules write are left out on opening', () => {
+  const rules = { rules: [], otherwise: { kind: 'dist', probs: [0.2, 0.8] } };
+  const withGrid = (probabilities: number[][]) => {
+    const model = linkedModel();
+    const { configuration } = model.networks[1].nodes[0];
+    configuration.table = { type: 'Manual', mode: 'rules', rules, probabilities } as never;
+    const { networks, dataSets } = opened(model);
+    const results = dataSets[0].results.map(({ network }) => network);
+    return [networks[1].nodes[0].configuration.table!.probabilities, new Set(results)];
+  };
+  const written = [[0.2], [0.8]];
+  expect(withGrid(written)).toEqual([written, new Set(['weather', 'road'])]);
+  expect(withGrid([[0.5], [0.5]])).toEqual([written, new Set(['weather'])]);
 });

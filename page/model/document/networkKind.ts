@@ -2,6 +2,7 @@ import type { Model, Network } from '../../../common/document/documentTypes';
 import type { LearningKind } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningPreset } from '../../../common/learning/learningKinds';
 import { constructOfNetwork } from '../networks/constructLookups';
+import { networkById } from '../store/storeModelHelpers';
 
 /** What sort of network it is, in words for a badge. */
 export interface NetworkKindMark {
@@ -42,6 +43,6 @@ export function networkKindOf(model: Model, network: Network): NetworkKindMark {
 
 function seriesWords(model: Model, { seriesViewOf, fromSeries }: Network) {
   const sourceId = seriesViewOf?.network ?? fromSeries?.network;
-  const source = model.networks.find(({ id }) => id === sourceId);
+  const source = networkById(model, sourceId);
   return source ? `shown from the time series ${source.name || source.id}` : 'written from a time series';
 }

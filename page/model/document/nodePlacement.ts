@@ -6,7 +6,7 @@ const STEP = 36;
 const MOST_STEPS = 40;
 
 /** What the store knows of the canvas. */
-export interface CanvasView {
+interface CanvasView {
   /** By network id. */
   netViewports: Record<string, Viewport>;
   netCanvasSize: { width: number; height: number } | null;

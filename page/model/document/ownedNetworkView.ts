@@ -1,13 +1,14 @@
 import type { Model, Network, NetworkLinkType } from '../../../common/document/documentTypes';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { generatingAnalysisId, isGeneratedNetwork } from '../networks/generatedNetworks';
+import { networkById } from '../store/storeModelHelpers';
 
 /** What the links editor says beside the choice of a link out of a learning network. */
 export const LEARNING_ONE_WAY_NOTE =
   'Links out of a learning network are One-way, so observations in the receiving network do not change what was learned. Choose Combined when the receiving network has observations about the same quantity.';
 
 /** Fields of the store that show a network inside its analysis. */
-export type OwnedNetworkView = { workspace: 'analyses'; ownedNetworkShown: string } & (
+type OwnedNetworkView = { workspace: 'analyses'; ownedNetworkShown: string } & (
   | { openAnalysisId: null; analysePage: { networkId: string; tab: 'network' } }
   | { openAnalysisId: string; analysePage: null; analysisTab: 'network'; pendingAnalysisView: null }
 );
@@ -32,10 +33,7 @@ export function ownedNetworkView(model: Model, network: Network): OwnedNetworkVi
 
 /** Networks that are not edited by hand. */
 export function isGeneratedOrLearningNetwork(model: Model, networkId: string): boolean {
-  return (
-    !!constructOfNetwork(model, networkId) ||
-    isGeneratedNetwork(model.networks.find(({ id }) => id === networkId))
-  );
+  return !!constructOfNetwork(model, networkId) || isGeneratedNetwork(networkById(model, networkId));
 }
 
 /** The type that a new link out of the network starts with. */

@@ -7,7 +7,7 @@ export const STANDARD_PERCENTILE_KEYS: readonly string[] = (
 ).split(' ');
 
 /** The one value that all percentiles of a result have; null when they differ. */
-export function pointPercentileValue(statistics: SummaryStatistics | null | undefined): number | null {
+function pointPercentileValue(statistics: SummaryStatistics | null | undefined): number | null {
   const { median, percentiles, percentileSamplingErrors: errors } = statistics ?? {};
   if (typeof median !== 'number' || !percentiles) return null;
   const tolerance = 1e-9 * Math.max(1, Math.abs(median));

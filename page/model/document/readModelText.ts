@@ -4,14 +4,13 @@ import { migrateGeneratedNetworks, rescopeAnalysesToSources } from '../networks/
 import { normalizeNetworkGroups, normalizeNodeGroups } from '../networks/groups';
 import { renameCaseId } from '../networks/idRenames';
 import { fillMissingNames } from '../networks/networkIdRepair';
-import { refreshBooleanTables } from '../tables/booleanFunctions';
-import { refreshRuleTables } from '../tables/decisionRules';
 import { deriveConstructSpecs } from './constructSpecs';
 import { asModelDocument } from './documentShape';
 import { legacyCanvasColours } from './legacyCanvasColours';
 import { withModelId } from './modelTemplate';
 import { isPlaceholderName } from './placeholderNames';
 import { expandPointPercentiles } from './pointPercentiles';
+import { withRefreshedTables } from './refreshedTables';
 
 /** The model in a file's text, in today's form. Throws a sentence for the user when there is none. */
 export function parseModelText(text: string): Model {
@@ -33,8 +32,8 @@ export function modelInCurrentForm(document: unknown): Model {
     withoutPlaceholderDescriptions,
     migrateGeneratedNetworks,
     rescopeAnalysesToSources,
-    inPlace(refreshBooleanTables),
-    inPlace(refreshRuleTables),
+    withCurrentAnalysisKinds,
+    withRefreshedTables,
     numericObservationValues,
     inPlace(legacyCanvasColours),
     withModelId,
@@ -93,6 +92,13 @@ function withCurrentCaseNames(model: Model): Model {
     taken.add(to);
     return renameCaseId(changed, from, to);
   }, model);
+}
+
+/** Causal effects analyses were once of the kind "causal". */
+function withCurrentAnalysisKinds(model: Model): Model {
+  for (const analysis of (model.analyses ?? []) as { kind: string }[])
+    if (analysis.kind === 'causal') analysis.kind = 'causalEffects';
+  return model;
 }
 
 function withCleanGroups(model: Model): Model {

@@ -149,7 +149,7 @@ function casePieces(each: Case): JsonPieces {
 }
 
 function casePiecesWithoutResults(each: Case): JsonPieces {
-  const { engine, ess, diagnostics, engineResults, arcStrengths, precisionReport, ...rest } = each;
+  const { engine, bases, ess, diagnostics, engineResults, arcStrengths, precisionReport, ...rest } = each;
   return jsonPieces({ ...rest, results: [] });
 }
 

@@ -99,7 +99,7 @@ function isPointMass({ label, value }: ResultValue) {
 }
 
 /** The figures of a node that has one value for the whole run, or of a forecast. */
-export interface NodeSummary {
+interface NodeSummary {
   mean?: number;
   sd?: number;
   bands?: number[];
@@ -132,7 +132,7 @@ function continuousResult(
   node: string,
   summaryStatistics: SummaryStatistics,
   bands: number[] | null | undefined,
-  density: [number[], number[]] | undefined,
+  density: [number[], number[]] | null | undefined,
 ): NodeResult {
   const [points = [], heights = []] = density ?? [];
   const resultValues = percentilesToBins(bands) ?? rangeToBin(points) ?? [];
@@ -210,7 +210,7 @@ function quantileOfRanges(ranges: { low: number; high: number; value: number }[]
 }
 
 /** The spread is nothing but rounding. */
-export function isNearZero(mean: number, spread: number | null | undefined): boolean {
+function isNearZero(mean: number, spread: number | null | undefined): boolean {
   return isFiniteNumber(spread) && (spread <= 1e-12 || spread <= 1e-6 * Math.abs(mean));
 }
 

@@ -1,9 +1,9 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
+import type { DbnPaths } from '../../../common/document/dynamicRunTypes';
 import type {
   DbnForecast,
   DbnNodeSeries,
   DbnParameter,
-  DbnPaths,
   DbnResult,
   DbnResultEntry,
 } from '../../../common/document/resultTypes';
@@ -16,7 +16,7 @@ const HELPER_NODE = /^__ds_/;
 /** An engine's answer in the one form that the page reads; an answer in that form stays as it is. */
 export function normaliseDbnResult(result: DbnResult): DbnResult {
   const entries = Object.entries(result.nodes ?? {}).filter(([id]) => !HELPER_NODE.test(id));
-  const isForecast = ([, series]: [string, DbnNodeSeries]) => typeof series.forecastOf === 'string';
+  const isForecast = ([, { forecastOf }]: [string, DbnNodeSeries]) => typeof forecastOf === 'string';
   const series = entries.filter((entry) => !isForecast(entry));
   const forecasts = entries.filter(isForecast).map(([id, each]) => [id, forecastOfSeries(each)] as const);
   const steps = dbnStepCount({
@@ -47,14 +47,14 @@ function forecastOfSeries(series: DbnNodeSeries): DbnForecast {
   const bands: unknown = series.bands ?? [];
   const exact = first(series.exact) === true;
   return {
-    forecastOf: series.forecastOf as string,
-    forecastStep: series.forecastStep as number,
+    forecastOf: series.forecastOf!,
+    forecastStep: series.forecastStep!,
     mean: first(series.mean),
     sd: first(series.sd),
     bands: (Array.isArray(first(bands)) ? first(bands) : bands) as number[],
     ...(exact && { exact }),
-    ...(series.sampled ? { sampled: true } : {}),
-    ...(series.unavailable ? { unavailable: series.unavailable as string | boolean } : {}),
+    ...(series.sampled && { sampled: true }),
+    ...(series.unavailable && { unavailable: series.unavailable }),
   };
 }
 
@@ -134,7 +134,7 @@ export function resultOfPlan(result: DbnResult, plan: DbnStepPlan): DbnResult {
 }
 
 /** The result with the plan's constants among its parameters, so that they can be read like the others. */
-export function withFixedParameters(result: DbnResult, plan: DbnStepPlan): DbnResult {
+function withFixedParameters(result: DbnResult, plan: DbnStepPlan): DbnResult {
   const constants = plan.nodes.flatMap(({ id, role, expression = '' }) => {
     const value = role === 'static' && ARITHMETIC_NUMBER.exec(expression)?.[1];
     if (!value || result.parameters?.[id] || result.nodes?.[id]) return [];
@@ -146,7 +146,7 @@ export function withFixedParameters(result: DbnResult, plan: DbnStepPlan): DbnRe
   return { ...result, parameters: { ...result.parameters, ...Object.fromEntries(constants) } };
 }
 
-export interface CalculationLabel {
+interface CalculationLabel {
   label: string;
   exact: boolean;
 }

@@ -30,7 +30,7 @@ export function withoutNetworksInModel(model: Model, networkIds: ReadonlySet<str
 }
 
 /** A learning analysis reads the data table, or a network outside the ignored ones runs over it. */
-export function tableInUse(model: Model, tableId: string, ignored: ReadonlySet<string> = new Set()): boolean {
+function tableInUse(model: Model, tableId: string, ignored: ReadonlySet<string> = new Set()): boolean {
   return (
     !!model.constructs?.some(({ dataTable }) => dataTable?.id === tableId) ||
     model.networks.some(({ id, dbn }) => dbn?.tableId === tableId && !ignored.has(id))

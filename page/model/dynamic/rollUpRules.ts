@@ -1,4 +1,5 @@
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { networkById } from '../store/storeModelHelpers';
 
 /** "sales" of "sales_12" and "sales12"; any other id as it is. */
 export function nodeStem(id: string): string {
@@ -21,7 +22,7 @@ export function networkChainOrder(model: Model, networkIds: readonly string[]): 
 
 /** Whether the networks repeat one step over time, so that they can become a dynamic network. */
 export function looksWrittenOut(model: Model, networkIds: readonly string[]): boolean {
-  const networks = networkIds.map((id) => model.networks.find((network) => network.id === id));
+  const networks = networkIds.map((id) => networkById(model, id));
   if (!networks.length || networks.some((network) => !network || network.kind === 'dynamic')) return false;
   if (networks.length > 1) return isChain(feedsAmong(model, networkIds), networkIds);
   const stems = networks[0]!.nodes.map(({ id }) => nodeStem(id));
@@ -55,7 +56,7 @@ function isChain(feeds: Map<string, Set<string>>, networkIds: readonly string[])
   return visited.size === networkIds.length;
 }
 
-export interface RollUpCarryOver {
+interface RollUpCarryOver {
   /** From the new dynamic network. */
   links: NetworkLink[];
   /** Its nodes that feed them. */
@@ -70,7 +71,7 @@ export function matchDbnOutputsToTarget(
   networkIds: readonly string[],
 ): RollUpCarryOver {
   const chain = networkChainOrder(model, networkIds);
-  const networkOf = (id: string) => model.networks.find((network) => network.id === id);
+  const networkOf = (id: string) => networkById(model, id);
   const notes: string[] = [];
   const carried = (model.links ?? []).flatMap((link) => {
     const place = chain.indexOf(link.sourceNetwork);

@@ -3,7 +3,7 @@ import type { LawBins, NormalLaw, NormalMixtureLaw } from '../../../common/route
 import { labelRange } from './dbnNodeResults';
 import { stepNumberText } from './stepPlanNodes';
 
-export interface SingleLaw {
+interface SingleLaw {
   family: string;
   params: number[];
 }

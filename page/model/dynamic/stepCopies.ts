@@ -9,7 +9,7 @@ export interface UnrolledNetwork {
   links: ParentLink[];
 }
 
-export interface StepCopy {
+interface StepCopy {
   /** The node of the dynamic network. */
   base: string;
   step: number;
@@ -66,7 +66,7 @@ function stepCopies({ nodes }: Network, written: readonly Node[]) {
 }
 
 /** The nodes whose value can't differ between steps: fixed ones, and what is computed from them alone. */
-export function sameAtEveryStep(network: Network, observed: ReadonlySet<string>): Set<string> {
+function sameAtEveryStep(network: Network, observed: ReadonlySet<string>): Set<string> {
   const same = new Set(network.nodes.filter(({ timeRole }) => timeRole === 'static').map(({ id }) => id));
   const candidates = network.nodes.filter(
     (node) => (node.timeRole ?? 'dynamic') === 'dynamic' && !observed.has(node.id) && isPlainArithmetic(node),

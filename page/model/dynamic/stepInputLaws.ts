@@ -4,6 +4,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import type { LawBins, NormalLaw, StepLaw } from '../../../common/routes/dynamicTypes';
 import { stepRangeText } from '../links/stepLinkBundles';
 import { isStepLink, stepUnitWord } from '../links/stepLinks';
+import { networkById } from '../store/storeModelHelpers';
 import { type NodeResultSource, nodeResultAtStep, observedAtStep, pointResult } from './dbnNodeResults';
 import {
   exactPointMasses,
@@ -16,7 +17,7 @@ import {
 import { nameOfNode } from './stepPlanNodes';
 import { networkName, nodeOf } from './stepPlanSources';
 
-export interface PlannedLaws<T> {
+interface PlannedLaws<T> {
   /** By node id. */
   laws: Record<string, T>;
   problems: string[];
@@ -85,7 +86,7 @@ function sourceResult(
   { sourceNetwork, sourceNode, step }: NetworkLink,
   resultOf: NodeResultSource | undefined,
 ): NodeResult | null | undefined {
-  const source = model.networks.find(({ id }) => id === sourceNetwork);
+  const source = networkById(model, sourceNetwork);
   if (source?.kind !== 'dynamic') return resultOf?.(sourceNetwork, sourceNode);
   const answer = source.dbnResult?.result;
   // An observed step has no calculated figures: its value is known.

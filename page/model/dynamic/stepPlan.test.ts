@@ -159,6 +159,17 @@ it('reports every problem once and holds the plan back', () => {
   });
 });
 
+it('takes no column of times for labels because one is missing', () => {
+  const x = formula('x', 'Normal(dt, 1)');
+  const problemsWith = (last: string) =>
+    dbnStepPlan(
+      modelOf({ nodes: [x], dbn: { timeColumn: 'year' }, table: [['year'], ['2001'], ['2004'], [last]] }),
+      'run',
+    ).problems;
+  expect(problemsWith('')).toEqual(['Row 3 has no time in the column "year".']);
+  expect(problemsWith('late')).toEqual([]);
+});
+
 it('hands on what another network says of a value that holds for the whole run', () => {
   const model = modelOf({ nodes: [formula('x', '')], feeds: [{}] });
   const planned = (result: NodeResult | null, draws?: 'preview' | (() => number[])) =>

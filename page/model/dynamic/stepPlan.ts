@@ -9,6 +9,7 @@ import type {
 } from '../../../common/routes/dynamicTypes';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { isStepLink } from '../links/stepLinks';
+import { networkById } from '../store/storeModelHelpers';
 import type { NodeResultSource } from './dbnNodeResults';
 import { firstStepLaws, perStepInputLaws } from './stepInputLaws';
 import { nameOfNode, type Planned, statesOf, substituteNodeVariables, tableStepNode } from './stepPlanNodes';
@@ -33,7 +34,7 @@ export function dbnStepPlan(
   resultOf?: NodeResultSource,
   draws?: PlanDraws,
 ): PlannedStep {
-  const found = model.networks.find(({ id }) => id === networkId);
+  const found = networkById(model, networkId);
   if (!found?.nodes.length) {
     const problem = found ? 'The network has no nodes yet.' : 'The network is not in the model.';
     return { step: null, problems: [problem], columnFor: new Map() };
@@ -200,8 +201,16 @@ function timesOf(
   if (!column || !timeTable) return { problems: [] };
   const place = timeTable.columns.indexOf(column);
   if (place < 0) return { problems: [`The time column "${column}" is not in the time table.`] };
-  const cells = timeTable.rows.map((row) => (row[place] ?? '').trim());
+  const cells = timeTable.rows.map((row) => String(row[place] ?? '').trim());
   const times = cells.map((cell) => (cell ? Number(cell) : Number.NaN));
+  const blank = cells.findIndex((cell) => !cell);
+  // Without its time the whole column would count as labels, and every gap between steps as 1.
+  if (
+    blank >= 0 &&
+    times.some(Number.isFinite) &&
+    times.every((time, i) => !cells[i] || Number.isFinite(time))
+  )
+    return { problems: [`Row ${blank + 1} has no time in the column "${column}".`] };
   if (!times.length || !times.every(Number.isFinite)) return { problems: [] };
   return times.every((time, i) => i === 0 || time > times[i - 1])
     ? { value: times, problems: [] }

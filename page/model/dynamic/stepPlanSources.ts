@@ -4,6 +4,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import type { LawBins, StepNode } from '../../../common/routes/dynamicTypes';
 import { isStepLink } from '../links/stepLinks';
+import { networkById } from '../store/storeModelHelpers';
 import type { NodeResultSource } from './dbnNodeResults';
 import {
   exactNormalMixture,
@@ -16,7 +17,7 @@ import {
 import { nameOfNode, type Planned, statesOf, stepNumberText } from './stepPlanNodes';
 
 /** Particle draws of a node of another network. */
-export type DrawSource = (networkId: string, nodeId: string) => readonly number[] | null | undefined;
+type DrawSource = (networkId: string, nodeId: string) => readonly number[] | null | undefined;
 
 /** "preview": a source's mean stands for its draws. */
 export type PlanDraws = DrawSource | 'preview';
@@ -92,11 +93,11 @@ export function calculateFirst(model: Model, node: Node, sourceNetwork: string):
 }
 
 export function networkName(model: Model, networkId: string): string {
-  return model.networks.find(({ id }) => id === networkId)?.name || networkId;
+  return networkById(model, networkId)?.name || networkId;
 }
 
 export function nodeOf(model: Model, networkId: string, nodeId: string): Node | undefined {
-  return model.networks.find(({ id }) => id === networkId)?.nodes.find(({ id }) => id === nodeId);
+  return networkById(model, networkId)?.nodes.find(({ id }) => id === nodeId);
 }
 
 /** Without variance the node is a constant. */

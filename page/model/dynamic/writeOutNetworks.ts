@@ -9,6 +9,7 @@ import type {
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { counted, grouped } from '../../../common/text/countTexts';
 import { timeTableOf } from '../document/timeTable';
 import { withPosition } from '../layout/nodePositions';
 import { stepLabels } from './dbnResult';
@@ -32,7 +33,6 @@ export function tooBigToUnroll(plan: DbnStepPlan, name: string): { title: string
   const fixed = plan.nodes.filter(({ role }) => role === 'static' || role === 'link').length;
   const total = steps * changing + fixed;
   if (total <= UNROLL_NODE_LIMIT) return null;
-  const grouped = (count: number) => count.toLocaleString('en-GB');
   const size =
     `${grouped(total)} nodes (${grouped(steps)} steps x ${grouped(changing)} node${changing === 1 ? '' : 's'} ` +
     `that change over time${fixed ? `, plus ${grouped(fixed)} fixed for the run` : ''})`;
@@ -49,7 +49,7 @@ export interface WriteOutOptions {
   link: 'MarginalForward' | 'Marginals';
 }
 
-export interface WrittenOutLayout {
+interface WrittenOutLayout {
   networks: Network[];
   links: NetworkLink[];
   observations: Observation[];
@@ -286,7 +286,7 @@ function describe(
   link: WriteOutOptions['link'],
 ): string {
   const count = sheets.at(-1)!.steps!.count;
-  const perNetwork = `${count} step${count === 1 ? '' : 's'} to a network`;
+  const perNetwork = `${counted(count, 'step')} to a network`;
   const oneWay = `${perNetwork}, One-way links between them: each network is given the steps before it and none after (smoothed within its own steps, filtered across networks).`;
   const combined = `${perNetwork}, Combined links between them: calculated as one, the same answer as one network.`;
   const several = link === 'MarginalForward' ? oneWay : combined;

@@ -9,7 +9,7 @@ import type { DbnStepPlan, StepNode } from '../../../common/routes/dynamicTypes'
 import { resultPercentiles } from './dbnNodeResults';
 
 /** The id of a node's copy at a step, from 0, in a network that is written out over its steps. */
-export function stepCopyId(id: string, step: number): string {
+function stepCopyId(id: string, step: number): string {
   return `${id}_${step}`;
 }
 

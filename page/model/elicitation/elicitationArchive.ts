@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationArchiveEntry } from '../../../common/document/tableTypes';
+import { networkById } from '../store/storeModelHelpers';
 import { withNodeListed } from './elicitationPlan';
 
 /** After a deletion: the model with the answers that experts gave on the deleted nodes. `network` is as it was before. */
@@ -19,7 +20,7 @@ export function removeElicitationFromModel(
   nodeId: string,
   date = today(),
 ): Model {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   const node = network?.nodes.find(({ id }) => id === nodeId);
   if (!network || !node?.configuration.table?.elicitation) return model;
   const { elicitation: _elicitation, ...table } = node.configuration.table;
@@ -57,7 +58,7 @@ export function archiveElicitations(
 /** The kept answers that can go back to their node: it is there, and nobody has answered for it since. */
 export function restorableArchiveEntries(model: Model): ElicitationArchiveEntry[] {
   return (model.elicitationArchive ?? []).filter((entry) => {
-    const network = model.networks.find(({ id }) => id === entry.network);
+    const network = networkById(model, entry.network);
     const node = network?.nodes.find(({ id }) => id === entry.node);
     return node && !node.configuration.table?.elicitation?.answers.length;
   });

@@ -58,7 +58,7 @@ function usualValue([low, high]: [number, number]): number {
 }
 
 /** Halves round up. */
-export function roundToOneSignificant(value: number): number {
+function roundToOneSignificant(value: number): number {
   if (!Number.isFinite(value) || value === 0) return 0;
   const size = 10 ** Math.floor(Math.log10(Math.abs(value)));
   // Three tenths are 0.3, not 0.30000000000000004.

@@ -5,7 +5,7 @@ import { numericObservationValues } from '../document/readModelText';
 import { bytesToBase64 } from './saveFiles';
 
 /** A model read from another tool's file. */
-export interface ForeignConversion {
+interface ForeignConversion {
   model: Model;
   /** What did not convert as it was. */
   warnings: string[];

@@ -14,7 +14,7 @@ test('the repair waits for an open dialog, and tells what is left', async () => 
     ],
   });
   setState({ model, past: [] });
-  getState().notify('Opened');
+  getState().showNotice('Opened');
   const offer = offerDanglingRepair(model);
   await Promise.resolve();
   expect(getState().appDialog?.title).toBe('Opened');

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import {
   type DanglingReference,
   findDanglingReferences,
@@ -22,7 +23,7 @@ export async function offerDanglingRepair(model: Model): Promise<void> {
   const store = useModelStore.getState();
   if (store.model.id !== model.id) return;
   if (!references.some(isFixable)) {
-    store.notify(TITLE, [...lines, '', 'Nothing was changed.'].join('\n'));
+    store.showNotice(TITLE, [...lines, '', 'Nothing was changed.'].join('\n'));
     return;
   }
   const offer =
@@ -40,7 +41,7 @@ export async function offerDanglingRepair(model: Model): Promise<void> {
   if (fixed && left > 0)
     useModelStore
       .getState()
-      .notify('Repaired', `${counted(fixed, 'reference')} repaired. ${left} remain for you to review.`);
+      .showNotice('Repaired', `${counted(fixed, 'reference')} repaired. ${left} remain for you to review.`);
 }
 
 function referenceLines(model: Model, references: DanglingReference[]): string[] {
@@ -72,8 +73,4 @@ function listed(items: string[]): string[] {
     ...items.slice(0, LISTED).map((item) => `  • ${item}`),
     ...(more > 0 ? [`  …and ${more} more.`] : []),
   ];
-}
-
-function counted(count: number, word: string) {
-  return `${count} ${word}${count === 1 ? '' : 's'}`;
 }

@@ -25,7 +25,7 @@ export function inDialogTurn(tell: () => unknown): void {
 
 /** A notice that waits for its turn. */
 export function noticeInTurn(title: string, message: string): void {
-  inDialogTurn(() => useModelStore.getState().notify(title, message));
+  inDialogTurn(() => useModelStore.getState().showNotice(title, message));
 }
 
 /** So long a model that was read may take to replace the open one. */

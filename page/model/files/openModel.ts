@@ -84,7 +84,7 @@ export async function reopenRecentModel({
 }
 
 /** Opens another tool's network file as a new model. */
-export async function openForeignModel({
+async function openForeignModel({
   name,
   path,
 }: Pick<ModelFileContent, 'name' | 'path'>): Promise<OpenedModel> {
@@ -97,10 +97,7 @@ export async function openForeignModel({
 }
 
 /** The target, unless it is a file of the library: that one stays as it is. */
-export async function libraryAwareSaveTarget(
-  target: SaveTarget | null,
-  name: string,
-): Promise<SaveTarget | null> {
+async function libraryAwareSaveTarget(target: SaveTarget | null, name: string): Promise<SaveTarget | null> {
   if (target?.kind !== 'desktop') return target;
   const inLibrary = await window.desktop?.isLibraryPath?.(target.path).catch(() => false);
   if (!inLibrary) return target;
@@ -166,7 +163,7 @@ async function toldFailure(
     return await open();
   } catch (error) {
     console.error(log, error);
-    useModelStore.getState().notify('Could not open model', (error as Error).message);
+    useModelStore.getState().showNotice('Could not open model', (error as Error).message);
     return null;
   }
 }

@@ -1,3 +1,4 @@
+import { counted } from '../../../common/text/countTexts';
 import type { LinkRoles } from '../links/linkRoles';
 import type { ReleasedNetworks } from '../networks/generatedMigrations';
 import type { NetworkIdRepair } from '../networks/networkIdRepair';
@@ -78,8 +79,4 @@ export function linkRolesNotice({ marked, notMarked }: Omit<LinkRoles, 'model'>)
 function quoted(names: string[]) {
   const listed = names.slice(0, LISTED).map((name) => `“${name}”`);
   return [...listed, ...(names.length > LISTED ? ['…'] : [])].join(', ');
-}
-
-function counted(count: number, word: string) {
-  return `${count} ${word}${count === 1 ? '' : 's'}`;
 }

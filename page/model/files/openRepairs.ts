@@ -63,7 +63,7 @@ export function repairModelAfterOpen(given: Model, name: string, target: SaveTar
   return { model, name, target, repair };
 }
 
-export interface MigratedParticleSettings {
+interface MigratedParticleSettings {
   model: Model;
   /** The networks that had settings of their own. */
   stripped: string[];
@@ -72,7 +72,7 @@ export interface MigratedParticleSettings {
 }
 
 /** Older files set the particle engine for each network, and knew modes that are gone. */
-export function migrateParticleSettings(given: Model): MigratedParticleSettings {
+function migrateParticleSettings(given: Model): MigratedParticleSettings {
   const stripped: string[] = [];
   const networks = given.networks.map((network) => {
     if (!network.settings?.particle) return network;

@@ -1,3 +1,4 @@
+import { useModelStore } from '../store/modelStore';
 import { download, type WritableHandle } from './browserFiles';
 
 /** So many bytes become characters in one step. */
@@ -10,34 +11,36 @@ export function bytesToBase64(bytes: Uint8Array): string {
   return btoa(texts.join(''));
 }
 
-/** Saves a text where the user says; false when the user cancelled. */
+/** Saves a text where the user says; false when no file was written, and then the user knows why. */
 export async function saveTextFile(text: string, name: string, type = 'text/csv'): Promise<boolean> {
-  try {
-    if (window.desktop?.saveText) return (await window.desktop.saveText(text, name)) !== null;
-  } catch (error) {
-    console.error('[save text] native save failed, falling back to download', error);
-  }
+  if (window.desktop?.saveText) return isWritten(window.desktop.saveText(text, name), name);
   download(text, name, type);
   return true;
 }
 
-/** Saves bytes where the user says; false when the user cancelled. */
+/** A failed write must not end in a download that nobody looks for. */
+async function isWritten(writing: Promise<string | null>, name: string): Promise<boolean> {
+  try {
+    return (await writing) !== null;
+  } catch (error) {
+    useModelStore.getState().showNotice(`Could not save “${name}”`, (error as Error).message);
+    return false;
+  }
+}
+
+/** Saves bytes where the user says; false when no file was written, and then the user knows why. */
 export async function saveBinaryFile(
   bytes: Uint8Array<ArrayBuffer>,
   name: string,
   type = 'application/octet-stream',
 ): Promise<boolean> {
-  try {
-    if (window.desktop?.saveBinary)
-      return (await window.desktop.saveBinary(bytesToBase64(bytes), name)) !== null;
-  } catch (error) {
-    console.error('[save binary] native save failed, falling back to download', error);
-  }
+  if (window.desktop?.saveBinary)
+    return isWritten(window.desktop.saveBinary(bytesToBase64(bytes), name), name);
   download(bytes, name, type);
   return true;
 }
 
-export type ParticleSetSaveResult =
+type ParticleSetSaveResult =
   { where: 'library'; path: string } | { where: 'failed'; message: string } | { where: 'download' };
 
 /** Puts a particle set among the sets that the host keeps. */

@@ -130,6 +130,10 @@ test('the question about autosave comes once, whatever the answer', async () => 
 test('other files: whether one was written, and base64 of many bytes', async () => {
   vi.stubGlobal('window', { desktop: { saveText: async () => null } });
   expect(await saveTextFile('a', 'a.csv')).toBe(false);
+  const saveText = () => Promise.reject(new Error('The disk is full.'));
+  vi.stubGlobal('window', { desktop: { saveText } });
+  expect(await saveTextFile('a', 'a.csv')).toBe(false);
+  expect(useModelStore.getState().appDialog?.message).toBe('The disk is full.');
   vi.stubGlobal('window', {});
   expect(await saveTextFile('a', 'a.csv')).toBe(true);
   const bytes = Uint8Array.from({ length: 100_000 }, (_, i) => i * 7);

@@ -8,7 +8,7 @@ import { download, filePickers, isCancelled, type WritableHandle, writeToHandle 
 import { appDialogClosed } from './dialogTurns';
 import { requestWritePermission } from './saveFiles';
 
-export interface SavedAs {
+interface SavedAs {
   /** The file's name, to show from now on. */
   name: string;
   /** Null for a download, which can't be written again. */
@@ -31,7 +31,7 @@ export async function saveModelAs(model: Model, defaultName = 'model.cmpx'): Pro
     } catch (error) {
       failed = true;
       console.error('[save] native save failed, falling back to download', error);
-      useModelStore.getState().notify('Could not save model', (error as Error).message);
+      useModelStore.getState().showNotice('Could not save model', (error as Error).message);
       await appDialogClosed();
     }
   download(contents, defaultName, 'application/json');
@@ -112,7 +112,7 @@ async function mayWrite(handle: WritableHandle) {
 export async function askAutosavePermission(handle: WritableHandle): Promise<void> {
   if (readAppSettings().fsWritePrimed) return;
   writeAppSettings({ fsWritePrimed: true });
-  const { askConfirm, notify } = useModelStore.getState();
+  const { askConfirm, showNotice } = useModelStore.getState();
   const message = [
     `Autosave is switched on, so Vedodive needs the browser's permission to write back to “${handle.name}”.`,
     `The browser will ask “Save changes to ${handle.name}?” next. Choosing “Save changes” grants that permission — it does not save anything now, and the file is untouched until autosave or you actually save.`,
@@ -121,7 +121,7 @@ export async function askAutosavePermission(handle: WritableHandle): Promise<voi
   const title = 'Let autosave write to this file?';
   const goesOn = await askConfirm(title, { message, confirmLabel: 'Continue', cancelLabel: 'Skip' });
   if (!goesOn || (await requestWritePermission(handle)) === 'granted') return;
-  notify(
+  showNotice(
     `Autosave can’t write to “${handle.name}”`,
     'The browser didn’t grant permission to edit the file, so autosave will keep a recovery snapshot instead. Save (Ctrl+S) still works and will ask where to write.',
   );

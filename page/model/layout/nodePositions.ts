@@ -23,7 +23,7 @@ export function hasPosition(node: Node): boolean {
 }
 
 /** Several nodes, all on one spot. */
-export function allAtOnePosition(nodes: Node[]): boolean {
+function allAtOnePosition(nodes: Node[]): boolean {
   if (nodes.length < 2 || !nodes.every(hasPosition)) return false;
   const { x, y } = positionOf(nodes[0])!;
   return nodes.every((node) => positionOf(node)!.x === x && positionOf(node)!.y === y);

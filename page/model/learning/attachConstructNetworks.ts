@@ -1,6 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { memberNodeId } from '../networks/constructLookups';
+import { networkById } from '../store/storeModelHelpers';
 
 /** A construct of an older file owns its network when the network holds nothing but the construct's nodes. */
 export function attachConstructNetworks(model: Model): Model {
@@ -18,7 +19,7 @@ export function attachConstructNetworks(model: Model): Model {
 /** The network of the construct's node group, when the group holds all its nodes. */
 function networkOfGroup(model: Model, construct: LearningConstruct): string | undefined {
   const group = model.nodeGroups?.find(({ id }) => id === construct.group);
-  const network = model.networks.find(({ id }) => id === group?.network);
+  const network = networkById(model, group?.network);
   if (!group || !network?.nodes.length) return undefined;
   const members = new Set(group.members.map(memberNodeId));
   return network.nodes.every(({ id }) => members.has(id)) ? network.id : undefined;

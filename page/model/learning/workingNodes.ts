@@ -1,6 +1,7 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { constructOfNetwork } from '../networks/constructLookups';
+import { networkById } from '../store/storeModelHelpers';
 
 /** More hidden nodes than this are too many to show at once. */
 export const MANY_HIDDEN_NODES = 60;
@@ -28,6 +29,6 @@ export function hiddenNodeIds(network: Network | null | undefined, among?: strin
 
 export function hasVisibleWorkingNodes(model: Model, networkId: string): boolean {
   const working = new Set(workingNodeIds(constructOfNetwork(model, networkId)));
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   return !!network?.nodes.some(({ id, graphics }) => working.has(id) && graphics?.visible !== false);
 }

@@ -7,7 +7,7 @@ export function incomingLinksOf(model: Model, networkId: string, nodeId: string)
 }
 
 /** By rising step. */
-export function incomingStepLinksOf(model: Model, networkId: string, nodeId: string): NetworkLink[] {
+function incomingStepLinksOf(model: Model, networkId: string, nodeId: string): NetworkLink[] {
   return incomingLinksOf(model, networkId, nodeId)
     .filter(isStepLink)
     .sort((a, b) => a.step! - b.step!);
@@ -22,7 +22,7 @@ export function firstIncomingLink(model: Model, networkId: string, nodeId: strin
 }
 
 /** Names, not ids. */
-export interface MarkedRole {
+interface MarkedRole {
   network: string;
   node: string;
   role: 'input' | 'output';

@@ -2,30 +2,31 @@ import { crossNetworkModeOf } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isValueLink } from '../../../common/document/linkedValueNames';
 import { hasSummaryValue } from '../../../common/document/nodePredicates';
+import { type StatisticKey, statisticNamed } from '../../../common/results/statistics';
+import { networkById } from '../store/storeModelHelpers';
 
-/** The statistics that a link may pass in place of a distribution. */
-export const SUMMARY_STATISTICS = [
-  { value: 'mean', label: 'Mean' },
-  { value: 'median', label: 'Median' },
-  { value: 'mode', label: 'Mode' },
-  { value: 'variance', label: 'Variance' },
-  { value: 'standardDeviation', label: 'Standard deviation' },
-  { value: 'percentile', label: 'Percentile' },
-] as const;
-
-export type SummaryStatistic = (typeof SUMMARY_STATISTICS)[number]['value'];
-
-export const SUMMARY_STATISTIC_LABELS = Object.fromEntries(
-  SUMMARY_STATISTICS.map(({ value, label }) => [value, label]),
-) as Record<SummaryStatistic, string>;
-
-const TYPES: Record<Exclude<SummaryStatistic, 'percentile'>, NetworkLinkType> = {
+const TYPES = {
   mean: 'Mean',
   median: 'Median',
   mode: 'Mode',
   variance: 'Variance',
   standardDeviation: 'StandardDeviation',
-};
+} satisfies Partial<Record<StatisticKey, NetworkLinkType>>;
+
+export type SummaryStatistic = keyof typeof TYPES | 'percentile';
+
+/** The statistics that a link may pass in place of a distribution. */
+export const SUMMARY_STATISTICS: readonly { value: SummaryStatistic; label: string }[] = [
+  ...(Object.keys(TYPES) as (keyof typeof TYPES)[]).map((value) => {
+    const { label, longLabel = label } = statisticNamed(value);
+    return { value, label: longLabel };
+  }),
+  { value: 'percentile', label: 'Percentile' },
+];
+
+export const SUMMARY_STATISTIC_LABELS = Object.fromEntries(
+  SUMMARY_STATISTICS.map(({ value, label }) => [value, label]),
+) as Record<SummaryStatistic, string>;
 
 /** The percentile counts for the statistic "percentile" only. */
 export function linkTypeForSummary(statistic: string, percentile = 50): NetworkLinkType {
@@ -41,14 +42,14 @@ export function summaryOfLink({ summaryStat, type }: NetworkLink): SummaryStatis
 }
 
 /** What a link out of a node can pass: a summary statistic, or the probability of one of its states. */
-export interface LinkSourceInfo {
+interface LinkSourceInfo {
   summary: boolean;
   state: boolean;
   states: string[];
 }
 
 export function linkSourceInfo(model: Model, networkId: string, nodeId: string): LinkSourceInfo {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   const node = network?.nodes.find(({ id }) => id === nodeId);
   const states = node?.configuration.states ?? [];
   const summary = !!node && hasSummaryValue(node);

@@ -39,7 +39,7 @@ export function dynamicNameRepairFor(
 }
 
 /** The model with names replaced in the expressions of one node's table. */
-export function renameInExpressions(
+function renameInExpressions(
   model: Model,
   networkId: string,
   nodeId: string,

@@ -10,6 +10,7 @@ import {
 } from '../../../common/document/nodePredicates';
 import { lagOf } from '../dynamic/lagRules';
 import { downstreamNetworks } from '../networks/networkOrder';
+import { networkById } from '../store/storeModelHelpers';
 import { incomingLinksOf } from './linkRoles';
 import { dynamicStepCount, isStepLink, stepUnitWord } from './stepLinks';
 
@@ -39,8 +40,8 @@ export function validateNetworkLink(
 ): LinkCheckResult {
   const refused = (reason: string): LinkCheckResult => ({ ok: false, reason });
   if (sourceNetworkId === targetNetworkId) return refused('A link must connect two different networks.');
-  const sourceNetwork = model.networks.find(({ id }) => id === sourceNetworkId);
-  const targetNetwork = model.networks.find(({ id }) => id === targetNetworkId);
+  const sourceNetwork = networkById(model, sourceNetworkId);
+  const targetNetwork = networkById(model, targetNetworkId);
   if (!sourceNetwork || !targetNetwork) return refused('Network not found.');
   const source = sourceNetwork.nodes.find(({ id }) => id === sourceNodeId);
   const target = targetNetwork.nodes.find(({ id }) => id === targetNodeId);
@@ -57,7 +58,7 @@ export function validateNetworkLink(
 }
 
 /** Links lead from network B to network A. */
-export function networkReachable(model: Model, a: string, b: string): boolean {
+function networkReachable(model: Model, a: string, b: string): boolean {
   return a === b || downstreamNetworks(model, b).includes(a);
 }
 

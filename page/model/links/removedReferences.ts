@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { countOf } from '../../../common/text/countTexts';
 
 /** What went with networks that were removed, in words for the user. */
 export interface RemovedReferences {
@@ -77,9 +78,9 @@ export function referenceRemovalMessages(removed: RemovedReferences): string[] {
   const messages: string[] = [];
   if (questions) {
     const whole = questionnaires.length ? ` Removed: ${questionnaires.join(', ')}.` : '';
-    const lost = partly.map((each) => `${counted(each.questions, 'question')} from ${each.name}`).join(', ');
+    const lost = partly.map((each) => `${countOf(each.questions, 'question')} from ${each.name}`).join(', ');
     messages.push(
-      `${counted(questionnaires.length, 'questionnaire')} (${counted(questions, 'question')}) asked about networks that are now steps of a dynamic network: removed - a question cannot name a step; per-step answers go in the network's time table.${whole}${lost && ` Also removed ${lost}.`}`,
+      `${countOf(questionnaires.length, 'questionnaire')} (${countOf(questions, 'question')}) asked about networks that are now steps of a dynamic network: removed - a question cannot name a step; per-step answers go in the network's time table.${whole}${lost && ` Also removed ${lost}.`}`,
     );
   }
   if (nodeGroups.length)
@@ -95,8 +96,4 @@ export function referenceRemovalMessages(removed: RemovedReferences): string[] {
         : `Analyses removed with their networks: ${analyses.join(', ')}.`,
     );
   return messages;
-}
-
-function counted(count: number, word: string) {
-  return `${count.toLocaleString('en-GB')} ${word}${count === 1 ? '' : 's'}`;
 }

@@ -1,4 +1,5 @@
 import type { Model, NetworkLink } from '../../../common/document/documentTypes';
+import { networkById } from '../store/storeModelHelpers';
 import { incomingLinksOf } from './linkRoles';
 import { isStepLink, stepUnitWord } from './stepLinks';
 
@@ -75,7 +76,7 @@ export function stepLinkBundleKind({ links }: StepLinkBundle): string {
 /** "from Sales: Units, months 1-12". */
 export function stepLinkBundleText(model: Model, bundle: StepLinkBundle): string {
   const remote = remoteNetworkOf(bundle);
-  const name = model.networks.find(({ id }) => id === remote)?.name || remote;
+  const name = networkById(model, remote)?.name || remote;
   const word = bundle.dir === 'in' ? 'from' : 'to';
   return `${word} ${name}: ${bundleNamesAndSteps(model, bundle)}`;
 }
@@ -87,7 +88,7 @@ export function remoteNetworkOf({ dir, sourceNetwork, targetNetwork }: StepLinkB
 /** "Units, months 1-12": the nodes at the other end, and the steps in words of the node's own network. */
 export function bundleNamesAndSteps(model: Model, bundle: StepLinkBundle): string {
   const { dir, sourceNetwork, targetNetwork, remoteNodes, steps } = bundle;
-  const networkWith = (sought: string) => model.networks.find(({ id }) => id === sought);
+  const networkWith = (sought: string) => networkById(model, sought);
   const nodes = networkWith(remoteNetworkOf(bundle))?.nodes ?? [];
   const names = remoteNodes.map((sought) => nodes.find(({ id }) => id === sought)?.name || sought);
   const own = networkWith(dir === 'in' ? targetNetwork : sourceNetwork);

@@ -1,10 +1,11 @@
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { networkById } from '../store/storeModelHelpers';
 import { validateNetworkLink } from './networkLinkRules';
 import { dynamicStepList, isStepLink } from './stepLinks';
 
 /** The numbered nodes of a network that a dynamic network's node can feed, one at each step. */
-export interface StepLinkMatch {
+interface StepLinkMatch {
   pairs: { step: number; node: string }[];
   type: NetworkLinkType;
   /** Links that the new ones take the place of. */
@@ -21,8 +22,8 @@ export function matchStepLinksByName(
   targetNetworkId: string,
 ): StepLinkMatch {
   const none: StepLinkMatch = { pairs: [], type: 'MarginalForward', replaces: [], added: 0 };
-  const source = model.networks.find(({ id }) => id === sourceNetworkId);
-  const target = model.networks.find(({ id }) => id === targetNetworkId);
+  const source = networkById(model, sourceNetworkId);
+  const target = networkById(model, targetNetworkId);
   if (!source || !isDynamicNetwork(source) || !target || isDynamicNetwork(target)) return none;
 
   const existing = (model.links ?? []).filter(

@@ -4,7 +4,7 @@ import type { Network } from '../../../common/document/documentTypes';
 import { isAnalysisStale } from '../store/analysisStaleness';
 import { linkedModel, linkedStore, storeWith } from '../store/testing/storeFixture';
 
-const RISK = { kind: 'risk', title: ' Risk ', scope: { networkId: 'road', dataSetId: 'Case 1' } };
+const RISK = { kind: 'risk' as const, title: ' Risk ', scope: { networkId: 'road', dataSetId: 'Case 1' } };
 
 test('a result counts for the model that it was calculated from', () => {
   const store = linkedStore();
@@ -50,7 +50,7 @@ test('a deleted analysis takes along what it generated', () => {
     derivedFrom: { analysisId: 'a', source: 'weather' },
   });
   const analyses = ['a', 'b'].map(
-    (id): Analysis => ({ id, kind: 'causal', title: id, scope: { networkId: 'weather' }, settings: {} }),
+    (id): Analysis => ({ id, kind: 'risk', title: id, scope: { networkId: 'weather' }, settings: {} }),
   );
   const model = linkedModel({ analyses });
   model.networks.unshift(generated('twin'), generated('pair'));
@@ -64,6 +64,7 @@ test('a deleted analysis takes along what it generated', () => {
   });
   const store = storeWith(model);
   store.setState({ activeCaseId: 'What if' });
+  const { model: before } = store.getState();
   store.getState().deleteAnalysis('a');
   expect(store.getState()).toMatchObject({
     activeNetworkId: 'weather',
@@ -72,7 +73,7 @@ test('a deleted analysis takes along what it generated', () => {
   });
   expect(store.getState().model.dataSets).toHaveLength(2);
   store.getState().undo();
-  expect(store.getState().model).toEqual(model);
+  expect(store.getState().model).toEqual(before);
 });
 
 test('a window takes the place of those that are not pinned', () => {

@@ -3,13 +3,13 @@ import type { Model, Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
 import { sourceNetworkOf } from '../networks/generatedNetworks';
 import { userNetworks } from '../networks/ownedNetworks';
-import { analysisProvenance, caseUidOf } from '../store/analysisStaleness';
+import { analysisProvenance, caseUidOf, provenanceBeside } from '../store/analysisStaleness';
 import type { StoreTools } from '../store/storeActions';
 import { activeOrFirstCaseId, caseById, networkById } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { withoutGeneratedBy } from './removedNetworks';
 
-export interface NewAnalysis {
+interface NewAnalysis {
   kind: AnalysisKind;
   title: string;
   scope: AnalysisScope;
@@ -24,6 +24,8 @@ export interface ResultOrigin {
   from: Model;
   /** The cases that it reads, when it reads more than the analysis's own. */
   caseIds?: string[];
+  /** Results of other cases stay beside it, and rest on what they rested on; without `caseIds` all of them do. */
+  besideOthers?: boolean;
   /** Changed settings. */
   settings?: Record<string, unknown>;
   scope?: Partial<AnalysisScope>;
@@ -64,7 +66,7 @@ export interface AnalysisActions {
   setOwnedNetworkShown(networkId: string | null): void;
 }
 
-export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreTools): AnalysisActions {
+export function analysisActions({ get, guardedUpdate, silentUpdate }: StoreTools): AnalysisActions {
   const analysisById = (analysisId: string) => get().model.analyses?.find(({ id }) => id === analysisId);
   function edit(analysisId: string, change: (analysis: Analysis) => Analysis): boolean {
     const { model } = get();
@@ -84,7 +86,7 @@ export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreToo
   }
 
   return {
-    addAnalysis({ kind, title, scope: wanted, settings = {}, engine }) {
+    addAnalysis({ kind, title, scope: wanted, settings = {}, ...given }) {
       const { model } = get();
       const each = caseById(model, wanted.dataSetId);
       const scope: AnalysisScope = {
@@ -92,15 +94,16 @@ export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreToo
         networkId: sourceNetworkOf(model, wanted.networkId),
         ...(each?.uid && { dataSetUid: each.uid }),
       };
+      const { engine = each?.engine === 'particle' ? 'tpx' : 'dd' } = given;
       const analysis: Analysis = {
         id: newUuid(),
         kind,
         title: title.trim() || 'Analysis',
         scope,
         settings,
-        engine: engine ?? (each?.engine === 'particle' ? 'tpx' : 'dd'),
+        engine,
         computedAt: '',
-        provenance: analysisProvenance(model, scope),
+        provenance: analysisProvenance(model, { scope, engine }),
       };
       const analyses = [...(model.analyses ?? []), analysis];
       return guardedUpdate({ model: { ...model, analyses } }) ? analysis.id : '';
@@ -134,7 +137,7 @@ export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreToo
         activeCaseId: activeOrFirstCaseId(without, activeCaseId),
       });
     },
-    setAnalysisResult(analysisId, data, engine, { from, caseIds, settings, scope }) {
+    setAnalysisResult(analysisId, data, engine, { from, caseIds, besideOthers, settings, scope }) {
       const { model } = get();
       if (from.id !== model.id) return false;
       return edit(analysisId, (analysis) => {
@@ -149,7 +152,14 @@ export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreToo
           data,
           engine,
           computedAt: new Date().toISOString(),
-          provenance: analysisProvenance(from, newScope, caseIds),
+          provenance:
+            besideOthers && !caseIds?.length
+              ? analysis.provenance
+              : provenanceBeside(
+                  model,
+                  analysisProvenance(from, { scope: newScope, engine }, caseIds),
+                  besideOthers && analysis.computedAt ? analysis.provenance : undefined,
+                ),
         };
       });
     },
@@ -160,8 +170,8 @@ export function analysisActions({ get, guardedUpdate, findingsUpdate }: StoreToo
       });
     },
     setAnalysesView(analysesView) {
-      // No step to undo, and nothing that a running calculation reads.
-      findingsUpdate({ model: { ...get().model, analysesView }, dirty: true });
+      // Nothing that a running calculation reads.
+      silentUpdate({ model: { ...get().model, analysesView } }, { dirty: true, whileCalculating: true });
     },
     setAnalysisLocked(analysisId, locked) {
       edit(analysisId, (analysis) => (!!analysis.locked === locked ? analysis : { ...analysis, locked }));

@@ -19,6 +19,13 @@ function simulatedModel(simulationConvergence?: number, settings?: ModelSettings
   return { ...model, networks: [{ ...weather, settings, nodes: [...weather.nodes, level] }, road] };
 }
 
+/** "Road" with a table that is an expression. */
+function expressionModel(): Model {
+  const model = linkedModel({ links: [] });
+  model.networks[1].nodes[1].configuration.table = { type: 'Expression', expressions: ['wet'] };
+  return model;
+}
+
 test.each<[string, Partial<ModelSettings>, Model, string[]]>([
   ['iterations', { iterations: 9 }, simulatedModel(), ['road']],
   [
@@ -33,7 +40,7 @@ test.each<[string, Partial<ModelSettings>, Model, string[]]>([
     simulatedModel(0.1),
     ['weather', 'road'],
   ],
-  ['the samples of ranked nodes', { sampleSizeRanked: 9 }, simulatedModel(0.1, { iterations: 5 }), []],
+  ['the samples of ranked nodes', { sampleSizeRanked: 9 }, expressionModel(), ['weather']],
   ['what is no calculation setting', { notes: 'x' }, simulatedModel(), ['weather', 'road']],
 ])('results after a change of %s', (_, patch, model, left) => {
   const store = storeWith(model);
@@ -73,37 +80,37 @@ test('a precision for this session is nothing to save', () => {
   expect(store.getState().model.settings).toEqual({ engine: 'dd' });
 });
 
-test('undoing a setting brings back the results that belong to it', () => {
-  const store = linkedStore();
-  store.getState().setModelSettings({ particle: { count: 5000 } });
-  store.getState().invalidateAllResults('Particle engine settings changed');
-  expect(calculated(store)).toEqual([]);
-  store.getState().undo();
-  expect(calculated(store)).toEqual(['weather', 'road']);
-  expect(store.getState().model.settings).toEqual({ engine: 'dd' });
-});
-
-test('only sampled results go when the sampling changes', () => {
-  const model = linkedModel();
-  const [first, second] = model.dataSets;
-  const results = first.results.map((result) =>
-    result.network === 'weather' ? { ...result, summaryStatistics: { exact: true } } : result,
-  );
-  const diagnostics = { weather: {}, road: {} };
-  const store = storeWith({
-    ...model,
-    dataSets: [
-      { ...first, results, diagnostics },
-      { ...second, results: [] },
-    ],
-  });
-  store.getState().invalidateSampledResults('Particle engine settings changed');
+test('another sampling takes only what was sampled, and it comes back with the old one', () => {
+  const model = linkedModel({ settings: { engine: 'particle' }, links: [] });
+  const dataSets = model.dataSets.map((each) => ({
+    ...each,
+    results: each.results.map((result) =>
+      result.network === 'weather' ? { ...result, summaryStatistics: { exact: true } } : result,
+    ),
+    diagnostics: { weather: {}, road: {} },
+  }));
+  const store = storeWith({ ...model, dataSets });
+  store.getState().setModelSettings({ particle: { count: 5000 } }, 'More particles');
   expect(calculated(store)).toEqual(['weather']);
   expect(store.getState().model.dataSets[0].diagnostics).toEqual({ weather: {} });
-  expect(Object.keys(store.getState().modLog)).toEqual(['road']);
-  const before = store.getState().model;
-  store.getState().invalidateSampledResults('Particle engine settings changed');
-  expect(store.getState().model).toBe(before);
+  expect(store.getState().modLog).toMatchObject({ road: [{ text: 'More particles' }] });
+  expect(store.getState().modLog).not.toHaveProperty('weather');
+  store.getState().undo();
+  expect(calculated(store)).toEqual(['weather', 'road']);
+  store.getState().setModelSettings({ particle: { count: 5000 } });
+  store.getState().setModelSettings({ particle: { count: 1000 } });
+  expect(calculated(store)).toEqual(['weather', 'road']);
+});
+
+test('forgotten results do not come back', () => {
+  const store = linkedStore();
+  store.getState().forgetResults('Engine restarted');
+  expect(calculated(store)).toEqual([]);
+  expect(store.getState()).toMatchObject({ past: [], modLog: { road: [{ text: 'Engine restarted' }] } });
+  store.getState().setObservation('wet', 'Yes', 'Case 1', 'road');
+  store.getState().clearObservation('wet', 'Case 1', 'road');
+  expect(calculated(store)).toEqual([]);
+  expect(store.getState().staleMarginalsFor('rain')).toHaveLength(2);
 });
 
 test('notes written letter by letter are one step to undo', () => {

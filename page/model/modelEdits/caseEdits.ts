@@ -64,11 +64,9 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
       if (position < 0 || !ownCases(without).length) return;
       const next = without.dataSets[position] ?? without.dataSets.at(-1)!;
       const { [caseId]: _error, ...caseCalcErrors } = state.caseCalcErrors;
-      const { [caseId]: _results, ...resultSnapshots } = state.resultSnapshots;
       guardedUpdate({
         model: without,
         caseCalcErrors,
-        resultSnapshots,
         shownCaseIds: state.shownCaseIds.filter((id) => id !== caseId),
         hiddenCols: state.hiddenCols.filter((id) => id !== caseId),
         ...(activeCaseId === caseId && activeCaseState(without, next.id, state.dbnResults)),

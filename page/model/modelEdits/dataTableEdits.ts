@@ -1,22 +1,50 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
-import type { ConstructDataBinding } from '../../../common/document/learningTypes';
-import { tableReaders, tablesNamedBy } from '../dataTables/tableReaders';
-import { tableFingerprint } from '../store/fingerprints';
-import { clearDownstreamResults } from '../store/invalidation';
+import type {
+  ConstructDataBinding,
+  ConstructSubgraph,
+  LearningSpec,
+} from '../../../common/document/learningTypes';
+import { uniqueTableName } from '../dataTables/dataTables';
+import { tableReaders, withTableNamed } from '../dataTables/tableReaders';
+import { deriveConstructSpecs } from '../document/constructSpecs';
+import type { Change } from '../store/modificationLog';
 import type { StoreTools } from '../store/storeActions';
+import type { StoreState } from '../store/storeState';
+import { rebuiltModel } from './learningConstructEdits';
+
+/** What the engine made of a construct's new data. */
+export interface BuiltAgain {
+  constructId: string;
+  subgraph: ConstructSubgraph;
+  spec: LearningSpec;
+}
 
 export interface DataTableActions {
   /** What the construct reads, with its row filter; without a binding it keeps the data it was built from. */
   setConstructDataTable(constructId: string, binding?: ConstructDataBinding | null): void;
-  /** Takes the place of the table with the same id, else is added. */
-  putDataTable(table: DataTable): void;
+  /**
+   * Takes the place of the table with the same id, else is added. The networks that were built again from it come with
+   * it, so that Undo never parts them. False when it was refused.
+   */
+  putDataTable(table: DataTable, networks?: BuiltAgain[]): boolean;
+  /**
+   * Takes over what a linked file holds. To read it is no edit, and Undo does not bring back the file's old content;
+   * with `isNew` the model was made of another one.
+   */
+  putLinkedData(table: DataTable, options: { isNew: boolean; networks?: BuiltAgain[] }): boolean;
+  /** The expressions that name the table follow. */
+  renameDataTable(tableId: string, name: string): void;
   /** Answers why the table stays, or null. */
   removeDataTable(tableId: string): string | null;
   /** Answers the names of the removed tables. */
   removeUnusedDataTables(): string[];
 }
 
-export function dataTableActions({ get, guardedUpdate }: StoreTools): DataTableActions {
+/** One press of a button may add a table, let constructs read it and remove others: that is one undo step. */
+const TABLES_STEP = 'data tables';
+
+export function dataTableActions(tools: StoreTools): DataTableActions {
+  const { get, guardedUpdate, mergingUpdate, generatedUpdate, silentUpdate } = tools;
   return {
     setConstructDataTable(constructId, binding) {
       const { model } = get();
@@ -26,21 +54,33 @@ export function dataTableActions({ get, guardedUpdate }: StoreTools): DataTableA
         const { dataTable, ...rest } = construct;
         return binding ? { ...rest, dataTable: binding } : rest;
       });
-      guardedUpdate({ model: { ...model, constructs }, dirty: true });
+      mergingUpdate(TABLES_STEP, { model: { ...model, constructs } });
     },
-    putDataTable(table) {
+    putDataTable(table, networks = []) {
+      const state = get();
+      const update = { ...withNetworks(state, withTable(state.model, table), networks), why: whyOf(table) };
+      return networks.length ? guardedUpdate(update) : mergingUpdate(TABLES_STEP, update);
+    },
+    putLinkedData(table, { isNew, networks = [] }) {
+      const state = get();
+      const read = deriveConstructSpecs(withTable(state.model, table), new Set([table.id]));
+      return silentUpdate(
+        {
+          ...withNetworks(state, read, networks),
+          ...(isNew ? { why: whyOf(table) } : { sameFigures: true }),
+        },
+        { dirty: state.dirty || isNew },
+      );
+    },
+    renameDataTable(tableId, name) {
       const { model } = get();
-      const tables = model.dataTables ?? [];
-      const dataTables = tables.some(({ id }) => id === table.id)
-        ? tables.map((each) => (each.id === table.id ? table : each))
-        : [...tables, table];
-      const changed = { ...model, dataTables };
-      const replaced = tables.find(({ id }) => id === table.id);
-      const isSame = replaced?.name === table.name && tableFingerprint(replaced) === tableFingerprint(table);
-      guardedUpdate({
-        model: isSame ? changed : withoutResultsOf(changed, [table.name, replaced?.name]),
-        dirty: true,
-      });
+      const table = model.dataTables?.find(({ id }) => id === tableId);
+      if (!table || !name.trim() || name.trim() === table.name) return;
+      // Expressions know a table by its name alone.
+      const others = model.dataTables!.filter((each) => each !== table);
+      const renamed = { ...table, name: uniqueTableName({ dataTables: others }, name.trim()) };
+      const networks = withTableNamed(model.networks, table.name, renamed.name);
+      generatedUpdate({ model: { ...withTable(model, renamed), networks }, sameFigures: true });
     },
     removeDataTable(tableId) {
       const { model } = get();
@@ -50,7 +90,7 @@ export function dataTableActions({ get, guardedUpdate }: StoreTools): DataTableA
       if (readers.length)
         return `“${table.name}” is read by ${readers.join(', ')}. Point ${readers.length > 1 ? 'them' : 'it'} at another data set first.`;
       const dataTables = model.dataTables!.filter((each) => each !== table);
-      return guardedUpdate({ model: { ...model, dataTables } })
+      return mergingUpdate(TABLES_STEP, { model: { ...model, dataTables } })
         ? null
         : 'A calculation is running. Wait for it to end, or cancel it, then try again.';
     },
@@ -64,9 +104,23 @@ export function dataTableActions({ get, guardedUpdate }: StoreTools): DataTableA
   };
 }
 
-/** Without what was calculated from the tables of these names: expressions may read them. */
-function withoutResultsOf(model: Model, names: (string | undefined)[]): Model {
-  return model.networks
-    .filter(({ nodes }) => nodes.some((node) => tablesNamedBy(node).some((name) => names.includes(name))))
-    .reduce((changed, { id }) => clearDownstreamResults(changed, id), model);
+function whyOf({ name }: DataTable): Change[] {
+  return [[null, `Data changed: ${name}`]];
+}
+
+function withTable(model: Model, table: DataTable): Model {
+  const tables = model.dataTables ?? [];
+  const dataTables = tables.some(({ id }) => id === table.id)
+    ? tables.map((each) => (each.id === table.id ? table : each))
+    : [...tables, table];
+  return { ...model, dataTables };
+}
+
+function withNetworks(state: StoreState, model: Model, networks: BuiltAgain[]): Partial<StoreState> {
+  if (!networks.length) return { model };
+  const rebuilt = networks.reduce((built, { constructId, subgraph, spec }) => {
+    const binding = built.constructs?.find(({ id }) => id === constructId)?.dataTable;
+    return rebuiltModel({ ...state, model: built }, constructId, subgraph, spec, binding) ?? built;
+  }, model);
+  return { model: rebuilt, selectedNodeId: null };
 }

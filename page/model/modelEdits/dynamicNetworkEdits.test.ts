@@ -1,82 +1,71 @@
 import { expect, test, vi } from 'vitest';
-import type { Model } from '../../../common/document/documentTypes';
-import { dbnStepKey } from '../dynamic/stepKeys';
+import type { Network } from '../../../common/document/documentTypes';
+import { hasCurrentAnswer } from '../basis/resultBases';
 import { linkedModel, linkedStore, storeWith, yesNoNode } from '../store/testing/storeFixture';
 
-const ANSWER = { steps: 2, subgraph: { nodes: [] }, observations: [] };
+const ANSWER = { steps: 2, subgraph: { nodes: [], links: [] }, observations: [] };
 
-function resultsPerCase({ dataSets }: Model) {
-  return dataSets.map(({ results }) => results.length);
-}
-
-test('a new answer clears what reads the network, but for the cases calculated with it', () => {
-  vi.useFakeTimers({ now: 1000 });
-  const store = linkedStore();
-  const { setDbnResult } = store.getState();
-  setDbnResult('road', ANSWER, 'key');
-  expect(resultsPerCase(store.getState().model)).toEqual([4, 4]);
-  expect(store.getState().dbnResults.road).toEqual({ result: ANSWER, key: 'key', at: 1000 });
-  expect(store.getState().model.networks[1].dbnResult).toEqual({
-    result: { steps: 2 },
-    key: 'key',
-    at: 1000,
-  });
-
-  setDbnResult('weather', ANSWER, 'key', { keepReaders: ['Case 1'] });
-  const { model } = store.getState();
-  expect(resultsPerCase(model)).toEqual([4, 0]);
-  expect(model.dataSets.map(({ dbnVersions }) => dbnVersions)).toEqual([{ weather: 1000 }, undefined]);
-
-  setDbnResult('weather', null);
-  expect(resultsPerCase(store.getState().model)).toEqual([0, 0]);
-  expect(store.getState().dbnResults).not.toHaveProperty('weather');
-  expect(store.getState().model.networks[0]).not.toHaveProperty('dbnResult');
-  vi.useRealTimers();
-});
-
-test('answers of several cases have their own versions, and the active case’s is shown', () => {
-  vi.useFakeTimers({ now: 1000 });
-  const store = linkedStore();
-  store.setState({ activeCaseId: 'Case 2' });
-  const answers = { 'Case 1': { result: ANSWER, key: 'one' }, 'Case 2': { result: ANSWER, key: 'two' } };
-  store.getState().setDbnCaseResults('weather', answers, { keepReaders: ['Case 2'] });
-  const { model, dbnResults } = store.getState();
-  expect(dbnResults.weather).toEqual({ result: ANSWER, key: 'two', at: 1001 });
-  expect(model.networks[0]).toMatchObject({
-    dbnResult: { key: 'two', at: 1001 },
-    dbnCaseResults: { 'Case 1': { key: 'one', at: 1000 }, 'Case 2': { key: 'two', at: 1001 } },
-  });
-  expect(resultsPerCase(model)).toEqual([0, 4]);
-  expect(model.dataSets[1].dbnVersions).toEqual({ weather: 1001 });
-
-  store.getState().rekeyDbnAnswers({ weather: { byCase: { 'Case 2': 'new' } } });
-  expect(store.getState().dbnResults.weather.key).toBe('new');
-  expect(store.getState().model.networks[0]).toMatchObject({
-    dbnResult: { key: 'new' },
-    dbnCaseResults: { 'Case 1': { key: 'one' }, 'Case 2': { key: 'new' } },
-  });
-  vi.useRealTimers();
-});
-
-test('an answer stays current when a node of its network gets another id', () => {
+/** "Weather" feeds "tank", which runs over three steps; "road" reads how full it is. */
+function tankStore() {
   const model = linkedModel();
-  model.networks.push({
+  const tank: Network = {
     id: 'tank',
     name: 'Tank',
     kind: 'dynamic',
-    nodes: [yesNoNode('full', 'Full')],
+    nodes: [yesNoNode('rain', 'Rain'), yesNoNode('full', 'Full')],
     links: [],
     dbn: { horizon: 3 },
+  };
+  const links = [
+    { sourceNetwork: 'weather', sourceNode: 'rain', targetNetwork: 'tank', targetNode: 'rain' },
+    { sourceNetwork: 'tank', sourceNode: 'full', targetNetwork: 'road', targetNode: 'wet' },
+  ];
+  const store = storeWith({
+    ...model,
+    networks: [...model.networks, tank],
+    links,
+    dataSets: model.dataSets.map((each) => ({ ...each, observations: [], results: [] })),
+    settings: { engine: 'particle' },
   });
-  const store = storeWith(model);
-  const keyNow = () => dbnStepKey(store.getState().model, 'tank');
-  const before = keyNow();
-  expect(before).toContain('full');
-  store.getState().setDbnResult('tank', { steps: 3 }, `${before} {"particles":10}`);
-  store.getState().changeNodeId('full', 'level', 'tank');
-  expect(keyNow()).toContain('level');
-  expect(store.getState().dbnResults.tank.key).toBe(`${keyNow()} {"particles":10}`);
-  expect(store.getState().model.networks[2].dbnResult!.key).toBe(`${keyNow()} {"particles":10}`);
+  const isCurrent = () => {
+    const { model: now } = store.getState();
+    return now.dataSets.map((each) => hasCurrentAnswer(now, now.networks[2], each));
+  };
+  return { store, isCurrent };
+}
+
+test('an answer is stored whole beside the model and reduced in it, without a step to undo', () => {
+  vi.useFakeTimers({ now: 1000 });
+  const { store } = tankStore();
+  const { setDbnResult } = store.getState();
+  setDbnResult('tank', ANSWER, 'key');
+  const { dbnResults, model, past } = store.getState();
+  expect(dbnResults.tank).toMatchObject({ result: ANSWER, key: 'key', at: 1000 });
+  expect(model.networks[2].dbnResult).toMatchObject({ result: { steps: 2 }, key: 'key', at: 1000 });
+  expect(past).toEqual([]);
+  vi.useRealTimers();
+});
+
+test('an answer counts in each case as long as that gives the network the same to read', () => {
+  const { store, isCurrent } = tankStore();
+  const { setDbnResult, setDbnCaseResults, setObservation, clearObservation, changeNodeId } =
+    store.getState();
+  setDbnResult('tank', { steps: 3 });
+  expect(isCurrent()).toEqual([true, true]);
+  setObservation('rain', 'Yes', 'Case 2', 'weather');
+  expect(isCurrent()).toEqual([true, false]);
+  setDbnCaseResults('tank', { 'Case 2': { result: { steps: 33 }, key: '' } });
+  expect(isCurrent()).toEqual([true, true]);
+  expect(store.getState().dbnResults.tank.result.steps).toBe(3);
+  changeNodeId('full', 'level', 'tank');
+  expect(isCurrent()).toEqual([true, true]);
+  // The other case's answer is its own again.
+  clearObservation('rain', 'Case 2', 'weather');
+  expect(isCurrent()).toEqual([true, true]);
+  store.getState().setActiveCase('Case 2');
+  expect(store.getState().dbnResults.tank.result.steps).toBe(3);
+  store.getState().setDbnSettings('tank', { horizon: 4 });
+  expect(isCurrent()).toEqual([false, false]);
 });
 
 test('a network becomes dynamic with a time table, and stays so while it reads earlier steps', () => {

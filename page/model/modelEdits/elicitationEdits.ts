@@ -5,7 +5,6 @@ import { archiveElicitations, removeElicitationFromModel } from '../elicitation/
 import { withOrderedAnswers } from '../elicitation/elicitationRecord';
 import type { ElicitationWrite } from '../elicitation/elicitationTypes';
 import { nodeOf, withMembers, withNode, withTable } from '../networkEdits/editedNodes';
-import { invalidateIfTableChanged } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
@@ -56,7 +55,7 @@ export function elicitationActions({ get, guardedUpdate }: StoreTools): Elicitat
     );
     if (model === state.model) return;
     const text = `Table elicited: ${node.name || nodeId}`;
-    guardedUpdate(invalidateIfTableChanged(state, model, network.id, nodeId, text));
+    guardedUpdate({ model, why: [[network.id, text]] });
   }
   return {
     setElicitation: (nodeId, record, write, networkId) => setRecord(nodeId, record, write, networkId),

@@ -22,7 +22,8 @@ test('an analysis puts its network in place, says what holds in it, and drops it
 
   const calculated = structuredClone(store.getState().model);
   for (const each of calculated.dataSets) each.results.push(result('twin', 'x'));
-  store.setState({ model: calculated, calculating: true });
+  store.getState().setModel(calculated);
+  store.setState({ calculating: true });
   setDerivedEvidence('Case 1', 'twin', [{ node: 'x', state: 'Yes' }], [{ node: 'x', value: 2 }]);
   const [first, second] = store.getState().model.dataSets;
   expect(first.observations.at(-1)).toEqual({
@@ -64,7 +65,7 @@ test('views of a series get their own table or share that of the series, and go 
   expect(addSeriesView('2sales', built)).toBe('net_2sales_dynamic');
   const shared = { tableId: 'data', timeColumn: 'month', valueColumn: 'sold' };
   expect(addSeriesView('2sales', built, shared)).toBe('net_2sales_dynamic_2');
-  expect(store.getState().past).toEqual([]);
+  expect(store.getState().past).toHaveLength(2);
   const withViews = store.getState().model;
   expect(withViews.networks.slice(3)).toMatchObject([
     {

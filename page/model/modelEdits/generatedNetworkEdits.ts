@@ -15,8 +15,6 @@ import { ensureNodePositions } from '../layout/nodePositions';
 import { isGeneratedNetwork } from '../networks/generatedNetworks';
 import { nextNodeGroupId } from '../networks/groups';
 import { visibleNetworkFor } from '../networks/ownedNetworks';
-import { networkFingerprint } from '../store/fingerprints';
-import { clearCaseDownstreamResults, clearDownstreamResults } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { activeOrFirstCaseId, caseById, networkById } from '../store/storeModelHelpers';
 import {
@@ -29,16 +27,13 @@ import {
 import { withoutNetworksAndTheirs } from './removedNetworks';
 
 /** What an analysis observes or sets on a node of the network that it generated. */
-export interface DerivedFinding {
+interface DerivedFinding {
   node: string;
   state?: string;
   value?: number | string;
 }
 
-/**
- * Networks that the user did not draw. Those that are added for the user to see make no undo step: views are
- * taken back by their own actions.
- */
+/** Networks that the user did not draw. */
 export interface GeneratedNetworkActions {
   /** Adds the network or puts it in the place of its earlier version, with its node groups and incoming links. */
   putDerivedNetwork(
@@ -71,7 +66,6 @@ export interface GeneratedNetworkActions {
 
 export function generatedNetworkActions({
   get,
-  guardedUpdate,
   findingsUpdate,
   generatedUpdate,
 }: StoreTools): GeneratedNetworkActions {
@@ -124,14 +118,14 @@ export function generatedNetworkActions({
             }
           : each,
       );
-      findingsUpdate({ model: clearCaseDownstreamResults({ ...model, dataSets }, networkId, caseId) });
+      findingsUpdate({ model: { ...model, dataSets } });
     },
     addSeriesView(seriesId, built, shared) {
       const { model } = get();
       const series = networkById(model, seriesId);
       if (!series) return '';
       const { model: extended, id } = withSeriesView(model, series, built, shared);
-      const added = guardedUpdate({ model: extended, dirty: true, ...shownAlone(id) });
+      const added = generatedUpdate({ model: extended, ...shownAlone(id) });
       return added ? id : '';
     },
     addUnrolledNetworks(built, unrolledFrom) {
@@ -141,7 +135,7 @@ export function generatedNetworkActions({
       const caseId = activeOrFirstCaseId(without, activeCaseId);
       const { model: extended, ids } = withUnrolledNetworks(without, built, caseId, unrolledFrom);
       if (!ids.length) return [];
-      return guardedUpdate({ model: extended, dirty: true, ...shownAlone(ids[0]) }) ? ids : [];
+      return generatedUpdate({ model: extended, ...shownAlone(ids[0]) }) ? ids : [];
     },
     addFittedForm(sourceId, { nodes, links, nodeGroups }, targetId, key, description) {
       const { model, selectRequest } = get();
@@ -155,14 +149,13 @@ export function generatedNetworkActions({
         { network: '', nodes, links, nodeGroups },
         { x: 40, y: 40 },
       );
-      const added = guardedUpdate({
+      const update = {
         model: ensureNodePositions(pasted, receiving.id),
-        dirty: true,
         ...shownAlone(receiving.id),
-        exportFittedFor: null,
+        dialog: null,
         selectRequest: { ids: newIds, nonce: (selectRequest?.nonce ?? 0) + 1 },
-      });
-      return added ? receiving.id : '';
+      };
+      return generatedUpdate(update) ? receiving.id : '';
     },
   };
 }
@@ -180,7 +173,7 @@ function withDerivedNetwork(
 ): Model {
   const before = networkById(model, network.id);
   const into = links?.map((link) => ({ ...link, targetNetwork: network.id }));
-  const changed: Model = {
+  return {
     ...model,
     networks: before
       ? model.networks.map((each) => (each === before ? network : each))
@@ -190,12 +183,6 @@ function withDerivedNetwork(
       links: [...(model.links ?? []).filter((link) => link.targetNetwork !== network.id), ...into],
     }),
   };
-  const linksInto = ({ links = [] }: Model) =>
-    JSON.stringify(links.filter((link) => link.targetNetwork === network.id));
-  const isSame =
-    !before ||
-    (networkFingerprint(before) === networkFingerprint(network) && linksInto(model) === linksInto(changed));
-  return isSame ? changed : clearDownstreamResults(changed, network.id);
 }
 
 function withGroupsOf(

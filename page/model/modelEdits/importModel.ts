@@ -7,11 +7,11 @@ import type {
   Observation,
 } from '../../../common/document/documentTypes';
 import { uniqueIdentifier } from '../../../common/document/identifiers';
+import { NOTHING_REMEMBERED, withOwnFigures } from '../basis/ownFigures';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
 import { timeTableOf } from '../document/timeTable';
 import { layoutUnplacedNetworks } from '../layout/nodePositions';
 import { renameNetworkId } from '../networks/idRenames';
-import { wayOfCalculation } from '../store/engineModes';
 import type { StoreTools } from '../store/storeActions';
 import { withoutNetworkSeeds } from '../store/storeModelHelpers';
 import { booleanStateOrder } from '../tables/stateReorders';
@@ -26,7 +26,8 @@ export function importActions({ guardedUpdate, get }: StoreTools): ImportActions
     importModel(other) {
       if (!other.networks.length) return false;
       const { model, activeCaseId, focusNetworksRequest } = get();
-      const incoming = withFreeNames(model, other);
+      // Results come along with what they were calculated from, and stay where that is the same here.
+      const incoming = withFreeNames(model, withOwnFigures(other, { remembered: NOTHING_REMEMBERED }).model);
       const ids = incoming.networks.map(({ id }) => id);
       return guardedUpdate({
         model: joined(model, incoming, activeCaseId),
@@ -43,7 +44,6 @@ export function importActions({ guardedUpdate, get }: StoreTools): ImportActions
 function joined(model: Model, incoming: Model, activeCaseId: string): Model {
   const { networks, dataTables } = withTimeTables(model, incoming);
   const groups = newGroups(model, incoming);
-  const sameWay = wayOfCalculation(model) === wayOfCalculation(incoming);
   return {
     ...model,
     networks: [...model.networks, ...networks],
@@ -55,9 +55,7 @@ function joined(model: Model, incoming: Model, activeCaseId: string): Model {
         incoming.dataSets.find(({ id }) => id === each.id) ??
         (each.id === activeCaseId ? incoming.dataSets[0] : undefined);
       if (!match) return each;
-      // The do() settings of the other model stay behind, and with them what was calculated under them.
-      const holds = sameWay && !match.interventions?.length;
-      return withCaseData(each, holds ? match : { ...match, results: [] }, incoming.networks);
+      return withCaseData(each, match, incoming.networks);
     }),
   };
 }
@@ -133,9 +131,11 @@ function withCaseData(each: Case, match: Case, networks: Network[]): Case {
     return network && ids.has(network) ? [{ ...observation, network }] : [];
   });
   const results = (match.results ?? []).filter(({ network }) => network && ids.has(network));
+  const bases = Object.entries(match.bases ?? {}).filter(([id]) => ids.has(id));
   return {
     ...each,
     observations: [...each.observations, ...observations],
     results: [...(each.results ?? []), ...results],
+    ...(bases.length && { bases: { ...each.bases, ...Object.fromEntries(bases) } }),
   };
 }

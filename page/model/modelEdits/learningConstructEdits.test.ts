@@ -35,7 +35,7 @@ test('a new learning network takes the place of the empty one and reads the tabl
     dataTables: [seed],
     view: { home: 'analyse' },
   });
-  store.setState({ constructDialogInit: { replaceEmpty: 'weather' }, dataSeed: 'seed' });
+  store.setState({ constructDialog: { editId: null, init: { replaceEmpty: 'weather' } }, dataSeed: 'seed' });
   const id = store.getState().applyConstruct(SUBGRAPH, 'eventRate', { rows: [] }, 'Failure rate');
   const { model, activeNetworkId, analysePage } = store.getState();
   expect(model.networks.map(({ name, ownedBy }) => [name, ownedBy])).toEqual([
@@ -167,11 +167,31 @@ test('new rows in a data table clear what expressions calculate from it', () => 
   };
   const store = storeWith(model);
   const resultsNow = () => store.getState().model.dataSets[0].results.map(({ network }) => network);
-  store.getState().rememberCalcSnapshot(['Case 1']);
   store.getState().putDataTable({ ...table, origin: { kind: 'dialog' } });
   expect(resultsNow()).toHaveLength(4);
   store.getState().putDataTable({ ...table, rows: [['2']] });
   expect(resultsNow()).toEqual(['weather', 'weather']);
   store.getState().clearObservation('slip', 'Case 1', 'road');
   expect(resultsNow()).toEqual(['weather', 'weather']);
+});
+
+test('expressions follow the name of a data table, and their results stay', () => {
+  const tables = [table('t'), { ...table('u'), name: 'Sites' }];
+  const model = linkedModel({ dataTables: tables });
+  const [node] = model.networks[1].nodes;
+  const calls = ['1 + AggregateLoss( "Table t", "n")', 'AggregateCount("Sites", "Table t")'];
+  node.configuration.table = { type: 'Partitioned', expressions: calls };
+  const store = storeWith(model);
+  const { renameDataTable, removeDataTable, undo } = store.getState();
+  renameDataTable('t', ' Sites ');
+  const { dataTables, networks, dataSets } = store.getState().model;
+  expect(dataTables!.map(({ name }) => name)).toEqual(['Sites 2', 'Sites']);
+  expect(networks[1].nodes[0].configuration.table!.expressions).toEqual([
+    '1 + AggregateLoss( "Sites 2", "n")',
+    'AggregateCount("Sites", "Table t")',
+  ]);
+  expect(dataSets[0].results).toHaveLength(4);
+  expect(removeDataTable('t')).toMatch('is read by Road');
+  undo();
+  expect(store.getState().model.dataTables).toEqual(tables);
 });

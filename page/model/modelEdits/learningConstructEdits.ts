@@ -8,7 +8,7 @@ import type {
 } from '../../../common/document/learningTypes';
 import { insertConstructNodes } from '../clipboard/constructInsertion';
 import { constructDataWithMap } from '../dataTables/dataRoles';
-import { conformTable } from '../document/childTables';
+import { conformTables } from '../document/childTables';
 import {
   FIRST_HIDDEN_NODES,
   hiddenNodeIds,
@@ -57,17 +57,13 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
     spec: LearningSpec,
     dataTable?: LearningConstruct['dataTable'],
   ) => {
-    const model = rebuiltModel(get(), constructId, subgraph, spec);
-    if (!model) return '';
-    const constructs = model.constructs!.map((construct) =>
-      construct.id === constructId && dataTable ? { ...construct, dataTable } : construct,
-    );
-    return guardedUpdate({ model: { ...model, constructs }, selectedNodeId: null }) ? constructId : '';
+    const model = rebuiltModel(get(), constructId, subgraph, spec, dataTable);
+    return model && guardedUpdate({ model, selectedNodeId: null }) ? constructId : '';
   };
 
   return {
     applyConstruct(subgraph, kind, spec, name, { owned = true } = {}) {
-      const { constructDialogInit, dataSeed } = get();
+      const { constructDialog, dataSeed } = get();
       const networkId = get().addNetwork(name);
       if (!networkId) return '';
       const { model, activeCaseId } = get();
@@ -84,7 +80,7 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
       if (seed && columns.length && columns.every((column) => seed.columns.includes(column)))
         get().setConstructDataTable(inserted.id, { id: seed.id, map });
 
-      const replaced = networkById(get().model, constructDialogInit?.replaceEmpty);
+      const replaced = networkById(get().model, constructDialog?.init?.replaceEmpty);
       if (replaced && !replaced.nodes.length && get().model.networks.length > 1) {
         get().deleteNetworks([replaced.id]);
         get().setActiveNetwork(networkId);
@@ -150,11 +146,12 @@ function withVisibility(network: Network, nodeIds: string[], visible: boolean): 
 }
 
 /** The model with the construct built anew under its id; nothing when its network is gone. */
-function rebuiltModel(
-  { model, activeNetworkId, activeCaseId }: StoreState,
+export function rebuiltModel(
+  { model, activeNetworkId, activeCaseId }: Pick<StoreState, 'model' | 'activeNetworkId' | 'activeCaseId'>,
   constructId: string,
   subgraph: ConstructSubgraph,
   spec: LearningSpec,
+  dataTable?: ConstructDataBinding,
 ): Model | undefined {
   const construct = model.constructs?.find(({ id }) => id === constructId);
   const group = model.nodeGroups?.find(({ id }) => id === construct?.group);
@@ -171,11 +168,16 @@ function rebuiltModel(
   };
   const caseId = activeOrFirstCaseId(model, activeCaseId);
   const kind = construct?.kind ?? 'betaBinomial';
-  const rebuilt = insertConstructNodes(emptied, network.id, caseId, subgraph, kind, spec, {
+  const inserted = insertConstructNodes(emptied, network.id, caseId, subgraph, kind, spec, {
     own,
     id: constructId,
   }).model;
-  return own ? withoutLooseLinks(rebuilt, network.id) : withOuterLinks(rebuilt, network, old);
+  const rebuilt = own ? withoutLooseLinks(inserted, network.id) : withOuterLinks(inserted, network, old);
+  if (!dataTable) return rebuilt;
+  const constructs = rebuilt.constructs!.map((each) =>
+    each.id === constructId ? { ...each, dataTable } : each,
+  );
+  return { ...rebuilt, constructs };
 }
 
 function withoutNodes(network: Network, gone: Set<string>): Network {
@@ -213,10 +215,6 @@ function withOuterLinks(model: Model, before: Network, old: Set<string>): Model 
     const readers = new Set(outgoing.map(({ child }) => child));
     const others = network.links.filter(({ child }) => !readers.has(child));
     const kept = before.links.filter(({ parent, child }) => readers.has(child) && present.has(parent));
-    const linked = { ...network, links: [...others, ...kept] };
-    return {
-      ...linked,
-      nodes: linked.nodes.map((node) => (readers.has(node.id) ? conformTable(linked, node) : node)),
-    };
+    return conformTables({ ...network, links: [...others, ...kept] }, readers, before);
   });
 }

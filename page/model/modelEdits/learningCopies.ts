@@ -7,7 +7,7 @@ import { visibleNetworkFor } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 
-export interface CopyJob {
+interface CopyJob {
   onProgress?(nodes: number, total: number): void;
   signal?: AbortSignal;
 }
@@ -28,7 +28,12 @@ export interface LearningCopyActions {
 
 const SLICE_NODES = 500;
 
-export function learningCopyActions({ get, guardedUpdate }: StoreTools): LearningCopyActions {
+export function learningCopyActions({
+  get,
+  guardedUpdate,
+  generatedUpdate,
+  silentUpdate,
+}: StoreTools): LearningCopyActions {
   function showNetworkToBuild() {
     get().setAppMode('build');
     guardedUpdate({ workspace: 'network' });
@@ -37,7 +42,10 @@ export function learningCopyActions({ get, guardedUpdate }: StoreTools): Learnin
   function showAsOwn(model: Model, networkId: string): boolean {
     const changed = withNetwork(model, networkId, ({ ownedBy, derivedFrom, ...network }) => network);
     const shown = { activeNetworkId: networkId, selectedNodeId: null, selectedNodeIds: [] };
-    if (!guardedUpdate({ model: changed, dirty: true, ...shown })) return false;
+    // A copy that is in the model already has its undo step.
+    const isThere = !!networkById(get().model, networkId);
+    const update = { model: changed, ...shown };
+    if (!(isThere ? silentUpdate(update, { dirty: true }) : generatedUpdate(update))) return false;
     showNetworkToBuild();
     return true;
   }
@@ -53,11 +61,8 @@ export function learningCopyActions({ get, guardedUpdate }: StoreTools): Learnin
         model,
       );
       if (marked === model) return;
-      guardedUpdate({
-        model: marked,
-        dirty: true,
-        activeNetworkId: visibleNetworkFor(marked, activeNetworkId),
-      });
+      const shown = visibleNetworkFor(marked, activeNetworkId);
+      silentUpdate({ model: marked, activeNetworkId: shown }, { dirty: true });
     },
     addLearningCopy(networkId) {
       const id = get().duplicateNetwork(networkId);
@@ -90,15 +95,14 @@ export function learningCopyActions({ get, guardedUpdate }: StoreTools): Learnin
     addToMyModel(networkId) {
       const { model, ids } = copyGeneratedToOwn(get().model, networkId);
       if (!ids.length) return [];
-      const added = guardedUpdate({
+      const update = {
         model,
-        dirty: true,
         activeNetworkId: ids.at(-1)!,
         selectedNodeId: null,
         selectedNodeIds: [],
         modelSelected: false,
-      });
-      if (!added) return [];
+      };
+      if (!generatedUpdate(update)) return [];
       showNetworkToBuild();
       return ids;
     },

@@ -66,7 +66,7 @@ test('a file’s results of other engines are kept, shown by a change of engine,
     storeUpdates(store).guardedUpdate((state) => ({ model: { ...state.model, settings: changed } }));
   setSettings({ ...settings, saveResults: false });
   expect(store.getState().buildSaveModel()).toBe(store.getState().model);
-  setSettings({ ...settings, convergence: 0.5 });
+  setSettings({ ...settings, particle: { count: 9 } });
   expect(store.getState().buildSaveModel().dataSets[0]).not.toHaveProperty('engineResults');
 });
 

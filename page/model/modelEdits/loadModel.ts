@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { NOTHING_REMEMBERED } from '../basis/ownFigures';
 import { ensureConstructDataTables, repairRegressionOutcomes } from '../dataTables/constructTables';
 import { assignCaseUids } from '../document/modelTemplate';
 import { storedDbnResults } from '../dynamic/dbnResult';
@@ -8,23 +9,13 @@ import { attachConstructNetworks } from '../learning/attachConstructNetworks';
 import { repairDynamicNames } from '../links/linkedNameRepairs';
 import { fillMissingNames } from '../networks/networkIdRepair';
 import { modelOpensOn, userNetworks } from '../networks/ownedNetworks';
-import {
-  type EngineMode,
-  type EngineResultCache,
-  engineModeOf,
-  parkedResults,
-  parkedResultsFit,
-  parkingKey,
-  shownModeOf,
-  takeOutEngineResults,
-  withEngineResults,
-  withParkedResults,
-} from '../store/engineModes';
+import { withEngineResults, withoutEngineResults } from '../store/filedResults';
+import { freshModelState } from '../store/modelState';
+import { withBasesOfOlderFiles } from '../store/olderFigures';
 import type { StoreTools } from '../store/storeActions';
-import { withoutNetworkSeeds } from '../store/storeModelHelpers';
+import { activeOrFirstCaseId, withoutNetworkSeeds } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { booleanStateOrder } from '../tables/stateReorders';
-import { freshModelState } from './freshModelState';
 
 export interface LoadActions {
   /**
@@ -39,23 +30,21 @@ export interface LoadActions {
 
 const KEPT_RUNS = 50;
 
-export function loadActions({ get, guardedUpdate }: StoreTools): LoadActions {
+export function loadActions({ get, silentUpdate }: StoreTools): LoadActions {
   return {
     setModel(incoming, opened) {
       const state = get();
       if (state.calculating) return false;
       const repaired = repairedModel(opened ? incoming : withPendingRuns(incoming, state));
-      return guardedUpdate(
-        !opened && isSameModel(state.model, repaired) ? reloaded(state, repaired) : replaced(repaired),
-      );
+      if (!opened && isSameModel(state.model, repaired))
+        return silentUpdate(reloaded(state, repaired), { dirty: state.dirty });
+      const update = replaced(repaired);
+      return silentUpdate(update, { dirty: update.openRepairs.length > 0 });
     },
     buildSaveModel() {
-      const { particle, engineResultCache, ...state } = get();
+      const { particle, remembered, ...state } = get();
       const model = withPendingRuns(state.model, state);
-      if (model.settings?.saveResults === false) return model;
-      const shown = engineModeOf(model, particle);
-      const dataSets = model.dataSets.map((each) => withEngineResults(model, each, engineResultCache, shown));
-      return dataSets.every((each, i) => each === model.dataSets[i]) ? model : { ...model, dataSets };
+      return model.settings?.saveResults === false ? model : withEngineResults(model, particle, remembered);
     },
   };
 }
@@ -94,11 +83,16 @@ function isSameModel(open: Model, model: Model) {
 
 function reloaded(state: StoreState, incoming: Model): Partial<StoreState> {
   const placed = ensureNodePositions(incoming, state.activeNetworkId || userNetworks(incoming)[0]?.id);
-  const { model, cache } = takeOutEngineResults(placed, state.engineResultCache);
-  return { model, engineResultCache: cache, dirty: state.dirty, showWelcome: false, pendingRuns: [] };
+  const activeCaseId = activeOrFirstCaseId(placed, state.activeCaseId);
+  return {
+    ...withoutEngineResults(withBasesOfOlderFiles(placed), state.remembered),
+    activeCaseId,
+    showWelcome: false,
+    pendingRuns: [],
+  };
 }
 
-function replaced(incoming: Model): Partial<StoreState> {
+function replaced(incoming: Model) {
   const withResults = incoming.dataSets.find(({ results }) => results?.length);
   const ordered = [
     withoutRefineSettings,
@@ -107,44 +101,18 @@ function replaced(incoming: Model): Partial<StoreState> {
     layoutUnplacedNetworks,
   ].reduce((changed, change) => change(changed), incoming);
   const { model: named, repairs } = repairDynamicNames(ordered);
-  const taken = takeOutEngineResults(named, {});
-  const fresh = freshModelState(taken.model);
-  const { model, cache } = showingMode(taken, engineModeOf(taken.model, fresh.particle));
-  const {
-    opensOn,
-    showNodeTypes = false,
-    showExactMarkers = true,
-    showExpressions = false,
-  } = model.view ?? {};
+  const { model, remembered } = withoutEngineResults(withBasesOfOlderFiles(named), NOTHING_REMEMBERED);
   return {
-    ...fresh,
-    model,
-    dirty: repairs.length > 0,
+    ...freshModelState(model),
+    opens: true,
+    remembered,
     openRepairs: repairs,
-    engineResultCache: cache,
     dbnResults: storedDbnResults(model),
     activeNetworkId: (userNetworks(model)[0] ?? model.networks[0])?.id ?? '',
     activeCaseId: (withResults ?? model.dataSets[0])?.id ?? '',
     ...(modelOpensOn(model) === 'analyses' && { workspace: 'analyses' as const }),
-    ...(opensOn === 'model' && { workspace: 'model' as const }),
-    showNodeTypes,
-    showExactMarkers,
-    showExpressions,
+    ...(model.view?.opensOn === 'model' && { workspace: 'model' as const }),
   };
-}
-
-/** Every case shows its results of the mode; those of another one are kept for a change of the engine. */
-function showingMode({ model, cache }: { model: Model; cache: EngineResultCache }, mode: EngineMode) {
-  const kept = { ...cache };
-  const dataSets = model.dataSets.map((each) => {
-    const shown = shownModeOf(model, each, mode);
-    if (shown === mode) return each;
-    if (each.results?.length) kept[parkingKey(each.id, shown)] ??= parkedResults(model, each);
-    const parked = kept[parkingKey(each.id, mode)];
-    const fits = parked && parkedResultsFit(model, each.id, parked);
-    return withParkedResults(each, fits ? parked : undefined, mode);
-  });
-  return { model: { ...model, dataSets }, cache: kept };
 }
 
 function withPendingRuns(

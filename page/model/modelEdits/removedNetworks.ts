@@ -1,19 +1,12 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { withoutNetworksInModel } from '../dynamic/derivedViews';
 import { generatedNetworksOf } from '../networks/generatedNetworks';
-import { clearDownstreamResults } from '../store/invalidation';
 
-/**
- * The model without the networks, their node groups, the cases made for them and what was learned in them, and
- * without the results of the networks that they fed.
- */
+/** The model without the networks, their node groups, the cases made for them and what was learned in them. */
 export function withoutNetworksAndTheirs(model: Model, networkIds: ReadonlySet<string>): Model {
   if (!networkIds.size) return model;
   const stays = (networkId: string | undefined) => networkId === undefined || !networkIds.has(networkId);
-  const fed = (model.links ?? [])
-    .filter(({ sourceNetwork, targetNetwork }) => !stays(sourceNetwork) && stays(targetNetwork))
-    .map(({ targetNetwork }) => targetNetwork);
-  const without = withoutNetworksInModel(
+  return withoutNetworksInModel(
     {
       ...model,
       dataSets: model.dataSets.filter(({ derivedFor }) => stays(derivedFor?.network)),
@@ -22,7 +15,6 @@ export function withoutNetworksAndTheirs(model: Model, networkIds: ReadonlySet<s
     },
     networkIds,
   );
-  return [...new Set(fed)].reduce((cleared, id) => clearDownstreamResults(cleared, id), without);
 }
 
 /** The model without what analyses made: their networks, and the cases for these. */

@@ -1,7 +1,7 @@
 import { useModelStore } from '../store/modelStore';
 
 /** What the user, an AI app or the assistant is told when a running calculation stands in the way. */
-export const CALCULATION_RUNNING = {
+const CALCULATION_RUNNING = {
   title: 'A calculation is running',
   message: 'Wait for it to end, or cancel it, then try again.',
 };
@@ -43,7 +43,7 @@ function isCalculating(store: Store) {
 }
 
 function tellCalculationRunning(store: Store) {
-  store.getState().notify(CALCULATION_RUNNING.title, CALCULATION_RUNNING.message);
+  store.getState().showNotice(CALCULATION_RUNNING.title, CALCULATION_RUNNING.message);
 }
 
 /** Ends with the next change of what runs. */

@@ -1,5 +1,6 @@
-import type { DataTable, Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
 import { uniqueIdentifier } from '../../../common/document/identifiers';
+import type { FoldedRun } from '../../../common/routes/dynamicTypes';
 import { uniqueName } from '../document/uniqueNames';
 import { matchDbnOutputsToTarget } from '../dynamic/rollUpRules';
 import { type RemovedReferences, removeNetworkReferences } from '../links/removedReferences';
@@ -10,38 +11,30 @@ import { shownAlone } from './generatedNetworkEdits';
 import { withoutGeneratedBy, withoutNetworksAndTheirs } from './removedNetworks';
 
 /** Networks written out step by step, as the engine folds them into one dynamic network. */
-export interface RollUp {
-  network: Network;
-  dataTable: { id: string; name: string; columns: string[]; rows: unknown[][] };
-  /** Into the new network. */
-  links: NetworkLink[];
-  /** The networks that it stands for. */
-  replaces: string[];
-}
+export type RollUp = Pick<FoldedRun, 'network' | 'dataTable' | 'links' | 'replaces'>;
 
 export interface RollUpActions {
   /**
    * Adds the dynamic network and answers its id, "" when it was refused. With `replace` the networks that it
-   * stands for go, as one undo step, and `rollUpRemoved` tells what went with them.
+   * stands for go, and `rollUpRemoved` tells what went with them.
    */
   applyRollUp(rollUp: RollUp, replace: boolean): string;
 }
 
-export function rollUpActions({ get, guardedUpdate }: StoreTools): RollUpActions {
+export function rollUpActions({ get, generatedUpdate }: StoreTools): RollUpActions {
   return {
     applyRollUp(rollUp, replace) {
       const { model, activeCaseId } = get();
       const replaced = new Set(replace ? rollUp.replaces : []);
       const { model: rolledUp, id, removed } = withRollUp(model, rollUp, replaced);
-      const added = guardedUpdate({
+      const update = {
         model: rolledUp,
-        ...(!replaced.size && { dirty: true }),
         ...shownAlone(id),
         activeCaseId: activeOrFirstCaseId(rolledUp, activeCaseId),
-        rollUpFor: null,
+        dialog: null,
         rollUpRemoved: { ...removed },
-      });
-      return added ? id : '';
+      };
+      return generatedUpdate(update) ? id : '';
     },
   };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startingModel } from '../store/storeModelHelpers';
 import { linkedStore } from '../store/testing/storeFixture';
 
 test('a new model leaves nothing of the old one behind', () => {
@@ -11,7 +12,7 @@ test('a new model leaves nothing of the old one behind', () => {
     cardPositions: { npt: { x: 1, y: 1 } },
     past: [store.getState().model],
   });
-  store.getState().rememberCalcSnapshot(['Case 1']);
+  store.getState().setObservation('rain', 'No');
   expect(store.getState().newModel()).toBe(true);
   expect(store.getState()).toMatchObject({
     model: { networks: [{ id: 'net' }], dataSets: [{ id: 'Case 1' }] },
@@ -23,8 +24,32 @@ test('a new model leaves nothing of the old one behind', () => {
     netViewports: {},
     cardPositions: {},
     past: [],
-    resultSnapshots: {},
+    remembered: { results: {}, answers: {} },
   });
+});
+
+test('no window, mark or request still names a node of the model before', () => {
+  for (const isOpened of [false, true]) {
+    const store = linkedStore();
+    const state = store.getState();
+    state.openNotes({ kind: 'node', networkId: 'road', nodeId: 'slip' });
+    state.setRoutingDialogNetwork('road');
+    state.setDiagnosticsDialogNetwork('road');
+    state.setSettingsOpen('network', 'road');
+    state.setSharpenOpen(true, { network: 'road', node: 'slip' });
+    state.openConstructDialog(null, { replaceEmpty: 'road' });
+    state.openRollUp(['road']);
+    state.setMapTrace({ edges: [], cards: ['road'] });
+    state.focusNetwork('road');
+    state.focusNetworks(['road']);
+    state.goToNode('road', 'slip');
+    state.duplicateNodes(['slip']);
+    state.requestNptForm('slip', 'expression');
+
+    if (isOpened) state.setModel(startingModel());
+    else state.newModel();
+    expect(JSON.stringify(store.getState())).not.toMatch(/road|slip/);
+  }
 });
 
 test('the working mode is kept with the model, but for using it', () => {
@@ -46,8 +71,7 @@ test('a new learning analysis begins with its gallery and nothing to save', () =
   store.getState().startNewModel('analyse');
   expect(store.getState()).toMatchObject({
     dirty: false,
-    galleryOpen: true,
-    galleryFamily: 'Learn from data',
+    dialog: { kind: 'gallery', family: 'Learn from data' },
     galleryMode: 'newModel',
   });
 });
@@ -62,8 +86,8 @@ test('an entry of the gallery takes over the empty network of a new model', () =
   store.getState().startNewModel();
   store.getState().startGalleryEntry(fit);
   expect(store.getState()).toMatchObject({
-    galleryOpen: false,
-    constructDialogInit: { construct: 'distributionFit', preset: 'normal', replaceEmpty: 'net' },
+    dialog: null,
+    constructDialog: { init: { construct: 'distributionFit', preset: 'normal', replaceEmpty: 'net' } },
   });
   store.getState().startGalleryEntry(causal);
   expect(store.getState().model.networks).toMatchObject([

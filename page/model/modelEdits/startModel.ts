@@ -1,12 +1,11 @@
 import type { NetworkKind } from '../../../common/document/documentTypes';
 import { readAppSettings, writeAppSettings } from '../storage/appSettings';
+import { freshModelState } from '../store/modelState';
 import type { StoreTools } from '../store/storeActions';
 import { startingModel } from '../store/storeModelHelpers';
-import type { StoreState } from '../store/storeState';
-import { freshModelState } from './freshModelState';
 
 /** An entry of the gallery of networks and analyses. */
-export interface GalleryEntry {
+interface GalleryEntry {
   label: string;
   action:
     | { kind: 'network'; networkKind?: NetworkKind | 'standard' }
@@ -19,8 +18,6 @@ export interface StartActions {
   newModel(): boolean;
   /** A new model and the gallery to begin it with; for "analyse", the gallery of learning analyses. */
   startNewModel(kind?: 'analyse' | (string & {})): boolean;
-  openGallery(family?: string | null, mode?: StoreState['galleryMode']): void;
-  closeGallery(): void;
   startGalleryEntry(entry: GalleryEntry): void;
   setAppMode(mode: 'use' | 'build' | 'analyse'): void;
 }
@@ -33,18 +30,19 @@ export function setDbnStarter(start: DbnStarter): void {
   startDbn = start;
 }
 
-export function startActions({ get, guardedUpdate }: StoreTools): StartActions {
+export function startActions({ get, guardedUpdate, silentUpdate }: StoreTools): StartActions {
   return {
-    newModel: () =>
-      guardedUpdate({
+    newModel() {
+      const update = {
         ...freshModelState(startingModel()),
+        opens: true,
         fileName: null,
         libraryOrigin: null,
         workspace: readAppSettings().defaultView,
-        showNodeTypes: false,
-        showExactMarkers: true,
         showExpressions: true,
-      }),
+      };
+      return silentUpdate(update, { dirty: false });
+    },
     startNewModel(kind) {
       if (!get().newModel()) return false;
       const analyse = kind === 'analyse';
@@ -54,15 +52,6 @@ export function startActions({ get, guardedUpdate }: StoreTools): StartActions {
       }
       get().openGallery(analyse ? 'Learn from data' : null, 'newModel');
       return true;
-    },
-    openGallery(family = null, mode = 'add') {
-      guardedUpdate({ galleryOpen: true, galleryFamily: family, galleryMode: mode });
-    },
-    closeGallery() {
-      guardedUpdate((state) => ({
-        galleryOpen: false,
-        seedForAnalysis: state.constructDialogOpen && state.seedForAnalysis,
-      }));
     },
     startGalleryEntry({ label, action }) {
       const { galleryMode, model } = get();
@@ -96,10 +85,10 @@ export function startActions({ get, guardedUpdate }: StoreTools): StartActions {
       const { model, workspace } = get();
       const { home, ...view } = model.view ?? {};
       if ((home === 'analyse') !== (mode === 'analyse'))
-        guardedUpdate({
-          model: { ...model, view: mode === 'analyse' ? { ...view, home: 'analyse' } : view },
-          dirty: true,
-        });
+        silentUpdate(
+          { model: { ...model, view: mode === 'analyse' ? { ...view, home: 'analyse' } : view } },
+          { dirty: true },
+        );
       if (mode === 'analyse' && workspace !== 'data') guardedUpdate({ workspace: 'analyses' });
     },
   };

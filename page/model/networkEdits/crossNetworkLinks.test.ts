@@ -12,15 +12,15 @@ const WET: NetworkLink = {
 const lines = (store: ReturnType<typeof linkedStore>) =>
   Object.values(store.getState().modLog).map((log) => log.map(({ text }) => text));
 
-test('a change of links clears every result and is logged on every network', () => {
+test('a change of a link clears what it feeds, and says why', () => {
   const store = linkedStore();
   store.getState().setCrossLinkSummary(WET, 'percentile', 90);
   const { model, past } = store.getState();
   expect(model.links).toEqual([
     { ...WET, type: 'UpperPercentile', summaryStat: 'percentile', percentile: 90 },
   ]);
-  expect(model.dataSets.map(({ results }) => results)).toEqual([[], []]);
-  expect(lines(store)).toEqual(Array(2).fill(['Link now passes percentile 90']));
+  expect(model.dataSets.map(({ results }) => results.length)).toEqual([2, 2]);
+  expect(lines(store)).toEqual([['Link now passes percentile 90']]);
   expect(past).toHaveLength(1);
 
   store.getState().setCrossLinkType(WET, 'State', 'Yes');
@@ -67,8 +67,9 @@ test('a link moves only to a step that it may have', () => {
     ],
   };
   const store = storeWith(model);
+  const { model: before } = store.getState();
   store.getState().setCrossLinkStep(WET, 6);
-  expect(store.getState().model).toBe(model);
+  expect(store.getState().model).toBe(before);
   store.getState().setCrossLinkStep(WET, 5);
   expect(store.getState().model.links).toEqual([{ ...WET, step: 5 }]);
   store.getState().setCrossLinkStep(WET);

@@ -5,9 +5,8 @@ import { linkTypeForSummary } from '../links/linkStatistics';
 import { validateNetworkLink } from '../links/networkLinkRules';
 import { matchStepLinksByName, stepLinksFromMatch } from '../links/stepLinkMatching';
 import { isStepLink } from '../links/stepLinks';
-import { clearDownstreamResults, invalidateAllNetworks, sameNetworkLink } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById, sameNetworkLink } from '../store/storeModelHelpers';
 
 /** Where a link is named without a step, the links at all steps between its ends are meant. */
 export interface CrossLinkActions {
@@ -28,7 +27,7 @@ export interface CrossLinkActions {
 export function crossLinkActions({ get, guardedUpdate }: StoreTools): CrossLinkActions {
   /** A change of links counts for every network and case. */
   const changeLinks = (model: Model, text: string) => {
-    guardedUpdate(invalidateAllNetworks(get().modLog, model, text));
+    guardedUpdate({ model, why: [[null, text]] });
   };
   const removeLinks = (removed: NetworkLink[], text: (target: string) => string) => {
     const { model } = get();
@@ -65,7 +64,7 @@ export function crossLinkActions({ get, guardedUpdate }: StoreTools): CrossLinkA
     applyDynamicName(networkId, nodeId) {
       const { model } = get();
       const repaired = repairDynamicLinkName(model, networkId, nodeId);
-      if (repaired !== model) guardedUpdate({ model: clearDownstreamResults(repaired, networkId) });
+      if (repaired !== model) guardedUpdate({ model: repaired });
     },
     removeCrossLink(link) {
       removeLinks([link], (target) => `Link removed into ${target}`);

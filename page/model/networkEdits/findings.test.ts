@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Case } from '../../../common/document/documentTypes';
 import { linkedModel, storeWith } from '../store/testing/storeFixture';
 
 function observedStore() {
@@ -14,7 +15,6 @@ function observedStore() {
 
 test('a finding clears its case downstream, and undoing it by hand brings the results back', () => {
   const { store, caseNow, texts } = observedStore();
-  store.getState().rememberCalcSnapshot(['Case 1', 'Case 2']);
   store.setState({ calculating: true });
   const { setObservation, clearObservation } = store.getState();
   setObservation('wet', 'Yes');
@@ -79,8 +79,13 @@ test('edits of several cases are one step, and touch only what they name', () =>
   const { store, caseNow } = observedStore();
   const finding = (node: string, network?: string) => ({ network, node, entries: [{ value: 'No' }] });
   const constant = { ...finding('wet', 'weather'), constantName: 'p' };
-  caseNow().observations = [finding('wet'), finding('wet', 'road'), constant, finding('rain', 'weather')];
-  caseNow().interventions = [{ network: 'weather', node: 'rain', state: 'No' }];
+  const { model } = store.getState();
+  const observed: Case = {
+    ...caseNow(),
+    observations: [finding('wet'), finding('wet', 'road'), constant, finding('rain', 'weather')],
+    interventions: [{ network: 'weather', node: 'rain', state: 'No' }],
+  };
+  store.setState({ model: { ...model, dataSets: [observed, caseNow(1)] } });
   const edit = { dataSetId: 'Case 1', networkId: 'weather' };
   store.getState().applyObservationEdits([
     { ...edit, nodeId: 'wet', op: 'clear-evidence' },
@@ -95,8 +100,10 @@ test('edits of several cases are one step, and touch only what they name', () =>
   ]);
   expect(caseNow().interventions).toEqual([]);
   expect(caseNow(1)).toMatchObject({ observations: [{ constantName: 'p' }], results: [] });
-  expect(store.getState()).toMatchObject({ past: [{}], modLog: { weather: [{ text: 'Data pasted' }] } });
-  expect(store.getState().modLog).not.toHaveProperty('road');
+  expect(store.getState()).toMatchObject({
+    past: [{}],
+    modLog: { weather: [{ text: 'Data pasted' }], road: [{ text: 'Upstream change in Weather' }] },
+  });
 
   store.getState().clearObservations([
     { dataSetId: 'Case 1', node: 'rain' },
@@ -126,12 +133,11 @@ test('a network that is causal no more loses its marks and do() settings', () =>
 
 test('results come back only with the same range', () => {
   const { store, caseNow } = observedStore();
-  const { setObservationCensored, rememberCalcSnapshot, setModel } = store.getState();
+  const { setObservationCensored, setModel } = store.getState();
   setObservationCensored('rain', { min: 1 });
   const { model } = store.getState();
   const { results } = model.dataSets[1];
-  setModel({ ...model, dataSets: model.dataSets.map((each) => ({ ...each, results })) });
-  rememberCalcSnapshot(['Case 1']);
+  setModel({ ...model, dataSets: model.dataSets.map((each) => ({ ...each, results, bases: {} })) });
   setObservationCensored('rain', { min: 2 });
   expect(caseNow().results).toEqual([]);
   setObservationCensored('rain', { min: 1 });

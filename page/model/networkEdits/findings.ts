@@ -8,13 +8,11 @@ import type {
 } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isSummaryNode } from '../../../common/document/nodePredicates';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import { findFindingEntry } from '../cases/observationIndex';
-import { clearCaseDownstreamResults } from '../store/invalidation';
-import { appendModLog, type LogLine, modLogLinesFor } from '../store/modificationLog';
-import { restoreRememberedResults } from '../store/rememberedResults';
+import type { Change } from '../store/modificationLog';
 import type { StoreTools } from '../store/storeActions';
 import { caseById, networkById, withNetwork } from '../store/storeModelHelpers';
-import type { StoreState } from '../store/storeState';
 import { nodeOf, nodeTitle } from './editedNodes';
 
 /** One edit of several; only "set-evidence" has entries, and only "set-const" a value. */
@@ -85,19 +83,10 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
     };
   }
   /** The change gives the case's new lists. */
-  function edit(
-    place: Place,
-    text: (node: string) => string,
-    change: (each: Case) => Partial<Case>,
-    restores = true,
-  ) {
-    const state = get();
-    if (!caseById(state.model, place.caseId)) return;
-    const changed = withCase(state.model, place.caseId, change);
-    findingsUpdate({
-      model: withFittingResults(state, changed, place, restores),
-      modLog: appendModLog(state.modLog, linesFor(changed, place, text)),
-    });
+  function edit(place: Place, text: (node: string) => string, change: (each: Case) => Partial<Case>) {
+    const { model } = get();
+    if (!caseById(model, place.caseId)) return;
+    findingsUpdate({ model: withCase(model, place.caseId, change), why: [reasonFor(model, place, text)] });
   }
   function setFinding(
     place: Place,
@@ -149,24 +138,21 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
       }));
     },
     clearObservations(findings) {
-      const state = get();
+      const { model } = get();
       const places = findings
-        .filter(({ dataSetId }) => caseById(state.model, dataSetId))
+        .filter(({ dataSetId }) => caseById(model, dataSetId))
         .map(({ dataSetId, network, node }) => placeOf(node, dataSetId, network));
       if (!places.length) return;
       const cleared = places.reduce(
-        (model, place) =>
-          withCase(model, place.caseId, ({ observations }) => ({
+        (changed, place) =>
+          withCase(changed, place.caseId, ({ observations }) => ({
             observations: withoutFindings(observations, place),
           })),
-        state.model,
+        model,
       );
       findingsUpdate({
-        model: places.reduce((model, place) => withFittingResults(state, model, place, true), cleared),
-        modLog: appendModLog(
-          state.modLog,
-          places.flatMap((place) => linesFor(cleared, place, clearedText)),
-        ),
+        model: cleared,
+        why: places.map((place) => reasonFor(cleared, place, clearedText)),
       });
     },
     setConstantObservation(nodeId, constantName, value, caseId, networkId) {
@@ -206,7 +192,6 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
           observations: withoutFindings(each.observations, place),
           interventions: [...(withoutInterventions(each, place).interventions ?? []), set],
         }),
-        false,
       );
     },
     clearIntervention(nodeId, caseId, networkId) {
@@ -217,11 +202,10 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
         place,
         (name) => `Intervention cleared: ${name}`,
         (shown) => withoutInterventions(shown, place),
-        false,
       );
     },
     applyObservationEdits(edits) {
-      const { model, modLog } = get();
+      const { model } = get();
       const caseIds = new Set(model.dataSets.map(({ id }) => id));
       const applied = edits.filter(
         (each) => caseIds.has(each.dataSetId) && isAllowed(networkById(model, each.networkId), each),
@@ -232,21 +216,10 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
         const own = byCase.get(each.id);
         return own ? { ...each, ...withEdits(each, own) } : each;
       });
-      const cleared = model.dataSets.reduce(
-        (changed, each) =>
-          networksReached(model, each, byCase.get(each.id) ?? []).reduce(
-            (without, id) => clearCaseDownstreamResults(without, id, each.id),
-            changed,
-          ),
-        { ...model, dataSets },
-      );
       const named = new Set(applied.map(({ networkId }) => networkId));
       findingsUpdate({
-        model: cleared,
-        modLog: appendModLog(
-          modLog,
-          [...named].map((id): LogLine => [id, 'Data pasted']),
-        ),
+        model: { ...model, dataSets },
+        why: [...named].map((id) => [id, 'Data pasted']),
       });
     },
     observationFor(nodeId, caseId = get().activeCaseId, networkId = get().activeNetworkId) {
@@ -270,7 +243,7 @@ export function findingActions({ get, guardedUpdate, findingsUpdate }: StoreTool
 }
 
 /** The active network when it has the node, else the first that has it. */
-export function networkOfNode(model: Model, activeNetworkId: string, nodeId: string): string {
+function networkOfNode(model: Model, activeNetworkId: string, nodeId: string): string {
   const holds = (network?: Network) => !!nodeOf(network, nodeId);
   if (holds(networkById(model, activeNetworkId))) return activeNetworkId;
   return model.networks.find(holds)?.id ?? activeNetworkId;
@@ -295,8 +268,8 @@ function clearedText(node: string) {
   return `Observation cleared: ${node}`;
 }
 
-function linesFor(model: Model, { networkId, nodeId }: Place, text: (node: string) => string): LogLine[] {
-  return modLogLinesFor(model, networkId, text(nodeTitle(networkById(model, networkId), nodeId)));
+function reasonFor(model: Model, { networkId, nodeId }: Place, text: (node: string) => string): Change {
+  return [networkId, text(nodeTitle(networkById(model, networkId), nodeId))];
 }
 
 /** A record without a network, from an older file, holds in every network that has the node. */
@@ -318,35 +291,6 @@ function withoutInterventions({ interventions }: Case, place: Place): Pick<Case,
 function withCase(model: Model, caseId: string, change: (each: Case) => Partial<Case>): Model {
   const dataSets = model.dataSets.map((each) => (each.id === caseId ? { ...each, ...change(each) } : each));
   return { ...model, dataSets };
-}
-
-/** The results that a change of findings leaves, or brings back. */
-function withFittingResults(state: StoreState, model: Model, place: Place, restores: boolean): Model {
-  const { caseId } = place;
-  const before = caseById(state.model, caseId)!;
-  const cleared = networksReached(state.model, before, [place]).reduce(
-    (changed, id) => clearCaseDownstreamResults(changed, id, caseId),
-    model,
-  );
-  return restores ? restoreRememberedResults(cleared, caseId, state) : cleared;
-}
-
-/** The networks whose findings change: those named and, where a record without a network goes, all that have its node. */
-function networksReached(
-  { networks }: Model,
-  { observations, interventions = [] }: Case,
-  places: Pick<Place, 'networkId' | 'nodeId'>[],
-): string[] {
-  const edited = new Set(places.map(({ nodeId }) => nodeId));
-  const everywhere = new Set(
-    [...observations, ...interventions].flatMap(({ network, node }) =>
-      !network && edited.has(node) ? [node] : [],
-    ),
-  );
-  const holders = everywhere.size
-    ? networks.filter(({ nodes }) => nodes.some(({ id }) => everywhere.has(id))).map(({ id }) => id)
-    : [];
-  return [...new Set([...places.map(({ networkId }) => networkId), ...holders])];
 }
 
 /** The case after its edits: what they name goes, and what they set comes at the end, in their order. */
@@ -378,17 +322,6 @@ function withEdits({ observations, interventions }: Case, edits: ObservationEdit
   };
 }
 
-function groupedBy<T>(items: T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
-}
-
 /** The network as an ordinary one, and the cases without its do() settings. */
 export function withoutCauses(model: Model, networkId: string): Model {
   const ordinary = withNetwork(model, networkId, (network) => {
@@ -396,16 +329,13 @@ export function withoutCauses(model: Model, networkId: string): Model {
     return kind || confounders ? rest : network;
   });
   const concerns = ({ network }: Intervention) => !network || network === networkId;
-  return model.dataSets.reduce((changed, each) => {
-    const removed = each.interventions?.filter(concerns) ?? [];
-    if (!removed.length) return changed;
-    const without = withCase(changed, each.id, ({ interventions = [] }) => ({
-      interventions: interventions.filter((other) => !concerns(other)),
-    }));
-    const places = removed.map(({ node }) => ({ networkId, nodeId: node }));
-    return networksReached(model, { ...each, observations: [] }, places).reduce(
-      (cleared, id) => clearCaseDownstreamResults(cleared, id, each.id),
-      without,
-    );
-  }, ordinary);
+  return model.dataSets.reduce(
+    (changed, each) =>
+      each.interventions?.some(concerns)
+        ? withCase(changed, each.id, ({ interventions = [] }) => ({
+            interventions: interventions.filter((other) => !concerns(other)),
+          }))
+        : changed,
+    ordinary,
+  );
 }

@@ -44,8 +44,13 @@ test('networks pasted into their own model are fed as the originals are, and rea
     { id: 'grp-2', label: 'Wet', members: ['road_copy', 'tank_copy'] },
     { id: 'grp-3', members: ['road_copy_2', 'tank_copy_2'] },
   ]);
-  // What feeds Road may have changed since it was copied.
-  expect(model.dataSets[0].results.filter(({ network }) => network === 'road_copy')).toEqual([]);
+  // They are calculated from the same as the original, until what feeds them changes.
+  const copied = () =>
+    store.getState().model.dataSets[0].results.filter(({ network }) => network === 'road_copy');
+  expect(copied()).toHaveLength(2);
+  store.getState().clearObservation('rain', 'Case 1', 'weather');
+  store.getState().pasteNetwork();
+  expect(copied()).toEqual([]);
 });
 
 test('networks pasted into another model bring their findings and tables, and no link to a namesake', () => {
@@ -100,7 +105,7 @@ test('results come along only where they would be calculated in the same way', (
   store.getState().copyNetwork('weather');
   store.getState().pasteNetwork();
   expect(resultsOf('weather_copy')).toHaveLength(2);
-  store.getState().setModelSettings({ sampleSizeRanked: 9 });
+  store.getState().setModelSettings({ engine: 'particle' });
   store.getState().pasteNetwork();
   expect(resultsOf('weather_copy_2')).toEqual([]);
 });

@@ -18,13 +18,11 @@ import { validateNetworkLink } from '../links/networkLinkRules';
 import { releaseOrphanGeneratedNetworks } from '../networks/generatedMigrations';
 import { nextNetworkGroupId } from '../networks/groups';
 import { readStoredNetworkClipboard, storeNetworkClipboard } from '../storage/keyValueStore';
-import { wayOfCalculation } from '../store/engineModes';
-import { clearDownstreamResults } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { movedBy } from './movedItems';
 
 /** What the text of copied networks on the system's clipboard begins with. */
-export const NETWORKS_TEXT_PREFIX = 'zorvik-modeller:networks:';
+const NETWORKS_TEXT_PREFIX = 'zorvik-modeller:networks:';
 
 /** `positions` are those that the model map shows now, by network id. */
 export interface NetworkClipboardActions {
@@ -166,13 +164,11 @@ function withPastedNetworks(
     ...(dataTables.length && { dataTables: [...(model.dataTables ?? []), ...dataTables] }),
   };
   const linked = withFittingLinks(placed, links, new Set(newIds));
-  const { calculation = wayOfCalculation(model), results, diagnostics, ...extras } = clipboard;
-  const calculated = calculation === wayOfCalculation(model) ? { results, diagnostics } : {};
-  const extended = addNetworkExtras(linked, { ...extras, ...calculated }, idMap);
+  const extended = addNetworkExtras(linked, clipboard, idMap);
   const complete = releaseOrphanGeneratedNetworks(extended).model;
   const groups = withCopiedGroups(complete, clipboard, idMap);
   const settled = newIds.reduce(ensureNodePositions, groups.length ? { ...complete, groups } : complete);
-  return { model: withoutOutdatedResults(settled, clipboard, idMap), newIds };
+  return { model: settled, newIds };
 }
 
 /** In another model, what has the id of an outer network is another network. */
@@ -216,26 +212,4 @@ function withCopiedGroups(
     });
   }
   return known;
-}
-
-/**
- * What fed the copied networks may have changed since they were copied, and a network that a copy feeds again
- * was calculated without it.
- */
-function withoutOutdatedResults(
-  model: Model,
-  { links }: NetworkClipboard,
-  idMap: ReadonlyMap<string, string>,
-): Model {
-  const copies = new Set(idMap.values());
-  const fedBefore = links
-    .filter(({ sourceNetwork }) => !idMap.has(sourceNetwork))
-    .flatMap(({ targetNetwork }) => idMap.get(targetNetwork) ?? []);
-  const fedAnew = (model.links ?? [])
-    .filter(({ sourceNetwork, targetNetwork }) => copies.has(sourceNetwork) && !copies.has(targetNetwork))
-    .map(({ targetNetwork }) => targetNetwork);
-  return [...new Set([...fedBefore, ...fedAnew])].reduce(
-    (cleared, id) => clearDownstreamResults(cleared, id),
-    model,
-  );
 }

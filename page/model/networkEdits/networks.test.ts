@@ -87,7 +87,7 @@ test('networks of one generation go together, and their analysis knows', () => {
   });
   const model = linkedModel({
     analyses: [
-      { id: 'a1', kind: 'causal', title: 'Effect', scope: { networkId: 'road' }, settings: {} } as Analysis,
+      { id: 'a1', kind: 'risk', title: 'Effect', scope: { networkId: 'road' }, settings: {} } as Analysis,
     ],
   });
   model.networks.push(generated('one'), generated('two'));

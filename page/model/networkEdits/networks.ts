@@ -14,7 +14,6 @@ import {
 import { generatingAnalysisId, generationSiblings } from '../networks/generatedNetworks';
 import { renameNetworkId } from '../networks/idRenames';
 import { userNetworks } from '../networks/ownedNetworks';
-import { invalidateAllNetworks } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { renamedNetworkState } from '../store/storeIdRenames';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
@@ -51,7 +50,7 @@ const KIND_NAMES: Partial<Record<string, string>> = {
 export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActions {
   const deleteNetworks: NetworkActions['deleteNetworks'] = (networkIds) => {
     const state = get();
-    const { model, modLog } = state;
+    const { model } = state;
     const deleted = new Set(networkIds.flatMap((id) => generationSiblings(model, id)));
     const networks = model.networks.filter(({ id }) => deleted.has(id));
     if (!networks.length) return;
@@ -61,10 +60,8 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
         ? `Network deleted: ${networks[0].name || networks[0].id}`
         : `${networks.length} networks deleted`;
     guardedUpdate({
-      // What the deleted networks fed, or were combined with, was calculated with them.
-      ...(areLinkedWithOthers(model, deleted)
-        ? invalidateAllNetworks(modLog, changed, text)
-        : { model: changed }),
+      model: changed,
+      why: [[null, text]],
       ...shownAfterDeletion(state, changed, deleted),
       selectedNodeId: null,
       selectedNodeIds: [],
@@ -197,12 +194,6 @@ function noted(note?: string) {
 
 function networkNames({ networks }: Model, exceptId?: string) {
   return networks.filter(({ id }) => id !== exceptId).map(({ name }) => name);
-}
-
-function areLinkedWithOthers({ links = [] }: Model, deleted: ReadonlySet<string>) {
-  return links.some(
-    ({ sourceNetwork, targetNetwork }) => deleted.has(sourceNetwork) !== deleted.has(targetNetwork),
-  );
 }
 
 function withoutDeletedNetworks(model: Model, deleted: ReadonlySet<string>): Model {

@@ -1,21 +1,15 @@
 import type { Model, Network, Node, NodeConstant, NodeGroup } from '../../../common/document/documentTypes';
 import { isValidIdentifier } from '../../../common/document/identifiers';
-import type {
-  AsymmetricSpec,
-  BooleanFunctionSpec,
-  CellRefs,
-  NodeTable,
-} from '../../../common/document/tableTypes';
+import type { AsymmetricSpec, CellRefs, NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
 import { variableKey } from '../networks/groups';
-import { invalidateNetwork } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { caseById, networkById } from '../store/storeModelHelpers';
-import { clearCompiledTable } from '../tables/compiledTables';
+import { buildBooleanTable } from '../tables/booleanFunctions';
+import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { renameIdentifiers } from '../tables/identifierRenames';
-import { classifyTableForm } from '../tables/tableForm';
+import { recordedForm, tableFromRecord } from '../tables/recordedTables';
 import { nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
-import { asymmetricGrid, booleanGrid } from './tableForms';
 
 export interface NodeConstantActions {
   /** In a list of the same length, a constant with another name at the same place was renamed. */
@@ -34,7 +28,7 @@ type Renames = ReadonlyMap<string, string>;
 export function nodeConstantActions({ get, guardedUpdate }: StoreTools): NodeConstantActions {
   return {
     setNodeVariables(nodeId, constants, networkId) {
-      const { model, modLog, activeNetworkId } = get();
+      const { model, activeNetworkId } = get();
       const network = networkById(model, networkId ?? activeNetworkId);
       const node = nodeOf(network, nodeId);
       if (!network || !node) return;
@@ -46,9 +40,7 @@ export function nodeConstantActions({ get, guardedUpdate }: StoreTools): NodeCon
         withConstants(network, node, variables, renames),
       );
       const changed = withConstantReferences(inNode, network.id, nodeId, variables, renames);
-      guardedUpdate(
-        invalidateNetwork(modLog, changed, network.id, `Constants edited: ${node.name || nodeId}`),
-      );
+      guardedUpdate({ model: changed, why: [[network.id, `Constants edited: ${node.name || nodeId}`]] });
     },
     constantObservationFor(nodeId, constantName, caseId, networkId) {
       const { model, activeCaseId, activeNetworkId } = get();
@@ -107,21 +99,17 @@ function withConstants(network: Network, node: Node, variables: NodeConstant[], 
   return clearCompiledTable(withRebuiltGrid(network, node, written));
 }
 
-/** A grid whose form reads constants is built anew, as long as it is the form's own. */
+/** A grid that a record writes may read constants; an expression reads them itself. */
 function withRebuiltGrid(network: Network, before: Node, node: Node): Node {
-  const { table = {} } = node.configuration;
-  const { asymmetric, boolean } = table;
-  const form = classifyTableForm(network, before).storedForm;
-  if (table.type === 'Expression' || table.type === 'Partitioned' || table.manualEdited) return node;
-  if (form === 'asymmetric' && asymmetric?.fragments.some(({ probRefs }) => probRefs?.some(Boolean)))
-    return withTable(node, { ...table, probabilities: asymmetricGrid(network, node, asymmetric) });
-  if (form === 'boolean' && boolean && readsConstants(boolean))
-    return withTable(node, { ...table, probabilities: booleanGrid(network, node, boolean) });
-  return node;
-}
-
-function readsConstants({ probs = {}, leak }: BooleanFunctionSpec) {
-  return [...Object.values(probs), leak].some((text) => text !== undefined && Number.isNaN(Number(text)));
+  const form = recordedForm(network, before);
+  const { table } = node.configuration;
+  if (!form || isExpressionTable(node)) return node;
+  // Older tables hold a function's grid where its expression would do.
+  const written =
+    form === 'boolean'
+      ? { probabilities: buildBooleanTable(network, node, table!.boolean!) }
+      : tableFromRecord(network, node, form);
+  return withTable(node, { ...table, ...written });
 }
 
 /** Cells show their constants' values; a cell whose constant is gone keeps its number. */

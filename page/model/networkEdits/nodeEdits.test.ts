@@ -13,8 +13,9 @@ test('a node’s new id goes everywhere, with its results; one that may not be u
   const store = storeWith(model);
   store.setState({ selectedNodeId: 'rain', selectedNodeIds: ['rain'] });
   const { changeNodeId } = store.getState();
+  const before = store.getState().model;
   for (const refused of ['WET', 'if', '2rain', 'a b', ' rain ', '']) changeNodeId('rain', refused);
-  expect(store.getState().model).toBe(model);
+  expect(store.getState().model).toBe(before);
 
   changeNodeId('rain', ' shower ');
   expect(weatherOf(store)).toMatchObject({
@@ -45,9 +46,9 @@ test('another type starts the node anew, but a simulated node keeps an expressio
     table,
   };
   const store = storeWith(model);
-  const { changeNodeType } = store.getState();
+  const { model: before, changeNodeType } = store.getState();
   changeNodeType('rain', 'ContinuousInterval');
-  expect(store.getState().model).toBe(model);
+  expect(store.getState().model).toBe(before);
 
   changeNodeType('rain', 'IntegerInterval');
   expect(weatherOf(store).nodes[0].configuration).toMatchObject({ simulated: true, table });

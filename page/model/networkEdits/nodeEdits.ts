@@ -15,16 +15,16 @@ import { functionsMeta } from '../bridge/functionsCatalogue';
 import { conformChildTables } from '../document/childTables';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
-import { keysAfterRename, withAnswerKeys } from '../dynamic/answerKeys';
+import { readsSameColumns } from '../document/timeTable';
 import { archiveElicitations } from '../elicitation/elicitationArchive';
 import { withPosition } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
 import { renameNodeId } from '../networks/nodeIdRenames';
-import { invalidateNetwork } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { withNetwork } from '../store/storeModelHelpers';
+import { stateMoves } from '../tables/stateMoves';
 import { renamedStates, renameStatesInExpressions, renameStatesInObservations } from '../tables/stateRenames';
-import { reorderNodeStates, statePermutation } from '../tables/stateReorders';
+import { moveNodeStates } from '../tables/stateReorders';
 import { networkOrActive, nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
 import { renamedNodeState } from './renamedNodeState';
 
@@ -44,10 +44,6 @@ export interface NodeEditActions {
   setNodeVisible(nodeId: string, visible: boolean): void;
   /** Shows the hidden nodes of the active network, or only the first of them. */
   showAllNodes(limit?: number): void;
-  deleteNode(nodeId: string): void;
-  requestDeleteNode(nodeId: string): void;
-  requestDeleteNodes(nodeIds: string[]): void;
-  requestDeleteNetworks(networkIds: string[]): void;
 }
 
 export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditActions {
@@ -62,7 +58,7 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
     const network = networkOrActive({ model, ...state }, networkId);
     if (!nodeOf(network, nodeId)) return;
     const changed = withNode(model, network!.id, nodeId, change);
-    guardedUpdate(invalidateNetwork(modLog, changed, network!.id, text));
+    guardedUpdate({ model: changed, why: [[network!.id, text]] });
   }
   /** The first step of a dynamic node. */
   function editFirstStep(
@@ -89,7 +85,6 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
     const changed = withNetwork(model, activeNetworkId, change);
     if (changed !== model) guardedUpdate({ model: changed });
   }
-  const deleteNode = (nodeId: string) => get().deleteNodes([nodeId]);
 
   return {
     changeNodeId(oldId, newId, networkId) {
@@ -106,9 +101,11 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
         network.id,
         id,
       );
-      const changes = { ...renamedNodeState(state, network, oldId, id), model: renamed };
-      const keys = keysAfterRename(model, renamed, state.activeCaseId);
-      guardedUpdate({ ...changes, ...withAnswerKeys({ ...state, ...changes }, keys) });
+      guardedUpdate({
+        ...renamedNodeState(state, network, oldId, id),
+        model: renamed,
+        sameFigures: readsSameColumns(model, renamed, network.id),
+      });
     },
     changeNodeType(nodeId, type, networkId) {
       const state = get();
@@ -121,9 +118,7 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       const model = retyped.keepsTable
         ? retyped.model
         : archiveElicitations(retyped.model, network, [nodeId], 'removed');
-      guardedUpdate(
-        invalidateNetwork(state.modLog, model, network.id, `Type changed: ${node.name || nodeId}`),
-      );
+      guardedUpdate({ model, why: [[network.id, `Type changed: ${node.name || nodeId}`]] });
     },
     setNodeStates(nodeId, labels, networkId) {
       const { model, modLog, ...state } = get();
@@ -136,7 +131,7 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       if (plain.includes('') || new Set(plain).size < plain.length) return;
       if (states.length === before.length && states.every((label, i) => label === before[i])) return;
       const changed = withStates(model, network.id, node, states);
-      guardedUpdate(invalidateNetwork(modLog, changed, network.id, `States changed: ${node.name || nodeId}`));
+      guardedUpdate({ model: changed, why: [[network.id, `States changed: ${node.name || nodeId}`]] });
     },
     setNodeTimeRole(nodeId, role, networkId) {
       editNode(nodeId, networkId, 'Time role', (node) =>
@@ -168,14 +163,6 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
         return { ...network, nodes };
       });
     },
-    deleteNode,
-    requestDeleteNode: deleteNode,
-    requestDeleteNodes(nodeIds) {
-      if (nodeIds.length) get().deleteNodes(nodeIds);
-    },
-    requestDeleteNetworks(networkIds) {
-      if (networkIds.length) get().deleteNetworks(networkIds);
-    },
   };
 }
 
@@ -191,12 +178,12 @@ function withNodeOfType(model: Model, networkId: string, node: Node, type: NodeT
     simulated: simulated || undefined,
     table: keepsTable ? table : { type: 'Manual', probabilities: table.probabilities ?? [] },
   });
-  const changed = withNetwork(model, networkId, (network) =>
-    conformChildTables(
-      { ...network, nodes: network.nodes.map((each) => (each === node ? retyped : each)) },
-      node.id,
-    ),
-  );
+  const moves = stateMoves(node.configuration.states ?? [], retyped.configuration.states ?? []);
+  const changed = withNetwork(model, networkId, (network) => {
+    const nodes = network.nodes.map((each) => (each === node ? retyped : each));
+    const replaced = { ...network, nodes };
+    return conformChildTables(moves ? moveNodeStates(replaced, node.id, moves) : replaced, node.id, network);
+  });
   return { model: changed, keepsTable };
 }
 
@@ -213,15 +200,15 @@ function withStates(model: Model, networkId: string, node: Node, states: string[
   const { type, states: before = [] } = node.configuration;
   const renames = renamedStates(before, states, { boolean: type === 'Boolean' });
   // A Boolean node's true state may have got another place and another label at once.
-  const moved = statePermutation(
+  const moves = stateMoves(
     before.map((label) => renames.get(label) ?? label),
     states,
   );
   const changed = withNetwork(model, networkId, (network) => {
     const nodes = network.nodes.map((each) => (each === node ? withConfiguration(node, { states }) : each));
-    const conformed = conformChildTables({ ...network, nodes }, node.id);
-    const renamed = renameStatesInExpressions(conformed, node.id, renames);
-    return moved ? reorderNodeStates(renamed, node.id, moved) : renamed;
+    const renamed = renameStatesInExpressions({ ...network, nodes }, node.id, renames);
+    const moved = moves ? moveNodeStates(renamed, node.id, moves) : renamed;
+    return conformChildTables(moved, node.id, network);
   });
   return renameStatesInObservations(changed, networkId, node.id, renames);
 }

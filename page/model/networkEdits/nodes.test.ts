@@ -84,8 +84,8 @@ test('a node is an input or an output, and its links between networks fit that',
   expect(model.networks[1].nodes[0].configuration).toMatchObject({ output: true });
   expect(model.networks[1].nodes[0].configuration.input).toBeFalsy();
   expect(model.links).toEqual([]);
-  expect(resultsOf(store)).toEqual([[], []]);
-  expect(modLog.weather.at(-1)?.text).toBe('Link removed into Road');
+  expect(resultsOf(store)[0]).toHaveLength(2);
+  expect(modLog.road.at(-1)?.text).toBe('Link removed into Road');
 });
 
 test('nodes are pasted at a place, from the text of another window too, but not from any text', () => {

@@ -6,29 +6,29 @@ import {
   nodeGroupsOfNodes,
   pasteNodeClipboard,
 } from '../clipboard/nodeCopies';
-import { conformTable } from '../document/childTables';
+import { conformTables } from '../document/childTables';
 import { newNodePlacement } from '../document/nodePlacement';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
+import { readsSameColumns } from '../document/timeTable';
 import { archiveDeletedElicitations } from '../elicitation/elicitationArchive';
 import { ensureNodePositions } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
 import { memberNodeId } from '../networks/constructLookups';
-import { clearDownstreamResults, invalidateAllNetworks, invalidateNetwork } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, SIMULATION_NODE_EXPRESSION, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { nodeOf, nodeTitle, withConfiguration, withMembers, withNode } from './editedNodes';
 
 /** What the text of copied nodes on the system's clipboard begins with. */
-export const NODES_TEXT_PREFIX = 'zorvik-modeller:nodes:';
+const NODES_TEXT_PREFIX = 'zorvik-modeller:nodes:';
 
-export interface NewNodeOptions {
+interface NewNodeOptions {
   position?: Position;
   name?: string;
 }
 
-export interface PasteOptions {
+interface PasteOptions {
   offset?: Position;
   /** Where the top left corner of the pasted nodes goes, in place of an offset. */
   at?: Position;
@@ -83,8 +83,8 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
     };
     const model = withNetwork(state.model, network.id, (each) => ({ ...each, nodes: [...each.nodes, node] }));
     const added = guardedUpdate({
-      model: clearDownstreamResults(model, network.id),
-      caseCalcErrors: {},
+      model,
+      why: [[network.id, `Node added: ${node.name}`]],
       selectedNodeId: id,
       selectedNodeIds: [id],
       focusRequest: {
@@ -188,10 +188,10 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
         selectedNodeIds: state.selectedNodeIds.filter((id) => !deleted.has(id)),
         caseCalcErrors: {},
         ...(model.links?.length !== state.model.links?.length
-          ? invalidateAllNetworks(state.modLog, model, text)
+          ? { model, why: [[null, text]] }
           : wereReadByOthers(state.model, network, deleted)
-            ? invalidateNetwork(state.modLog, model, network.id, text)
-            : { model }),
+            ? { model, why: [[network.id, text]] }
+            : { model, sameFigures: true }),
       });
     },
     renameNode(nodeId, name, networkId) {
@@ -199,7 +199,10 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
       const id = networkId ?? activeNetworkId;
       const renamed = withNode(model, id, nodeId, (node) => (node.name === name ? node : { ...node, name }));
       if (renamed !== model)
-        guardedUpdate({ model: renameDynamicNamesAfterSourceChange(model, renamed, id, nodeId) });
+        guardedUpdate({
+          model: renameDynamicNamesAfterSourceChange(model, renamed, id, nodeId),
+          sameFigures: readsSameColumns(model, renamed, id),
+        });
     },
     setNodeNotes(networkId, nodeId, text) {
       const { model } = get();
@@ -209,7 +212,7 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
       if (noted !== model) guardedUpdate({ model: noted });
     },
     setNodeIO(networkId, nodeId, flags) {
-      const { model, modLog } = get();
+      const { model } = get();
       const node = nodeOf(networkById(model, networkId), nodeId);
       if (!node) return;
       const { input = false, output = false } = withFlags(node.configuration, flags);
@@ -230,10 +233,10 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
       const [{ targetNetwork }] = removed;
       const target = networkById(model, targetNetwork)?.name || targetNetwork;
       const what = removed.length === 1 ? 'Link' : `${removed.length} links`;
-      guardedUpdate(invalidateAllNetworks(modLog, { ...marked, links }, `${what} removed into ${target}`));
+      guardedUpdate({ model: { ...marked, links }, why: [[null, `${what} removed into ${target}`]] });
     },
     setNodeSimulationConvergence(nodeId, value, networkId) {
-      const { model, modLog, activeNetworkId } = get();
+      const { model, activeNetworkId } = get();
       const id = networkId ?? activeNetworkId;
       const simulationConvergence = value == null || Number.isNaN(value) ? undefined : value;
       const changed = withNode(model, id, nodeId, (node) =>
@@ -243,7 +246,7 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
       );
       if (changed === model) return;
       const title = nodeTitle(networkById(model, id), nodeId);
-      guardedUpdate(invalidateNetwork(modLog, changed, id, `Simulation convergence: ${title}`));
+      guardedUpdate({ model: changed, why: [[id, `Simulation convergence: ${title}`]] });
     },
   };
 }
@@ -308,11 +311,10 @@ function withoutNodes(model: Model, network: Network, deleted: ReadonlySet<strin
     network.links.filter(({ parent }) => deleted.has(parent)).map(({ child }) => child),
   );
   const kept = { ...network, links, nodes: network.nodes.filter(({ id }) => !deleted.has(id)) };
-  const nodes = kept.nodes.map((node) => (orphans.has(node.id) ? conformTable(kept, node) : node));
   const without: Model = {
     ...model,
     networks: model.networks.map((each) =>
-      each === network ? withoutMarksOf({ ...kept, nodes }, deleted) : each,
+      each === network ? withoutMarksOf(conformTables(kept, orphans, network), deleted) : each,
     ),
     dataSets: model.dataSets.map((each) => withoutEntries(each, isGone)),
   };

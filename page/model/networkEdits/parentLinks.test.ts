@@ -95,5 +95,5 @@ test('a parent takes its lag, label, columns and constants along to its new plac
     cellRefs: { '0,2': 'p' },
   });
   reorderParent('c', 0, 1);
-  expect(store.getState().model).toEqual(before);
+  expect(store.getState().model.networks).toEqual(before.networks);
 });

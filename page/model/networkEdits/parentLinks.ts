@@ -1,11 +1,11 @@
 import type { Model, Network, ParentLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeTable } from '../../../common/document/tableTypes';
+import { counted } from '../../../common/text/countTexts';
 import { setLinksAndConform } from '../document/childTables';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
 import { lagSetWords, reachesWithinStep } from '../dynamic/lagRules';
 import { notify } from '../notices/notifications';
-import { invalidateNetwork } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
@@ -33,9 +33,9 @@ export interface ParentLinkActions {
 
 export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLinkActions {
   function setLinks(network: Network, childId: string, links: ParentLink[], text: string) {
-    const { model, modLog } = get();
+    const { model } = get();
     const changed = setLinksAndConform(model, network.id, childId, links);
-    return guardedUpdate(invalidateNetwork(modLog, changed, network.id, text));
+    return guardedUpdate({ model: changed, why: [[network.id, text]] });
   }
   /** `newOrder` gives for each place the old place of the link that comes there; nothing when there is none. */
   function reorder(
@@ -168,7 +168,7 @@ function linksWithLags(links: ParentLink[], parentId: string, childId: string, l
 function lagText(lags: number[]) {
   if (lags.length > 1) return `Link read at ${lagSetWords(lags)}`;
   const [lag] = lags;
-  return lag ? `Link from ${lag} step${lag === 1 ? '' : 's'} back` : 'Link within the step';
+  return lag ? `Link from ${counted(lag, 'step')} back` : 'Link within the step';
 }
 
 /** The links from the node's parents. One whose parent is gone has no columns, and keeps its place. */

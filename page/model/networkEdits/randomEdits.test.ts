@@ -4,6 +4,9 @@ import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/e
 import { isReservedName, isValidIdentifier } from '../../../common/document/identifiers';
 import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
 import { linkedParents } from '../../../common/document/parentCombinations';
+import type { DbnResult } from '../../../common/document/resultTypes';
+import { basisOf } from '../basis/basis';
+import { NOTHING_REMEMBERED } from '../basis/ownFigures';
 import { reachesWithinStep } from '../dynamic/lagRules';
 import { validateNetworkLink } from '../links/networkLinkRules';
 import { findDanglingReferences } from '../networks/danglingReferences';
@@ -207,12 +210,15 @@ const EDITS: Record<string, (store: ModelStore, picks: Picks) => unknown> = {
   setNetworkSettings: (store, { network, oneOf }) =>
     store.setNetworkSettings(oneOf([{ iterations: 7 }, { iterations: undefined }]), network.id),
   switchEngineMode: (store, { oneOf }) => store.switchEngineMode(oneOf(['dd', 'tpx', 'tpx+'])),
-  setDbnResult: (store, { network, below }) => {
-    if (isDynamicNetwork(network)) store.setDbnResult(network.id, below(4) ? { steps: below(1000) } : null);
-  },
-  setDbnCaseResults: (store, { network, caseId, below }) => {
+  setDbnResult: (store, { network }) => {
     if (isDynamicNetwork(network))
-      store.setDbnCaseResults(network.id, { [caseId]: { result: { steps: below(1000) }, key: '' } });
+      store.setDbnResult(network.id, answerOf(store, network.id, store.activeCaseId));
+  },
+  setDbnCaseResults: (store, { network, caseId }) => {
+    if (isDynamicNetwork(network))
+      store.setDbnCaseResults(network.id, {
+        [caseId]: { result: answerOf(store, network.id, caseId), key: '' },
+      });
   },
   importModel(store) {
     if (store.model.networks.length < 5) store.importModel(structuredClone(store.model));
@@ -238,7 +244,6 @@ const EDITS: Record<string, (store: ModelStore, picks: Picks) => unknown> = {
 function calculate(store: ModelStore) {
   store.setModel(calculated(store.model));
   store.pruneModLog();
-  store.rememberCalcSnapshot(store.model.dataSets.map(({ id }) => id));
 }
 
 const SEQUENCES = 60;
@@ -268,8 +273,7 @@ test('any edits leave a sound model with its own results, and can be undone and 
       if (RENAMES.includes(name) && store.getState().model !== model)
         store.setState({
           model: withTextsOfNow(store.getState().model),
-          resultSnapshots: {},
-          engineResultCache: {},
+          remembered: NOTHING_REMEMBERED,
         });
       check();
       const earliest = store.getState().past[0] ?? store.getState().model;
@@ -282,12 +286,26 @@ test('any edits leave a sound model with its own results, and can be undone and 
       store.getState().undo();
       check();
     }
-    expect(store.getState().model, `seed ${seed}`).toEqual(first);
+    expect(withoutFigures(store.getState().model), `seed ${seed}`).toEqual(withoutFigures(first));
     while (store.getState().future.length) store.getState().redo();
-    expect(store.getState().model).toBe(last);
+    expect(withoutFigures(store.getState().model)).toEqual(withoutFigures(last));
     check();
   }
 });
+
+/** Undo brings back a model, and with it whatever is known of its figures now. */
+function withoutFigures({ networks, dataSets, ...model }: Model) {
+  return {
+    ...model,
+    networks: networks.map(({ dbnResult, dbnCaseResults, ...network }) => network),
+    dataSets: dataSets.map(({ results, bases, engine, ...each }) => each),
+  };
+}
+
+/** Equal whenever a calculation would give the same. */
+function answerOf({ model }: ModelStore, networkId: string, caseId: string): DbnResult {
+  return { steps: Number.parseInt(basisOf(model, caseId, networkId)!.slice(1, 8), 36) % 1e6 };
+}
 
 function storeFaults({ model, particle, dbnResults }: ModelStore): string[] {
   const answered = model.networks.filter((network) => isDynamicNetwork(network) && network.dbnResult);

@@ -1,8 +1,9 @@
 import type { Node } from '../../../common/document/documentTypes';
 import type { CellRefs } from '../../../common/document/tableTypes';
-import { invalidateNetwork } from '../store/invalidation';
+import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
 import { clearCompiledTable } from '../tables/compiledTables';
+import { normalisedShares } from '../tables/normalisedShares';
 import { isRankedWithParents } from '../tables/rankedTables';
 import { withAuthored } from '../tables/tableStash';
 import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './editedNodes';
@@ -11,7 +12,7 @@ import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './edi
 export interface TableCellActions {
   /** Quick edits of one node are one undo step. */
   setNptProbability(nodeId: string, row: number, column: number, value: number, networkId?: string): void;
-  /** Makes the column, or each of several, add up to 1, unless it is all zeros. */
+  /** Makes the column, or each of several, add up to 1, unless one state would become certain. */
   normalizeNptColumn(nodeId: string, column: number | number[], networkId?: string): void;
   /** Writes the rows of numbers from a cell on; what lies outside the grid is ignored. */
   pasteNpt(
@@ -50,7 +51,7 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     const node = nodeOf(network, nodeId);
     if (!network || !node || isRankedWithParents(network, node)) return;
     const model = withNode(state.model, network.id, nodeId, () => withEditedCells(node, change));
-    const patch = invalidateNetwork(state.modLog, model, network.id, `${what}: ${node.name || nodeId}`);
+    const patch: StoreUpdate = { model, why: [[network.id, `${what}: ${node.name || nodeId}`]] };
     if (merges) mergingUpdate(`npt:${network.id}:${nodeId}`, patch);
     else guardedUpdate(patch);
   }
@@ -62,8 +63,10 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     normalizeNptColumn(nodeId, column, networkId) {
       edit(nodeId, networkId, 'NPT normalized', ({ rows }) => {
         for (const each of [column].flat()) {
-          const total = rows.reduce((sum, row) => sum + (row[each] ?? 0), 0);
-          if (total > 0) for (const row of rows) row[each] = (row[each] ?? 0) / total;
+          const shares = normalisedShares(rows.map((row) => row[each] ?? 0));
+          shares?.forEach((share, i) => {
+            rows[i][each] = share;
+          });
         }
       });
     },

@@ -109,7 +109,7 @@ test('only another table clears results; a form that shows the same one does not
   expect(tableNow()).not.toHaveProperty('boolean');
   expect(tableNow()).not.toHaveProperty('authored');
   store.getState().setNodeExpression('loss', [tableNow().expressions![0]]);
-  expect(texts()).toEqual(['NPT edited: loss', 'Expression edited: loss']);
+  expect(texts()).toEqual(['NPT edited: loss']);
 });
 
 test('a child of a simulated node has no grid', () => {

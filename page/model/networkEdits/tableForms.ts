@@ -1,7 +1,4 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import { stateCount } from '../../../common/document/nodePredicates';
-import { parentStates } from '../../../common/document/parentCombinations';
-import { NptTooLargeError } from '../../../common/document/tableSize';
 import type {
   AsymmetricSpec,
   BooleanFunctionSpec,
@@ -10,17 +7,16 @@ import type {
   TableForm,
 } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
-import { conformChildTables, conformTable } from '../document/childTables';
+import { conformChildTables, fitTable } from '../document/childTables';
 import type { StoreUpdate } from '../store/guardedUpdate';
-import { invalidateIfTableChanged, invalidateNetwork } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
-import { buildAsymmetricTable } from '../tables/asymmetricTables';
-import { booleanFunctionExpression, buildBooleanTable } from '../tables/booleanFunctions';
+import { buildBooleanTable } from '../tables/booleanFunctions';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
-import { type CompiledRules, compileDecisionRules } from '../tables/decisionRules';
+import { builtWithinLimit } from '../tables/gridByColumns';
 import { expressionsOverPartitions } from '../tables/partitionedExpressions';
 import { isRankedWithParents } from '../tables/rankedTables';
+import { tableFromRecord } from '../tables/recordedTables';
 import { manualStashOf, partitionStashOf, withAuthored, withoutAuthored } from '../tables/tableStash';
 import { nodeOf, withMembers, withNode, withTable } from './editedNodes';
 import { onlyDifference } from './onlyDifference';
@@ -83,8 +79,6 @@ interface Edited {
 }
 
 interface EditOptions {
-  /** Results go even when the table is the same again ("always"), or stay whatever changes ("never"). */
-  clears?: 'always' | 'never';
   /** What the user writes, maybe letter by letter: quick edits of one text or number in it are one undo step. */
   written?: (table: NodeTable) => unknown;
   /** What follows the new table; by default a grid kept beside an expression goes. */
@@ -98,7 +92,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     networkId: string | undefined,
     what: string,
     change: (edited: Edited) => Partial<NodeTable> | undefined,
-    { clears, written, settle = (_, node) => clearCompiledTable(node) }: EditOptions = {},
+    { written, settle = (_, node) => clearCompiledTable(node) }: EditOptions = {},
   ) {
     const state = get();
     const network = networkById(state.model, networkId ?? state.activeNetworkId);
@@ -112,11 +106,9 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     const model = settled(state.model, network, withTable(node, edited), settle);
     const text = `${what}: ${node.name || nodeId}`;
     const place = written && onlyDifference(written(table), written(edited));
-    const update = (patch: StoreUpdate) =>
-      place ? mergingUpdate(`table ${network.id} ${nodeId} ${place}`, patch) : guardedUpdate(patch);
-    if (clears === 'never') update({ model });
-    else if (clears === 'always') update(invalidateNetwork(state.modLog, model, network.id, text));
-    else update(invalidateIfTableChanged(state, model, network.id, nodeId, text));
+    const update: StoreUpdate = { model, why: [[network.id, text]] };
+    if (place) mergingUpdate(`table ${network.id} ${nodeId} ${place}`, update);
+    else guardedUpdate(update);
   }
   const setPartitionExpressions: TableFormActions['setPartitionExpressions'] = (
     nodeId,
@@ -134,7 +126,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         mode: 'partitioned',
         authored: withAuthored(table, 'partitioned'),
       }),
-      { clears: 'always', written: ({ expressions }) => expressions },
+      { written: ({ expressions }) => expressions },
     );
   };
 
@@ -148,7 +140,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           ...singleExpression(table, expressions),
           authored: withAuthored(table, 'expression'),
         }),
-        { clears: 'always', written: ({ expressions }) => expressions },
+        { written: ({ expressions }) => expressions },
       );
     },
     setPartitions(nodeId, parentIds, expression, networkId) {
@@ -229,7 +221,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           };
         },
         // The parents may be others than when the grid was kept.
-        { settle: conformTable },
+        { settle: fitTable },
       );
     },
     setAsymmetricNpt(nodeId, spec, options = {}, networkId) {
@@ -241,13 +233,14 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           if (!spec) return PLAIN_GRID;
           if (isRankedWithParents(network, node)) return undefined;
           return {
-            ...writtenGrid(asymmetricGrid(network, node, spec)),
+            ...tableFromRecord(network, node, 'asymmetric', { ...table, asymmetric: spec }),
+            cellRefs: undefined,
             manualStash: manualStashOf(table),
             asymmetric: spec,
             ...ownForm(table, 'asymmetric', options),
           };
         },
-        { settle: conformTable, written: ({ asymmetric }) => asymmetric },
+        { settle: fitTable, written: ({ asymmetric }) => asymmetric },
       );
     },
     setDecisionRules(nodeId, spec, { keepExpression = false, ...options } = {}, networkId) {
@@ -257,10 +250,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         'NPT edited',
         ({ table, node, network }) => {
           if (!spec) return { mode: formOfType(table) };
-          const compiled = gridWithinLimit((): CompiledRules => compileDecisionRules(network, node, spec), {
-            type: 'Manual',
-            probabilities: table.probabilities ?? [],
-          });
+          const compiled = tableFromRecord(network, node, 'rules', { ...table, rules: spec });
           const keeps = keepExpression && compiled.type === 'Expression' && table.expressions?.length;
           return {
             ...(keeps ? { type: 'Expression' } : { ...compiled, partitions: undefined }),
@@ -283,17 +273,16 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           if (!spec) {
             // The function's grid stands in for its expression.
             const { boolean } = table;
-            const grid = isExpressionTable(node) && boolean && booleanGrid(network, node, boolean);
-            return { ...PLAIN_GRID, ...(grid && { probabilities: grid }) };
+            if (!isExpressionTable(node) || !boolean) return PLAIN_GRID;
+            const build = () => buildBooleanTable(network, node, boolean);
+            return { ...PLAIN_GRID, probabilities: builtWithinLimit(build, table.probabilities ?? []) };
           }
-          const expression =
-            (keepExpression ? table.expressions?.[0] : undefined) ?? booleanFunctionExpression(node, spec);
-          const written: Partial<NodeTable> =
-            expression === undefined
-              ? writtenGrid(booleanGrid(network, node, spec))
-              : { type: 'Expression', expressions: [expression] };
+          const kept = keepExpression ? table.expressions?.[0] : undefined;
           return {
-            ...written,
+            ...(kept === undefined
+              ? tableFromRecord(network, node, 'boolean', { ...table, boolean: spec })
+              : { type: 'Expression', expressions: [kept] }),
+            cellRefs: undefined,
             partitions: undefined,
             partitionStash: partitionStashOf(table),
             manualStash: manualStashOf(table),
@@ -301,26 +290,17 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
             ...ownForm(table, 'boolean', options),
           };
         },
-        { settle: conformTable, written: ({ boolean }) => boolean },
+        { settle: fitTable, written: ({ boolean }) => boolean },
       );
     },
     setTableType(nodeId, type, networkId) {
       if (type === 'Expression') {
-        const state = get();
-        const node = nodeOf(networkById(state.model, networkId ?? state.activeNetworkId), nodeId);
-        edit(
-          nodeId,
-          networkId,
-          'Table type changed',
-          ({ table }) => ({
-            type: table.partitions?.length ? 'Partitioned' : 'Expression',
-            expressions: table.expressions ?? [],
-            manualStash: manualStashOf(table),
-            mode: table.partitions?.length ? 'partitioned' : 'expression',
-          }),
-          // A grid that was computed from the expression says the same.
-          node?.configuration.table?.exprGenerated ? { clears: 'never' } : {},
-        );
+        edit(nodeId, networkId, 'Table type changed', ({ table }) => ({
+          type: table.partitions?.length ? 'Partitioned' : 'Expression',
+          expressions: table.expressions ?? [],
+          manualStash: manualStashOf(table),
+          mode: table.partitions?.length ? 'partitioned' : 'expression',
+        }));
         return;
       }
       edit(
@@ -335,21 +315,15 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       );
     },
     applyGeneratedManualNpt(nodeId, probabilities, networkId) {
-      edit(
-        nodeId,
-        networkId,
-        '',
-        ({ table, node, network }) => {
-          if (isRankedWithParents(network, node)) return undefined;
-          return {
-            ...writtenGrid(probabilities.map((row) => [...row])),
-            manualStash: manualStashOf(table),
-            exprGenerated: true,
-            mode: 'manual',
-          };
-        },
-        { clears: 'never' },
-      );
+      edit(nodeId, networkId, '', ({ table, node, network }) => {
+        if (isRankedWithParents(network, node)) return undefined;
+        return {
+          ...writtenGrid(probabilities.map((row) => [...row])),
+          manualStash: manualStashOf(table),
+          exprGenerated: true,
+          mode: 'manual',
+        };
+      });
     },
     requestNptForm(nodeId, form) {
       const nonce = (get().nptFormRequest?.nonce ?? 0) + 1;
@@ -411,28 +385,4 @@ function writtenGrid(probabilities: number[][]): Partial<NodeTable> {
 function formOfType({ type }: NodeTable): TableForm {
   if (type === 'Manual') return 'manual';
   return type === 'Partitioned' ? 'partitioned' : 'expression';
-}
-
-/** The grid of the rules; the stored one where theirs would be too large. */
-export function asymmetricGrid(network: Network, node: Node, spec: AsymmetricSpec): number[][] {
-  return gridWithinLimit(
-    () => buildAsymmetricTable(parentStates(network, node), stateCount(node), spec),
-    node.configuration.table?.probabilities ?? [],
-  );
-}
-
-export function booleanGrid(network: Network, node: Node, spec: BooleanFunctionSpec): number[][] {
-  return gridWithinLimit(
-    () => buildBooleanTable(network, node, spec),
-    node.configuration.table?.probabilities ?? [],
-  );
-}
-
-function gridWithinLimit<T>(build: () => T, stored: T): T {
-  try {
-    return build();
-  } catch (error) {
-    if (error instanceof NptTooLargeError) return stored;
-    throw error;
-  }
 }

@@ -1,4 +1,5 @@
 import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import { networkById } from '../store/storeModelHelpers';
 
 /** What the calculation of count nodes says on a node's card. */
 export interface CountRouting {
@@ -12,18 +13,6 @@ export interface CountRouting {
   count: string | null;
 }
 
-/** How the engine counted the units in a given state, by count node. */
-interface CountTrue {
-  units: number;
-  unit: string;
-  state: string;
-  method?: string;
-  /** Drawn again for every unit. */
-  private?: string[];
-  /** Drawn once. */
-  shared?: string[];
-}
-
 export function countRoutingWords(
   model: Model,
   each: Case | null | undefined,
@@ -32,10 +21,9 @@ export function countRoutingWords(
 ): CountRouting {
   const routing = each?.diagnostics?.[networkId]?.routing;
   const words: CountRouting = { marks: [], count: null };
-  const nodes = model.networks.find(({ id }) => id === networkId)?.nodes ?? [];
-  for (const [count, { countTrue }] of Object.entries(routing?.nodes ?? {})) {
-    if (!countTrue) continue;
-    const counted = countTrue as unknown as CountTrue;
+  const nodes = networkById(model, networkId)?.nodes ?? [];
+  for (const [count, { countTrue: counted }] of Object.entries(routing?.nodes ?? {})) {
+    if (!counted) continue;
     const unitName = nameOf(nodes, counted.unit);
     const units = `${counted.units.toLocaleString('en-GB')} units of “${unitName}”`;
     if (counted.private?.includes(nodeId))

@@ -83,7 +83,7 @@ export function dropDanglingReferences(model: Model): Model {
 }
 
 /** Every network id that the model refers to, there or not. */
-export function referencedNetworkIds(model: Model): Set<string> {
+function referencedNetworkIds(model: Model): Set<string> {
   const ids: unknown[] = [
     ...(model.groups ?? []).flatMap(({ members }) => members),
     ...(model.nodeGroups ?? []).map(({ network }) => network),

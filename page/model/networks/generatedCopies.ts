@@ -1,10 +1,11 @@
 import type { Model, Network, NodeGroup } from '../../../common/document/documentTypes';
+import { networkById } from '../store/storeModelHelpers';
 import { generationSiblings, isGeneratedNetwork } from './generatedNetworks';
 import { renameNetworkId } from './idRenames';
 
 /** Copies a generated network, with those generated together with it, as the user's own networks. */
 export function copyGeneratedToOwn(model: Model, networkId: string): { model: Model; ids: string[] } {
-  if (!isGeneratedNetwork(model.networks.find(({ id }) => id === networkId))) return { model, ids: [] };
+  if (!isGeneratedNetwork(networkById(model, networkId))) return { model, ids: [] };
   const siblings = new Set(generationSiblings(model, networkId));
   const takenIds = new Set(model.networks.map(({ id }) => id));
   const takenNames = new Set(model.networks.map(({ name }) => name));

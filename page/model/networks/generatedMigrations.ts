@@ -1,11 +1,12 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { workingLikelihoodNodes } from '../learning/workingNodes';
+import { networkById } from '../store/storeModelHelpers';
 import { generatingAnalysisId, isGeneratedNetwork, sourceNetworkOf } from './generatedNetworks';
 import { isLearningOwned } from './ownedNetworks';
 
 /** Analyses of these kinds don't keep a learning network in the network lists. */
-export const NON_READING_ANALYSIS_KINDS: readonly string[] = [
+const NON_READING_ANALYSIS_KINDS: readonly string[] = [
   'hypothesis',
   'dataFit',
   'timeSeries',
@@ -46,7 +47,7 @@ export function releaseOrphanGeneratedNetworks(model: Model): ReleasedNetworks {
   };
 }
 
-export interface OwnedLearningNetworks {
+interface OwnedLearningNetworks {
   model: Model;
   /** The names of the networks now shown under their analyses. */
   owned: string[];
@@ -136,7 +137,7 @@ export function migrateGeneratedNetworks(model: Model): Model {
 }
 
 function currentName(model: Model, { id, name, derivedFrom }: Network) {
-  const source = model.networks.find((network) => network.id === derivedFrom?.source)?.name;
+  const source = networkById(model, derivedFrom?.source)?.name;
   if (!source || !name?.startsWith(`${source} - causal (`) || !name.endsWith(')')) return name;
   const title = derivedFrom?.title ?? OLDER_TITLES.find(([end]) => end.test(id))![1];
   return `${source} - ${title}`;

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model, Network } from '../../../common/document/documentTypes';
-import { withoutNetworks } from '../store/storeModelHelpers';
+import { networkById, withoutNetworks } from '../store/storeModelHelpers';
 
 /** Beside the notice on a generated network that joins several networks. */
 export const MERGED_GENERATED_NOTE = 'Regenerate to show it as the original networks.';
@@ -10,6 +10,13 @@ type MaybeNetwork = Network | null | undefined;
 /** An analysis made the network. */
 export function isGeneratedNetwork(network: MaybeNetwork): boolean {
   return !!network?.derivedFrom;
+}
+
+/** One that joins several networks, as older versions generated them. */
+export function isCombinedGeneratedNetwork(network: MaybeNetwork): boolean {
+  const { homeOf = {}, generation, part } = network?.derivedFrom ?? {};
+  if (generation !== undefined || part !== undefined) return false;
+  return new Set(Object.values(homeOf).map((home) => home.network)).size > 1;
 }
 
 export function generatingAnalysisId(network: MaybeNetwork): string | undefined {
@@ -40,18 +47,6 @@ export function generatedNetworksOf(model: Model, key: string): Network[] {
 export function sourceNetworkOf(model: Model, networkId: string): string {
   const source = networkWithId(model, networkId)?.derivedFrom?.source;
   return source && networkWithId(model, source) ? source : networkId;
-}
-
-/** A generated network that joins several networks into one. */
-export function isCombinedGeneratedNetwork(network: MaybeNetwork): boolean {
-  const { generation, part, homeOf } = network?.derivedFrom ?? {};
-  if (generation || part) return false;
-  return new Set(Object.values(homeOf ?? {}).map((home) => home.network)).size > 1;
-}
-
-/** Whether the canvas offers changes of the network's structure. */
-export function canvasEditable(buildMode: boolean, network: MaybeNetwork): boolean {
-  return buildMode && !isGeneratedNetwork(network) && network?.ownedBy !== 'learning';
 }
 
 export function generatedEditNotice(model: Model, network: MaybeNetwork): string {
@@ -114,5 +109,5 @@ export function stripGeneratedNetworks(model: Model): Model {
 }
 
 function networkWithId(model: Model, networkId: string) {
-  return model.networks.find(({ id }) => id === networkId);
+  return networkById(model, networkId);
 }

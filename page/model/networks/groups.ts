@@ -1,17 +1,6 @@
 import type { Model, Network, NetworkGroup, Node, NodeGroup } from '../../../common/document/documentTypes';
+import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import { memberNodeId } from './constructLookups';
-
-/** The colours that groups take in turn. */
-export const GROUP_PALETTE = [
-  '#2e54c8',
-  '#0f766e',
-  '#b7791f',
-  '#6b46c1',
-  '#b91c5c',
-  '#0e7490',
-  '#4d7c0f',
-  '#9a3412',
-];
 
 type MaybeGroups<T> = T[] | null | undefined;
 
@@ -102,7 +91,7 @@ function nodeWithConstants({ id, configuration }: Node) {
   return [id, ...(configuration.variables ?? []).map(({ name }) => variableKey(id, name))];
 }
 
-export interface NodeGroupSection {
+interface NodeGroupSection {
   /** Absent for what no group holds. */
   group?: NodeGroup;
   keys: string[];

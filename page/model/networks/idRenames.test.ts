@@ -51,7 +51,7 @@ describe('a renamed network', () => {
           Z: {},
         },
         derivedFor: { network: 'A' },
-        dbnVersions: { A: 1 },
+        bases: { A: '1a' },
       },
     ],
     groups: [{ id: 'grp-1', label: 'A', members: ['B', 'A'] }],
@@ -64,7 +64,7 @@ describe('a renamed network', () => {
         provenance: {
           fp: { A: '1' },
           obs: { A: '2' },
-          read: { cases: { u: { obs: { A: '' }, context: '[{"sourceNetwork":"A"}]' } } },
+          read: { bases: { u: { A: '1a' } } },
         },
       }),
     ],
@@ -93,7 +93,7 @@ describe('a renamed network', () => {
       results: [{ network: 'C' }],
       diagnostics: { C: { routing: { feeds: [{ node: 'A', sourceNet: 'C' }] } } },
       derivedFor: { network: 'C' },
-      dbnVersions: { C: 1 },
+      bases: { C: '1a' },
     });
     expect(Object.keys(renamed.dataSets[0].diagnostics!)).toEqual(['First', 'C', 'Z']);
     expect(renamed.groups![0]).toMatchObject({ label: 'A', members: ['B', 'C'] });
@@ -107,7 +107,7 @@ describe('a renamed network', () => {
       provenance: {
         fp: { C: '1' },
         obs: { C: '2' },
-        read: { cases: { u: { obs: { C: '' }, context: '[{"sourceNetwork":"C"}]' } } },
+        read: { bases: { u: { C: '1a' } } },
       },
     });
   });

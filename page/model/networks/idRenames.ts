@@ -50,8 +50,8 @@ const NETWORK_ID_PLACES = [
 /** Maps whose keys are network ids. */
 const NETWORK_ID_MAPS = [
   'mapSavedLayout',
+  'dataSets.*.bases',
   'dataSets.*.diagnostics',
-  'dataSets.*.dbnVersions',
   'dataSets.*.engineBuilds',
   'dataSets.*.arcStrengths',
   'dataSets.*.retained.nets',
@@ -60,14 +60,11 @@ const NETWORK_ID_MAPS = [
   'dataSets.*.engineResults.*.obs',
   'analyses.*.provenance.fp',
   'analyses.*.provenance.obs',
-  'analyses.*.provenance.read.dynamic',
-  'analyses.*.provenance.read.cases.*.obs',
+  'analyses.*.provenance.read.bases.*',
 ];
 
 const ANALYSIS_RECORDS = ['analyses.*.scope', 'analyses.*.settings', 'analyses.*.data'];
 const RUN_RECORDS = ['dataSets.*.precisionReport', 'dataSets.*.runStopReason', 'dataSets.*.sharpen'];
-/** Texts of what results were calculated with, which name the linked networks. */
-const CONTEXTS = ['analyses.*.provenance.read.cases.*.context', 'dataSets.*.engineResults.*.context'];
 
 /** The model with the network, and all that refers to it, under its new id. */
 export function renameNetworkId(model: Model, from: string, to: string): Model {
@@ -76,12 +73,11 @@ export function renameNetworkId(model: Model, from: string, to: string): Model {
     [NETWORK_ID_MAPS, (map) => renameKey(map, from, to)],
     [ANALYSIS_RECORDS, (value) => rewriteNetworkIdsInValue(value, from, to)],
     [['dataSets.*.diagnostics', ...RUN_RECORDS], (value) => rewriteFields(value, RUN_NETWORK_KEYS, from, to)],
-    [CONTEXTS, (text) => insideJson(text, (value) => rewriteFields(value, NETWORK_ID_KEYS, from, to))],
   ]);
 }
 
 /** The value with the network's new id in every field that names networks. */
-export function rewriteNetworkIdsInValue<T>(value: T, from: string, to: string): T {
+function rewriteNetworkIdsInValue<T>(value: T, from: string, to: string): T {
   const inNodeKey = (text: string) =>
     text.startsWith(from + ANALYSIS_KEY_SEPARATOR) ? to + text.slice(from.length) : text;
   return rewriteFields(value, NETWORK_ID_KEYS, from, to, inNodeKey);
@@ -101,8 +97,9 @@ const CASE_ID_PLACES = [
 /** Maps whose keys are case ids. */
 const CASE_ID_MAPS = [
   'networks.*.dbnCaseResults',
-  'analyses.*.provenance.read.cases',
-  'analyses.*.data.byCase',
+  'analyses.*.provenance.read.bases',
+  'analyses.*.data.**.byCase',
+  'analyses.*.data.generated.networkIds',
   'analyses.*.data.**.overriddenByCase',
 ];
 
@@ -157,13 +154,4 @@ function rewriteFields<T>(
     return mapEntries(entry, (inner, key) => rewrite(inner, Array.isArray(entry) ? field : key));
   };
   return rewrite(value, '') as T;
-}
-
-function insideJson(text: unknown, change: (value: unknown) => unknown) {
-  if (typeof text !== 'string') return text;
-  try {
-    return JSON.stringify(change(JSON.parse(text)));
-  } catch {
-    return text;
-  }
 }

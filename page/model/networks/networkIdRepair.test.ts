@@ -16,7 +16,13 @@ const node = (id: string, variables?: string[]) => ({
 });
 
 test('an invalid network id is replaced wherever the model names it; names in expressions are only reported', () => {
-  const untouched = { id: 'b', kind: 'risk', title: '2024 plan', scope: { networkId: '*' }, settings: {} };
+  const untouched = {
+    id: 'b',
+    kind: 'risk' as const,
+    title: '2024 plan',
+    scope: { networkId: '*' },
+    settings: {},
+  };
   const model: Model = {
     networks: [
       network('2024 plan', { nodes: [node('my node', ['rate', 'pi']), node('mean')] }),

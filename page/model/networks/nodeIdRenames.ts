@@ -3,6 +3,7 @@ import type { Model, Network, NetworkLink, NodeGroup } from '../../../common/doc
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/changePlaces';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
+import { networkById } from '../store/storeModelHelpers';
 import { renameNodeInTable } from '../tables/nodeIdsInTables';
 import { ANALYSIS_KEY_SEPARATOR, renameKey } from './idRenames';
 
@@ -122,7 +123,7 @@ function renameNodeInNetwork(network: Network, from: string, to: string) {
  * takes the new one, unless the table belongs to a file or others read it too.
  */
 function renameFeedingColumn(model: Model, networkId: string, from: string, to: string): Model {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   const table = timeTableOf(model, network);
   if (!network || !table || table.link || table.columns.includes(to)) return model;
   if (timeTableColumns(network, table).get(from) !== from) return model;
@@ -158,7 +159,7 @@ function renameNodeInAnalysis(analysis: Analysis, networkId: string, from: strin
 }
 
 /** A node as analyses keep it: its id in the analysis's network, or a record with its network. */
-export function rewriteNodeRef(
+function rewriteNodeRef(
   reference: unknown,
   networkId: string,
   from: string,
@@ -175,13 +176,7 @@ const NODE_LIST_KEYS = ['nodes', 'selNodes', 'sensitivityNodes', 'levers'];
 const NODE_ID_KEYS = ['node', 'nodeId', 'targetNode', 'interventionNode', 'outcomeNode', 'crossFixedNode'];
 
 /** The value with the node's new id; a node without a network lies in the network `scope`. */
-export function rewriteNodeIdsInValue<T>(
-  value: T,
-  networkId: string,
-  from: string,
-  to: string,
-  scope: string,
-): T {
+function rewriteNodeIdsInValue<T>(value: T, networkId: string, from: string, to: string, scope: string): T {
   const key = networkId + ANALYSIS_KEY_SEPARATOR;
   const rewrite = (entry: unknown, fields: string[], field: string, network: unknown): unknown => {
     if (entry === key + from) return key + to;

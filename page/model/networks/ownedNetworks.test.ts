@@ -36,7 +36,7 @@ function model(changed: Partial<Model> = {}): Model {
     ],
     links: [{ sourceNetwork: 'twin', sourceNode: 'x', targetNetwork: 'pair', targetNode: 'x' }],
     constructs: [{ id: 'construct1', kind: 'normal', group: '', network: 'learned', spec: {} }],
-    analyses: [{ id: 'a1', kind: 'causal', title: 'Twins', scope: { networkId: 'own' }, settings: {} }],
+    analyses: [{ id: 'a1', kind: 'risk', title: 'Twins', scope: { networkId: 'own' }, settings: {} }],
     dataSets: [
       {
         id: 'Case 1',

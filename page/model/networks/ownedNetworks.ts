@@ -1,5 +1,6 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { entryIndex } from '../cases/observationIndex';
+import { networkById } from '../store/storeModelHelpers';
 import { generatingAnalysisId, isGeneratedNetwork, sourceNetworkOf } from './generatedNetworks';
 
 type MaybeNetwork = Network | null | undefined;
@@ -58,7 +59,7 @@ export const linkableNetworksModel = keptPerModel((model) => {
 
 /** Where the network lists show a network: itself, its source, or else the first of the user's own. */
 export function visibleNetworkFor(model: Model, networkId: string): string {
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   if (!isAnalysisOwnedNetwork(model, network)) return networkId;
   const source = sourceNetworkOf(model, networkId);
   const own = userNetworks(model);
@@ -88,8 +89,14 @@ export const withoutDerivedCases = keptPerModel((model) => {
   return dataSets.length === model.dataSets.length ? model : { ...model, dataSets };
 });
 
+/** Whether the network was generated for other cases alone. */
+export function isForOtherCases({ derivedFrom }: Network, { uid, id }: Pick<Case, 'uid' | 'id'>): boolean {
+  return !!derivedFrom?.cases && !derivedFrom.cases.includes(uid ?? id);
+}
+
 /** A derived case holds for its own network; an ordinary one for the networks without derived cases. */
 export function caseAppliesToNetwork(model: Model, network: Network, each: Case): boolean {
+  if (isForOtherCases(network, each)) return false;
   return each.derivedFor
     ? each.derivedFor.network === network.id
     : !networksWithDerivedCases(model.dataSets).has(network.id);

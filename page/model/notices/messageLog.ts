@@ -105,7 +105,7 @@ export function openMessages(): void {
   openHandler?.();
 }
 
-export function messageSourceFromId(id: string): string {
+function messageSourceFromId(id: string): string {
   return SOURCES.find(([starts]) => starts.some((start) => id.startsWith(start)))?.[1] ?? 'App';
 }
 

@@ -16,6 +16,9 @@ export interface Notification {
   logOnly?: boolean;
 }
 
+/** Tells what a data file held, until an analysis of it is set up. */
+export const DATA_OPENED_NOTE = 'data-opened';
+
 export type ShownNotification = Notification & { id: string };
 
 let shown: readonly ShownNotification[] = [];

@@ -128,8 +128,3 @@ export function stepUiScale(current: number, direction: 'in' | 'out' | 'reset'):
 export function isBuildMode(mode: string): boolean {
   return mode === 'build';
 }
-
-/** Whether findings may be entered in the mode. */
-export function allowsObservationEdits(mode: string): boolean {
-  return mode !== 'inspect';
-}

@@ -1,7 +1,7 @@
 import type { DesktopBridge } from '../../../common/bridge/bridgeTypes';
 
 /** Texts that the page keeps outside model files. */
-export interface AppStorage {
+interface AppStorage {
   get(key: string): Promise<string | null>;
   set(key: string, text: string): Promise<void>;
   delete(key: string): Promise<void>;

@@ -55,7 +55,7 @@ export function recentKey(name: string, path?: string): string {
 }
 
 /** Keeps the first entries. Where they don't fit into the storage, copies of models are left out. */
-export function saveBoundedList(key: string, entries: RecentModel[], limit: number): void {
+function saveBoundedList(key: string, entries: RecentModel[], limit: number): void {
   const kept = entries.slice(0, limit);
   const short = kept.map(({ name, ts, path }) => ({ name, ts, path }));
   const whole = kept.map((entry, i) =>

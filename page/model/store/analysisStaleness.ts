@@ -1,40 +1,69 @@
 import type { Analysis, AnalysisProvenance, AnalysisScope } from '../../../common/document/analysisTypes';
-import type { Case, Model, Network } from '../../../common/document/documentTypes';
-import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { timeTableOf } from '../document/timeTable';
-import { calculationContext, onlyFindingsDiffer } from './calculationContext';
-import {
-  calculationInputs,
-  observationFingerprint,
-  sameNetworks,
-  sameObservations,
-  tableFingerprint,
-} from './fingerprints';
-import { caseById, networkById } from './storeModelHelpers';
+import type { Case, Model } from '../../../common/document/documentTypes';
+import { isCombineAll, resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import { asCalculatedBy, type Bases, basesIn, exactPartOf, fitsBasis } from '../basis/basis';
+import { inEngineMode } from './engineModes';
+import { calculationInputs } from './fingerprints';
+import { caseById } from './storeModelHelpers';
+
+type Computed = Pick<Analysis, 'scope' | 'engine'>;
 
 /** What an analysis rests on in a model. `caseIds` are the cases it reads, when it reads more than its own. */
 export function analysisProvenance(
   model: Model,
-  scope: AnalysisScope,
-  caseIds: string[] = scope.dataSetId ? [scope.dataSetId] : [],
+  { scope, engine }: Computed,
+  caseIds: readonly string[] = scope.dataSetId ? [scope.dataSetId] : [],
 ): AnalysisProvenance {
   const networks = networksInScope(model, scope);
-  const cases = caseIds.flatMap((id) => {
-    const each = caseById(model, id);
-    if (!each) return [];
-    const { obs } = calculationInputs(model, id, networks);
-    return [[each.uid ?? id, { obs, context: calculationContext(model, id) }] as const];
-  });
-  const dynamic = networks
-    .filter(isDynamicNetwork)
-    .map((network) => [network.id, dynamicText(model, network)] as const);
+  const cases = caseIds.flatMap((id) => caseById(model, id) ?? []);
+  const own = asAnalysed(model, engine);
+  // Those sampled rest on the number of particles and the seed too.
+  const isSampled = own.networks.some(
+    (network) => resolvedNetworkEngine(own, network, engine !== 'dd') === 'particle',
+  );
+  const basesOf = (each: Case) => {
+    const bases = basesIn(own, each);
+    const kept = networks.map(({ id }) => [id, isSampled ? bases[id] : exactPartOf(bases[id])]);
+    return Object.fromEntries(kept) as Bases;
+  };
   return {
     ...calculationInputs(model, scope.dataSetId ?? '', networks),
     read: {
-      ...(cases.length && { cases: Object.fromEntries(cases) }),
-      ...(dynamic.length && { dynamic: Object.fromEntries(dynamic) }),
+      bases: Object.fromEntries(
+        cases.length
+          ? cases.map((each) => [each.uid ?? each.id, basesOf(each)])
+          : [[NO_CASE.id, basesOf(NO_CASE)]],
+      ),
     },
   };
+}
+
+/** What a result rests on that joins those of other cases, where these are still there. */
+export function provenanceBeside(
+  model: Model,
+  provenance: AnalysisProvenance,
+  before: AnalysisProvenance | undefined,
+): AnalysisProvenance {
+  const others = Object.entries(before?.read?.bases ?? {}).filter(([key]) => caseOfKey(model, key));
+  if (!others.length) return provenance;
+  return { ...provenance, read: { bases: { ...Object.fromEntries(others), ...provenance.read?.bases } } };
+}
+
+/** Stands for the model alone, of which some analyses read no case. */
+const NO_CASE: Case = { id: '', observations: [], results: [] };
+
+const discretised = new WeakMap<Model, Model>();
+
+/** An analysis computes with its own engine, whatever the model names. */
+function asAnalysed(model: Model, engine: string | undefined): Model {
+  if (engine !== 'dd') return asCalculatedBy(model, 'particle');
+  let found = discretised.get(model);
+  if (!found)
+    discretised.set(
+      model,
+      (found = isCombineAll(model) ? inEngineMode(model, 'dd') : asCalculatedBy(model, 'dd')),
+    );
+  return found;
 }
 
 function networksInScope(model: Model, { networkId, scopeNetworkIds }: AnalysisScope) {
@@ -44,47 +73,41 @@ function networksInScope(model: Model, { networkId, scopeNetworkIds }: AnalysisS
     : model.networks;
 }
 
-/** The model no longer is what the analysis was computed from. */
-export function isAnalysisStale(model: Model, analysis: Analysis): boolean {
-  return analysisStaleReasons(model, analysis).length > 0;
-}
-
-export function analysisStaleReasons(model: Model, analysis: Analysis): ('network' | 'observations')[] {
-  const { computedAt, provenance, scope } = analysis;
-  if (!computedAt || !provenance) return [];
-  const { cases = {}, dynamic = {} } = provenance.read ?? {};
-  const read = Object.entries(cases).map(([key, { obs, context }]) => {
-    const each = caseOfKey(model, key);
-    if (!each) return { sameFindings: false, sameModel: true };
-    const now = calculationContext(model, each.id);
-    const otherFindings = onlyFindingsDiffer(context, now);
-    return {
-      sameFindings: sameObservations(model, each.id, obs) && !otherFindings,
-      sameModel: context === now || otherFindings,
-    };
+/** The model no longer is what the analysis was computed from; with a case, what its result there was. */
+export function isAnalysisStale(
+  model: Model,
+  { computedAt, provenance, engine }: Analysis,
+  caseId?: string,
+): boolean {
+  const read = Object.entries(provenance?.read?.bases ?? {}).filter(
+    ([key]) => caseId === undefined || caseOfKey(model, key)?.id === caseId,
+  );
+  if (!computedAt || !read.length) return false;
+  const own = asAnalysed(model, engine);
+  return read.some(([key, kept]) => {
+    const each = key === NO_CASE.id ? NO_CASE : caseOfKey(model, key);
+    const now = each && basesIn(own, each);
+    return !now || Object.entries(kept).some(([id, basis]) => !fitsBasis(basis, now[id]));
   });
-  const sameModel =
-    sameNetworks(model, provenance.fp) &&
-    read.every((each) => each.sameModel) &&
-    (!provenance.read ||
-      Object.keys(provenance.fp).every(
-        (id) => dynamicText(model, networkById(model, id)) === (dynamic[id] ?? ''),
-      ));
-  const sameFindings =
-    sameObservations(model, scope.dataSetId ?? '', provenance.obs) && read.every((each) => each.sameFindings);
-  return [...(sameModel ? [] : ['network' as const]), ...(sameFindings ? [] : ['observations' as const])];
 }
 
 function caseOfKey(model: Model, key: string): Case | undefined {
   return model.dataSets.find(({ uid }) => uid === key) ?? caseById(model, key);
 }
 
-/** A dynamic network's record, time roles and time table, as text; empty for any other network. */
-function dynamicText(model: Model, network: Network | undefined) {
-  if (!network || !isDynamicNetwork(network)) return '';
-  const roles = network.nodes.map(({ timeRole = 'dynamic' }) => timeRole);
-  const table = timeTableOf(model, network);
-  return JSON.stringify({ dbn: network.dbn, roles, table: table ? tableFingerprint(table) : '' });
+/** After a change of names alone: analyses that were current in the model before are so in this one. */
+export function withAnalysesAsBefore(model: Model, before: Model): Model {
+  const were = new Map(before.analyses?.map((analysis) => [analysis.id, analysis]));
+  const analyses = model.analyses?.map((analysis) => {
+    const was = were.get(analysis.id);
+    if (!was || isAnalysisStale(before, was) || !isAnalysisStale(model, analysis)) return analysis;
+    const cases = Object.keys(analysis.provenance!.read!.bases!).flatMap(
+      (key) => caseOfKey(model, key) ?? [],
+    );
+    const caseIds = cases.map(({ id }) => id);
+    return { ...analysis, provenance: analysisProvenance(model, analysis, caseIds) };
+  });
+  return analyses?.some((each, i) => each !== model.analyses![i]) ? { ...model, analyses } : model;
 }
 
 export function analysisCaseId({ settings, scope }: Analysis): string | undefined {
@@ -105,18 +128,4 @@ export function analysisNeedsRecompute(model: Model, analysis: Analysis): boolea
 
 export function caseUidOf(model: Model, caseId: string | null | undefined): string | undefined {
   return caseById(model, caseId)?.uid;
-}
-
-/** Case id → text of what it observes on the networks. */
-export function caseObservationFingerprints(
-  model: Model,
-  caseIds: string[],
-  networkIds: string[],
-): Record<string, string> {
-  return Object.fromEntries(
-    caseIds.map((id) => [
-      id,
-      JSON.stringify(networkIds.map((network) => observationFingerprint(model, id, network))),
-    ]),
-  );
 }

@@ -22,20 +22,20 @@ function updatesOf(store: TestStore) {
   return storeUpdates(store);
 }
 
-test('a change of the model is an undo step, one that says how it stands with unsaved changes is none', () => {
+test('a change of the model is an undo step, a silent one is none', () => {
   const store = storeWith(linkedModel());
-  const { guardedUpdate } = updatesOf(store);
+  const { guardedUpdate, silentUpdate } = updatesOf(store);
   const first = store.getState().model;
 
   expect(guardedUpdate({})).toBe(true);
   expect(guardedUpdate(({ model }) => ({ model, workspace: 'data' }))).toBe(true);
   expect(store.getState()).toMatchObject({ dirty: false, past: [], workspace: 'data' });
 
-  guardedUpdate({ model: named(first, 'road', 'Street') });
+  guardedUpdate({ model: named(first, 'road', 'Street'), dirty: false });
   expect(store.getState()).toMatchObject({ dirty: true, past: [first] });
 
   store.getState().undo();
-  guardedUpdate({ model: named(first, 'road', 'Lane'), dirty: false });
+  silentUpdate({ model: named(first, 'road', 'Lane') }, { dirty: false });
   expect(store.getState()).toMatchObject({ dirty: false, past: [], future: [{ id: 'model-1' }] });
 });
 
@@ -121,7 +121,7 @@ test('hand edits of a generated network are put back, moving its nodes is not', 
 
 const analysis = {
   id: 'a1',
-  kind: 'causal',
+  kind: 'risk' as const,
   title: 'Twin worlds',
   scope: { networkId: 'weather' },
   settings: {},

@@ -1,16 +1,32 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { withOwnFigures } from '../basis/ownFigures';
 import { generatedEditNotice, guardGeneratedNetworks } from '../networks/generatedNetworks';
 import { type LearningDataConflict, mergeLearningData } from '../networks/learningData';
 import { notify } from '../notices/notifications';
+import { appendModLog, type Change, changeLines } from './modificationLog';
 import { answersAfter } from './shownAnswers';
 import type { ModelStore } from './storeActions';
-import { UNDO_LIMIT } from './storeModelHelpers';
+import { networkById, UNDO_LIMIT } from './storeModelHelpers';
 import type { StoreState } from './storeState';
 
 /** Edits with the same key within this time of one another are one undo step. */
 export const UNDO_MERGE_WINDOW_MS = 1000;
 
-export type StoreUpdate = Partial<StoreState> | ((state: ModelStore) => Partial<StoreState>);
+/** What an edit says of the figures of its model. Which of them it spoils, the store finds out by itself. */
+export interface FiguresChange {
+  /** What was done, for the modification log: with the network edited, or without one for a setting of them all. */
+  why?: Change[];
+  /** Only names and ids change: what was calculated stays so. */
+  sameFigures?: boolean;
+  /** The results go for good, though nothing that they rest on has changed. */
+  forgets?: boolean;
+  /** Another model takes the place of the open one, whose figures are none of its own. */
+  opens?: boolean;
+}
+
+type Update = Partial<StoreState> & FiguresChange;
+export type StoreUpdate = Update | ((state: ModelStore) => Update);
 
 /** The ways in which actions write the state. Each answers false when the change was refused, and then nothing has changed. */
 export interface StoreUpdates {
@@ -21,12 +37,19 @@ export interface StoreUpdates {
   mergingUpdate(key: string, update: StoreUpdate): boolean;
   /** Also changes networks that an analysis generated. */
   generatedUpdate(update: StoreUpdate): boolean;
+  /**
+   * Changes the model, generated networks too, without an undo step. `dirty` says whether there is then something to
+   * save.
+   */
+  silentUpdate(update: StoreUpdate, options: { dirty: boolean; whileCalculating?: boolean }): boolean;
 }
 
 interface Write {
   mergeKey?: string;
   whileCalculating?: boolean;
   generatedToo?: boolean;
+  /** What the state gets in place of an undo step. */
+  silent?: { dirty: boolean };
 }
 
 /**
@@ -47,36 +70,49 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
   /** The last change of the model, for joining undo steps. */
   let last: { key?: string; at: number } = { at: 0 };
 
-  function write(update: StoreUpdate, { mergeKey, whileCalculating, generatedToo }: Write = {}): boolean {
+  function write(update: StoreUpdate, options: Write = {}): boolean {
+    const { mergeKey, whileCalculating, generatedToo, silent } = options;
     const state = store.getState();
-    const result = typeof update === 'function' ? update(state) : update;
-    if (!('model' in result) || !result.model) {
-      store.setState(result);
+    const { why, sameFigures, forgets, opens, ...result } = typeof update === 'function' ? update(state) : update;
+    if (!result.model) {
+      store.setState({ ...result, ...silent });
       return true;
     }
     if (!whileCalculating && isLocked(state)) return false;
 
-    let model = withOneLearningData(state, result.model, result.activeCaseId);
-    const silent = 'dirty' in result;
-    if (!silent && !generatedToo) {
-      const guarded = withoutGeneratedEdits(state.model, model);
-      if (!guarded) return false;
-      model = guarded;
-    }
+    const merged = withOneLearningData(state, result.model, result.activeCaseId);
+    const edited = silent || generatedToo ? merged : withoutGeneratedEdits(state.model, merged);
+    if (!edited) return false;
+    const { model, remembered, changed } = withOwnFigures(
+      edited,
+      { ...(!opens && { model: state.model }), remembered: result.remembered ?? state.remembered },
+      { sameFigures, forgets },
+    );
     const { activeCaseId = state.activeCaseId } = result;
-    const dbnResults = result.dbnResults ?? answersAfter(state, { model, activeCaseId });
-    const change = { ...result, model, dbnResults };
-    if (silent || model === state.model) {
-      last = { at: 0 };
-      store.setState(change);
-      return true;
-    }
+    const found: Partial<StoreState> = {
+      model,
+      remembered,
+      particle: modelDefaultEngine(model) === 'particle',
+      dbnResults: answersAfter(
+        result.dbnResults ? { model: edited, activeCaseId, dbnResults: result.dbnResults } : state,
+        { model, activeCaseId },
+      ),
+      ...(why && { modLog: appendModLog(result.modLog ?? state.modLog, changeLines(model, changed, why)) }),
+      // Findings are the case's own, and its last failure may have had nothing to do with them.
+      ...(why && changed.size && !whileCalculating && { caseCalcErrors: {} }),
+    };
+
+    const isStep = !silent && model !== state.model;
+    if (!isStep) last = { at: 0 };
+    store.setState({ ...result, ...found, ...(isStep ? undoStep(state, mergeKey) : silent) });
+    return true;
+  }
+
+  function undoStep({ model, past }: StoreState, mergeKey?: string) {
     const at = Date.now();
     const merges = mergeKey !== undefined && mergeKey === last.key && at - last.at < UNDO_MERGE_WINDOW_MS;
     last = { key: mergeKey, at };
-    const past = merges ? state.past : [...state.past, state.model].slice(-UNDO_LIMIT);
-    store.setState({ ...change, dirty: true, past, future: [] });
-    return true;
+    return { dirty: true, past: merges ? past : [...past, model].slice(-UNDO_LIMIT), future: [] };
   }
 
   return {
@@ -84,6 +120,8 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     findingsUpdate: (update) => write(update, { whileCalculating: true }),
     mergingUpdate: (mergeKey, update) => write(update, { mergeKey }),
     generatedUpdate: (update) => write(update, { generatedToo: true }),
+    silentUpdate: (update, { dirty, whileCalculating }) =>
+      write(update, { silent: { dirty }, whileCalculating }),
   };
 }
 
@@ -105,7 +143,7 @@ function withOneLearningData(state: ModelStore, model: Model, caseId = state.act
 }
 
 function conflictText(model: Model, { network, kept, cases }: LearningDataConflict) {
-  const name = model.networks.find(({ id }) => id === network)?.name ?? network;
+  const name = networkById(model, network)?.name ?? network;
   return `${name} (kept ${kept}; ${cases.join(', ')} differed)`;
 }
 

@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { networkNeedsCalc } from '../cases/caseCalcStatus';
+import { entryOf } from '../basis/entryOf';
 import { downstreamNetworks } from '../networks/networkOrder';
 import type { StoreTools } from './storeActions';
 import { caseById, networkById } from './storeModelHelpers';
@@ -23,18 +24,29 @@ export function appendModLog(log: ModificationLog, lines: LogLine[]): Modificati
   const at = Date.now();
   const changed = { ...log };
   for (const [networkId, text] of lines)
-    changed[networkId] = [...(changed[networkId] ?? []), { text, at }].slice(-MOST_LINES);
+    changed[networkId] = [...(entryOf(changed, networkId) ?? []), { text, at }].slice(-MOST_LINES);
   return changed;
 }
 
-/** The text for the network, and a line for each network it feeds. */
-export function modLogLinesFor(model: Model, networkId: string, text: string): LogLine[] {
-  return [[networkId, text], ...upstreamChangeLines(model, networkId)];
-}
+/** The network edited, or null for a setting of them all, and what was done. */
+export type Change = [networkId: string | null, text: string];
 
-export function upstreamChangeLines(model: Model, networkId: string): LogLine[] {
-  const text = `Upstream change in ${networkById(model, networkId)?.name || networkId}`;
-  return downstreamNetworks(model, networkId).map((id) => [id, text]);
+/** What the user is told of every network whose figures the changes have spoiled. */
+export function changeLines(
+  model: Model,
+  spoiled: ReadonlySet<string>,
+  changes: readonly Change[],
+): LogLine[] {
+  const edited = changes.flatMap(([id]) => id ?? []);
+  const below = new Map(edited.map((id) => [id, new Set(downstreamNetworks(model, id))]));
+  return [...spoiled].flatMap((id): LogLine[] => {
+    const own = changes.filter(([named]) => named === id || named === null);
+    if (own.length) return own.map(([, text]) => [id, text]);
+    const above = edited.find((each) => below.get(each)!.has(id));
+    const source = above ?? edited[0];
+    const name = networkById(model, source)?.name || source;
+    return [[id, `${above ? 'Upstream change' : 'Change'} in ${name}`]];
+  });
 }
 
 export interface ModificationLogActions {

@@ -35,6 +35,7 @@ import { type AppDialogActions, appDialogActions } from '../views/appDialogs';
 import { type CalculationOutcomeActions, calculationOutcomeActions } from '../views/calculationOutcome';
 import { type CalculationStateActions, calculationStateActions } from '../views/calculationState';
 import { type CanvasViewActions, canvasViewActions } from '../views/canvasView';
+import { type DialogActions, dialogActions } from '../views/dialogs';
 import { type EngineModeActions, engineModeActions } from '../views/engineModeSwitch';
 import { type HighlightActions, highlightActions } from '../views/highlights';
 import { type PanelActions, panelActions } from '../views/panelsAndCards';
@@ -50,7 +51,8 @@ import { type HistoryActions, historyActions } from './undoHistory';
 /*
  * The store's actions, one row for each file that holds some.
  *
- * An action file exports the interface of its actions and the function that makes them:
+ * An action is one function. Its file exports the interface that tells of it, and the function that makes
+ * all actions of the file:
  *
  *   export interface NodeActions {
  *     /** Answers the new node's id, "" when the network is missing or the change was refused. *\/
@@ -60,9 +62,9 @@ import { type HistoryActions, historyActions } from './undoHistory';
  *   export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
  *     return {
  *       addNode(type, networkId) {
- *         const { model, modLog } = get();
+ *         const { model } = get();
  *         …
- *         return guardedUpdate(invalidateNetwork(modLog, changed, network.id, 'Node added')) ? id : '';
+ *         return guardedUpdate({ model: changed, why: [[network.id, 'Node added']] }) ? id : '';
  *       },
  *     };
  *   }
@@ -70,15 +72,17 @@ import { type HistoryActions, historyActions } from './undoHistory';
  * It imports this file only by `import type`, and calls the actions of other files through `get()`.
  *
  * - `guardedUpdate(update)` is how actions write. An update with a new `model` becomes an undo step and
- *   marks the model as changed; one that also names `dirty` does neither by itself. It answers false when
- *   the change was refused, as model changes are while a calculation runs.
+ *   marks the model as changed. It answers false when the change was refused, as model changes are while a
+ *   calculation runs.
+ * - `silentUpdate(update, { dirty })` changes the model without an undo step.
  * - `findingsUpdate` also works while a calculation runs: for findings and interventions only.
  * - `mergingUpdate(key, update)` joins quick edits with the same key into one undo step.
  * - `generatedUpdate` may change networks that an analysis generated.
- * - What changes results says so in the same update: `invalidateNetwork`, `invalidateNetworks`,
- *   `invalidateAllNetworks` and `invalidateIfTableChanged` give the model without the results that no
- *   longer hold, and the lines of the modification log. Spread them beside other fields.
+ * - Which results an edit spoils, the store finds out by itself. `why` in the update is what the modification log then
+ *   tells of them; `sameFigures` says that only names and ids change.
  * - Who renames a network or a case spreads `renamedNetworkState` or `renamedCaseState` into the update.
+ * - What an action keeps beside the model is one line, with its type and first value: in `modelState.ts`
+ *   when it belongs to the open model, in `storeState.ts` when it stays for the next one.
  * - An action that finds nothing to do keeps the same model object: `{}` or no update at all.
  */
 
@@ -120,6 +124,7 @@ export interface ModelStore
     CalculationOutcomeActions,
     CalculationStateActions,
     CanvasViewActions,
+    DialogActions,
     PanelActions,
     LayoutActions,
     SelectionActions,
@@ -168,6 +173,7 @@ export function storeActions(tools: StoreTools): Omit<ModelStore, keyof StoreSta
     ...calculationOutcomeActions(tools),
     ...calculationStateActions(tools),
     ...canvasViewActions(tools),
+    ...dialogActions(tools),
     ...panelActions(tools),
     ...layoutActions(tools),
     ...selectionActions(tools),

@@ -1,6 +1,6 @@
-import type { Case, Model } from '../../../common/document/documentTypes';
-import { renameKey, renameNetworkId } from '../networks/idRenames';
-import { ENGINE_MODES, parkingKey } from './engineModes';
+import type { RememberedResults } from '../basis/currentResults';
+import type { RememberedFigures } from '../basis/ownFigures';
+import { renameKey } from '../networks/idRenames';
 import type { StoreState } from './storeState';
 
 /** What the store keeps beside the model of a network that gets another id; spread it into the rename's update. */
@@ -46,34 +46,27 @@ export function renamedNetworkState(state: StoreState, from: string, to: string)
       ...state.refusedFinding,
       network: renamed(state.refusedFinding.network),
     },
-    ...keptResultsRenamed(state, from, to),
+    remembered: rememberedRenamed(state.remembered, from, to),
   };
 }
 
-/** Kept results name networks as the cases of a model file do, so the model's own rename serves them. */
-function keptResultsRenamed(state: StoreState, from: string, to: string): Partial<StoreState> {
-  const { resultSnapshots, resultSigs, snapshotFp, engineResultCache } = state;
-  const remembered = Object.entries(resultSnapshots).map(([id, results]) => {
-    const { fp, context } = snapshotFp[id] ?? {};
-    return caseOf(id, { kept: { results, fp, context, obs: resultSigs[id] } });
-  });
-  const model: Model = { networks: [], dataSets: [caseOf('', engineResultCache), ...remembered] };
-  const [parked, ...renamed] = renameNetworkId(model, from, to).dataSets;
-  const kept = renamed.map(({ id, engineResults }) => [id, engineResults!.kept as Kept] as const);
+/** Results and answers do not rest on what a network is called. */
+function rememberedRenamed(
+  { results, answers }: RememberedFigures,
+  from: string,
+  to: string,
+): RememberedFigures {
+  const renamed = (kept: readonly RememberedResults[]) =>
+    kept.map((own) => ({ ...own, results: own.results.map((result) => ({ ...result, network: to })) }));
   return {
-    engineResultCache: parked.engineResults as StoreState['engineResultCache'],
-    resultSnapshots: Object.fromEntries(kept.map(([id, { results }]) => [id, results])),
-    resultSigs: Object.fromEntries(kept.map(([id, { obs }]) => [id, obs])),
-    snapshotFp: Object.fromEntries(
-      kept.map(([id, { fp, context }]) => [id, { ...snapshotFp[id], fp, context }]),
+    results: Object.fromEntries(
+      Object.entries(results).map(([key, { [from]: own, ...others }]) => [
+        key,
+        own ? { ...others, [to]: renamed(own) } : others,
+      ]),
     ),
+    answers: renameKey(answers, from, to),
   };
-}
-
-type Kept = StoreState['engineResultCache'][string];
-
-function caseOf(id: string, engineResults: Case['engineResults']): Case {
-  return { id, observations: [], results: [], engineResults };
 }
 
 /** The same for a case that gets another id. */
@@ -85,13 +78,6 @@ export function renamedCaseState(state: StoreState, from: string, to: string): P
     shownCaseIds: state.shownCaseIds.map(renamed),
     hiddenCols: state.hiddenCols.map(renamed),
     caseCalcErrors: byCase(state.caseCalcErrors),
-    resultSnapshots: byCase(state.resultSnapshots),
-    resultSigs: byCase(state.resultSigs),
-    snapshotFp: byCase(state.snapshotFp),
-    engineResultCache: ENGINE_MODES.reduce(
-      (cache, mode) => renameKey(cache, parkingKey(from, mode), parkingKey(to, mode)),
-      state.engineResultCache,
-    ),
     refusedFinding: state.refusedFinding && {
       ...state.refusedFinding,
       dataSet: renamed(state.refusedFinding.dataSet),

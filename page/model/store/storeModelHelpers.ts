@@ -1,4 +1,10 @@
-import type { Case, Model, Network, ParticleSettings } from '../../../common/document/documentTypes';
+import type {
+  Case,
+  Model,
+  Network,
+  NetworkLink,
+  ParticleSettings,
+} from '../../../common/document/documentTypes';
 import { assignCaseUids, newModelTemplate } from '../document/modelTemplate';
 import { ensureNodePositions } from '../layout/nodePositions';
 import type { UsageMode } from '../storage/appSettings';
@@ -41,13 +47,12 @@ type Selection = Pick<StoreState, 'activeNetworkId' | 'activeCaseId' | 'selected
 export function keepSelectionOnNewModel(
   state: Selection,
   model: Model,
-): Selection & Pick<StoreState, 'model' | 'dirty'> {
+): Selection & Pick<StoreState, 'model'> {
   const network = model.networks.find(({ id }) => id === state.activeNetworkId) ?? model.networks[0];
   const shown = caseById(model, state.activeCaseId) ?? model.dataSets[0];
   const selected = network?.nodes.some(({ id }) => id === state.selectedNodeId);
   return {
     model,
-    dirty: true,
     activeNetworkId: network?.id ?? '',
     activeCaseId: shown?.id ?? '',
     selectedNodeId: selected ? state.selectedNodeId : null,
@@ -105,4 +110,15 @@ export function activeOrFirstCaseId(model: Model, activeCaseId: string | null | 
 export function usageModeOf(usageMode: UsageMode, model: Model): 'use' | 'build' | 'analyse' {
   if (usageMode !== 'build') return 'use';
   return model.view?.home === 'analyse' ? 'analyse' : 'build';
+}
+
+/** The same link between networks; the step counts only when the second names one. */
+export function sameNetworkLink(link: NetworkLink, sought: NetworkLink): boolean {
+  return (
+    link.sourceNetwork === sought.sourceNetwork &&
+    link.sourceNode === sought.sourceNode &&
+    link.targetNetwork === sought.targetNetwork &&
+    link.targetNode === sought.targetNode &&
+    (sought.step === undefined || link.step === sought.step)
+  );
 }

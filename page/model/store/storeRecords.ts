@@ -58,6 +58,12 @@ export interface ConnectedReach {
   focus: string;
 }
 
+export interface ElicitationFocus {
+  network: string;
+  node: string;
+  request?: 'signOff' | 'fitMainEffects';
+}
+
 export interface AnalysisWindow {
   /** An analysis id, or "net:" and a network id. */
   id: string;
@@ -91,18 +97,30 @@ export interface PinnedModelCard {
   networkId: string;
 }
 
+/** A modal dialog, with what it was opened for. */
+export type Dialog =
+  | { kind: 'about' | 'versions' | 'junctionTrees' }
+  | { kind: 'gallery'; family: string | null }
+  | { kind: 'exportFitted'; networkId: string }
+  | { kind: 'rollUp'; networkIds: string[] }
+  | { kind: 'matrixModel'; replaceEmpty?: string };
+
 export type NotesTarget =
   | { kind: 'model' }
   | { kind: 'network'; networkId: string }
   | { kind: 'node'; networkId: string; nodeId: string };
 
-/** What the dialog of a new learning analysis starts with. */
+/** The learning construct to edit, or what a new one starts with. */
+export interface ConstructDialog {
+  editId: string | null;
+  init: ConstructDialogInit | null;
+}
+
 export interface ConstructDialogInit {
   construct?: string;
   preset?: string;
   /** The empty network that the new one replaces. */
   replaceEmpty?: string;
-  [key: string]: unknown;
 }
 
 export interface CalcProgress {
@@ -111,7 +129,6 @@ export interface CalcProgress {
   total: number;
   message?: string;
   networkIds?: string[];
-  [key: string]: unknown;
 }
 
 /** The stage shown of a calculation in several stages. */
@@ -173,5 +190,8 @@ export interface RunRequest {
 export interface DataLinkState {
   status: 'unsupported' | 'reading' | 'missing' | 'error' | 'changed' | 'ok';
   message?: string;
-  [key: string]: unknown;
+  /** The rows of the table as this was found; another model has others, and the file is read again. */
+  rows?: string[][];
+  /** Where the file was found, or looked for. */
+  path?: string;
 }

@@ -4,8 +4,6 @@ import type { StoreTools } from './storeActions';
 import { keepSelectionOnNewModel, UNDO_LIMIT } from './storeModelHelpers';
 import type { StoreState } from './storeState';
 
-export type UndoHistory = Pick<StoreState, 'past' | 'future' | 'historyTick'>;
-
 export interface HistoryActions {
   undo(): void;
   redo(): void;
@@ -16,29 +14,31 @@ export interface HistoryActions {
   squashUndoSince(snapshot: Model, past?: Model[]): void;
 }
 
-export function historyActions({ get, guardedUpdate }: StoreTools): HistoryActions {
+export function historyActions({ get, guardedUpdate, silentUpdate }: StoreTools): HistoryActions {
   return {
     undo() {
       const state = get();
       const model = state.past.at(-1);
       if (!model) return;
-      guardedUpdate({
+      const update = {
         ...putInPlace(state, model),
         past: state.past.slice(0, -1),
         future: [state.model, ...state.future].slice(0, UNDO_LIMIT),
         historyTick: state.historyTick + 1,
-      });
+      };
+      silentUpdate(update, { dirty: true });
     },
     redo() {
       const state = get();
       const model = state.future[0];
       if (!model) return;
-      guardedUpdate({
+      const update = {
         ...putInPlace(state, model),
         past: [...state.past, state.model].slice(-UNDO_LIMIT),
         future: state.future.slice(1),
         historyTick: state.historyTick + 1,
-      });
+      };
+      silentUpdate(update, { dirty: true });
     },
     squashUndoSince(snapshot, before) {
       const { model, past } = get();

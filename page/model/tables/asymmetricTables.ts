@@ -17,7 +17,7 @@ export function buildAsymmetricTable(
 }
 
 /** The fragment of the first rule that matches the parents' states; a rule without conditions never does. */
-export function asymmetricFragmentFor(
+function asymmetricFragmentFor(
   { rules, defaultFragmentId }: AsymmetricSpec,
   cells: ColumnCell[],
 ): string | undefined {

@@ -13,7 +13,7 @@ import { refreshTables } from './refreshTables';
 import { quoteState, unquoteState } from './stateLabelRewriters';
 
 /** The gates that are written inside a call of `if`. */
-export const BOOLEAN_IF_FUNCTIONS: readonly BooleanFunctionName[] = [
+const BOOLEAN_IF_FUNCTIONS: readonly BooleanFunctionName[] = [
   'and',
   'or',
   'xor',
@@ -23,7 +23,7 @@ export const BOOLEAN_IF_FUNCTIONS: readonly BooleanFunctionName[] = [
   'xnor',
 ];
 
-export const NEGATED_BOOLEAN_FUNCTIONS: Partial<Record<BooleanFunctionName, BooleanFunctionName>> = {
+const NEGATED_BOOLEAN_FUNCTIONS: Partial<Record<BooleanFunctionName, BooleanFunctionName>> = {
   and: 'nand',
   nand: 'and',
   or: 'nor',
@@ -52,6 +52,17 @@ export function booleanParents(network: Network, node: Node): ParentEntry[] {
   return parentStates(network, node).filter(({ id }) => booleans.has(id));
 }
 
+/** The function of those of its parents that the node still has; the record keeps the others, which may come back. */
+export function functionOfParents(
+  network: Network,
+  node: Node,
+  spec: BooleanFunctionSpec,
+): BooleanFunctionSpec {
+  const parents = new Set(booleanParents(network, node).map(({ id }) => id));
+  const parentIds = spec.parentIds.filter((id) => parents.has(id));
+  return parentIds.length === spec.parentIds.length ? spec : { ...spec, parentIds };
+}
+
 interface GateInput {
   truths: boolean[];
   /** One for each truth. */
@@ -74,7 +85,7 @@ const TRUTH_VALUES: Record<BooleanFunctionName, (input: GateInput) => number> = 
 };
 
 /** The chance of the true state for one combination of parents. */
-export function booleanTruthValue(
+function booleanTruthValue(
   { fn, m = 1 }: BooleanFunctionSpec,
   truths: boolean[],
   probabilities: number[],
@@ -108,7 +119,8 @@ export function readConstantProbability(
 }
 
 /** The function as a probability grid. Throws an NptTooLargeError. */
-export function buildBooleanTable(network: Network, node: Node, spec: BooleanFunctionSpec): number[][] {
+export function buildBooleanTable(network: Network, node: Node, record: BooleanFunctionSpec): number[][] {
+  const spec = functionOfParents(network, node, record);
   const { states = [], variables } = node.configuration;
   const trueRow = Math.max(0, trueStateIndex(states));
   const falseRow = trueRow === 0 ? 1 : 0;
@@ -236,19 +248,31 @@ export function booleanSpecMatches(
 ): boolean {
   if (!expression.trim()) return true;
   const read = parseBooleanFunction(network, node, expression);
-  const { fn, parentIds } = spec;
+  const { fn, parentIds } = functionOfParents(network, node, spec);
   const named = isUnaryBooleanFunction(fn) ? parentIds.slice(0, 1) : parentIds;
   return read?.fn === fn && read.parentIds.join() === named.join();
 }
 
-/** Writes the Boolean-function tables of a model that was read from a file anew, in place. */
-export function refreshBooleanTables(model: Model) {
-  refreshTables(model, (network, node, table) => {
+/** The record with the numbers that the expression has now: only these may have been edited since. */
+export function withNumbersOf(
+  network: Network,
+  node: Node,
+  spec: BooleanFunctionSpec,
+  expression: string,
+): BooleanFunctionSpec {
+  const { probs, leak, m } = parseBooleanFunction(network, node, expression) ?? {};
+  if (probs) return { ...spec, leak, probs: { ...spec.probs, ...probs } };
+  return m === undefined ? spec : { ...spec, m };
+}
+
+/** Writes the Boolean-function tables of a model that was read from a file anew, in place; answers the networks that this changes. */
+export function refreshBooleanTables(model: Model): string[] {
+  return refreshTables(model, (network, node, table) => {
     const { boolean: spec, mode, manualEdited, expressions } = table;
     const isOwnForm = !manualEdited && (!mode || mode === 'boolean');
     if (!spec || !isOwnForm || !booleanSpecMatches(network, node, spec, expressions?.[0] ?? ''))
       return undefined;
-    const expression = booleanFunctionExpression(node, spec);
+    const expression = booleanFunctionExpression(node, functionOfParents(network, node, spec));
     if (expression === undefined) return { ...table, probabilities: buildBooleanTable(network, node, spec) };
     const { probabilities: _probabilities, ...rest } = table;
     return { ...rest, type: 'Expression', expressions: [expression] };

@@ -25,16 +25,6 @@ export interface Clause {
   value: string;
 }
 
-/** In the order in which they are offered. */
-export const COMPARISON_OPERATORS: { op: ComparisonOperator; label: string }[] = [
-  { op: '<', label: 'is below' },
-  { op: '<=', label: 'is at most' },
-  { op: '>', label: 'is above' },
-  { op: '>=', label: 'is at least' },
-  { op: '==', label: 'equals' },
-  { op: '!=', label: 'is not' },
-];
-
 const NO_PARENTS: ParentInfo = new Map();
 
 /**
@@ -68,7 +58,7 @@ export function readDecisionClauses(expression: string, parents = NO_PARENTS): C
 }
 
 /** Reads the argument of `Comparative`. */
-export function parseClauseRules(text: string, parents = NO_PARENTS): ClauseRules | undefined {
+function parseClauseRules(text: string, parents = NO_PARENTS): ClauseRules | undefined {
   const rules: ClauseRule[] = [];
   for (let rest = text; ; ) {
     const otherwise = unquoteState(rest);
@@ -83,7 +73,7 @@ export function parseClauseRules(text: string, parents = NO_PARENTS): ClauseRule
   }
 }
 
-export function parseClauseJoin(
+function parseClauseJoin(
   text: string,
   parents = NO_PARENTS,
 ): Pick<ClauseRule, 'join' | 'clauses'> | undefined {
@@ -94,7 +84,7 @@ export function parseClauseJoin(
   return clauses.length === pieces.length ? { join, clauses } : undefined;
 }
 
-export function parseClause(text: string, parents = NO_PARENTS): Clause | undefined {
+function parseClause(text: string, parents = NO_PARENTS): Clause | undefined {
   const clause = stripOuterParens(text);
   const test = parseStateTest(clause, parents);
   if (test) return { parentId: test.parentId, op: test.negate ? '!=' : '==', value: quoteState(test.state) };

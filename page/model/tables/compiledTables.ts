@@ -23,7 +23,7 @@ export function clearCompiledTable(node: Node): Node {
   return { ...node, configuration: { ...node.configuration, table: cleared } };
 }
 
-export function clearCompiledTables(network: Network, nodeIds: string[]): Network {
+function clearCompiledTables(network: Network, nodeIds: string[]): Network {
   if (!nodeIds.length) return network;
   const nodes = network.nodes.map((node) => (nodeIds.includes(node.id) ? clearCompiledTable(node) : node));
   return { ...network, nodes };

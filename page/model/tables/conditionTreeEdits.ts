@@ -85,11 +85,6 @@ export function ungroupConditionAt(tree: ConditionTree, path: number[]): Conditi
   return replaceAt(tree, path, (part) => (part.kind === 'group' ? part.children : [part]));
 }
 
-/** Whether the condition only tests states, so that a table can follow it. */
-export function isPureDiscreteCondition(tree: ConditionTree): boolean {
-  return tree.kind === 'group' ? tree.children.every(isPureDiscreteCondition) : tree.kind === 'discrete';
-}
-
 /** Whether the rules say more than one flat list of tests can. */
 export function rulesNeedTree({ rules }: DecisionRulesSpec): boolean {
   return (

@@ -18,7 +18,7 @@ export type TrueStates = ReadonlyMap<string, string>;
 type Join = ConditionGroup['join'];
 
 /** The gates that are read as groups. */
-export const BOOLEAN_JOINS: Readonly<Record<string, { join: Join; negate: boolean }>> = {
+const BOOLEAN_JOINS: Readonly<Record<string, { join: Join; negate: boolean }>> = {
   and: { join: 'all', negate: false },
   nand: { join: 'all', negate: true },
   or: { join: 'any', negate: false },
@@ -42,7 +42,7 @@ export function ruleConditionGroup({ condition, conds = [], join }: DecisionRule
 }
 
 /** Whether the condition tests a state of one of the parents. */
-export function conditionUsesParents(tree: ConditionTree, ids: { has(id: string): boolean }): boolean {
+function conditionUsesParents(tree: ConditionTree, ids: { has(id: string): boolean }): boolean {
   if (tree.kind === 'group') return tree.children.some((child) => conditionUsesParents(child, ids));
   return tree.kind === 'discrete' && ids.has(tree.parentId);
 }
@@ -105,14 +105,17 @@ export function conditionExpression(
 
 /**
  * Whether the condition holds for the parents' states, by parent id; nothing when it compares numbers, which a
- * column of a table can't tell. A condition without tests always holds.
+ * column of a table can't tell, or tests a node that is no parent any more. A condition without tests always holds.
  */
 export function evaluateCondition(
   tree: ConditionTree,
   states: ReadonlyMap<string, string>,
 ): boolean | undefined {
   if (tree.kind === 'numeric') return undefined;
-  if (tree.kind === 'discrete') return (states.get(tree.parentId) === tree.state) !== !!tree.negate;
+  if (tree.kind === 'discrete') {
+    const state = states.get(tree.parentId);
+    return state === undefined ? undefined : (state === tree.state) !== !!tree.negate;
+  }
   const children = filledChildren(tree);
   if (!children.length) return true;
   const truths = children.map((child) => evaluateCondition(child, states));

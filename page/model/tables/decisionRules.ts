@@ -32,7 +32,7 @@ function wholeExpression(network: Network, node: Node, spec: DecisionRulesSpec) 
 }
 
 /** The rules as nested calls of `if`. A rule without a condition ends them. */
-export function decisionRulesExpression(
+function decisionRulesExpression(
   { rules, otherwise }: DecisionRulesSpec,
   trueStates: TrueStates,
   parents: ParentInfo,
@@ -56,8 +56,8 @@ export function decisionRulesTable(network: Network, node: Node, spec: DecisionR
   const conditions = spec.rules.map(ruleConditionGroup);
   const columnOf = (outcome: RuleOutcome) => {
     if (outcome.kind === 'dist') return outcome.probs;
-    const row = Math.max(0, states.indexOf(outcome.state));
-    return states.map((_, i) => Number(i === row));
+    // A state that is gone leaves an empty column, which the engine reports.
+    return states.map((state) => Number(state === outcome.state));
   };
   const columns = spec.rules.map(({ outcome }) => columnOf(outcome));
   const otherwise = columnOf(spec.otherwise);
@@ -88,9 +88,9 @@ export function rulesMatchExpression(
   }
 }
 
-/** Writes the rule tables of a model that was read from a file anew, in place. */
-export function refreshRuleTables(model: Model) {
-  refreshTables(model, (network, node, table) => {
+/** Writes the rule tables of a model that was read from a file anew, in place; answers the networks that this changes. */
+export function refreshRuleTables(model: Model): string[] {
+  return refreshTables(model, (network, node, table) => {
     if (!table.rules || table.mode !== 'rules' || table.manualEdited) return undefined;
     return writtenTable(table, compileDecisionRules(network, node, table.rules));
   });

@@ -3,7 +3,7 @@ import {
   parentCombinationCount,
   statePositions,
 } from '../../../common/document/parentCombinations';
-import { checkTableSize } from '../../../common/document/tableSize';
+import { checkTableSize, NptTooLargeError } from '../../../common/document/tableSize';
 
 /** The state of one parent in a column. */
 export interface ColumnCell {
@@ -34,6 +34,16 @@ export function gridByColumns(
     for (let row = 0; row < rowCount; row++) rows[row][column] = values[row] ?? 0;
   }
   return rows;
+}
+
+/** What is built, or the other where it would be too large. */
+export function builtWithinLimit<T>(build: () => T, other: T): T {
+  try {
+    return build();
+  } catch (error) {
+    if (error instanceof NptTooLargeError) return other;
+    throw error;
+  }
 }
 
 /** How the message of a table that is too large names it. */

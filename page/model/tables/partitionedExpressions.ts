@@ -3,7 +3,7 @@ import { statePositions } from '../../../common/document/parentCombinations';
 import { renameIdentifiers } from './identifierRenames';
 
 /** Expressions that stand for the combinations of some parents' states, the first parent changing slowest. */
-export interface PartitionedExpressions {
+interface PartitionedExpressions {
   partitions: string[];
   expressions: string[];
 }

@@ -1,5 +1,7 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { nodeParents } from '../../../common/document/parentCombinations';
+import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { RANKED_AGGREGATIONS } from '../../../common/functions/rankedMeans';
 
 // Tables of ranked nodes with parents: typed by hand, or compiled from an elicitation.
 
@@ -30,6 +32,22 @@ export function rankedTableFitRequest(network: Network, node: Node) {
     storedTable: (node.configuration.table?.probabilities ?? []).map((row) => [...row]),
     model: { link: 'auto' as const },
   };
+}
+
+/**
+ * A ranked node's expression after parents went: the mean goes on over those that are left. Without any, or for another
+ * expression, it stays as it is.
+ */
+export function rankedMeanWithout(expression: string, gone: ReadonlySet<string>): string {
+  const law = parseExpressionCall(expression);
+  const mean = parseExpressionCall(law?.args[0]);
+  const isMean = RANKED_AGGREGATIONS.some(({ key }) => key === mean?.token);
+  if (law?.token !== 'TNormal' || !mean || !isMean) return expression;
+  // Two weights before all parents, or one before each.
+  const isMixture = mean.token === 'mixminmax';
+  const kept = mean.args.filter((arg, i, args) => !gone.has(isMixture || i % 2 ? arg : args[i + 1]));
+  if (kept.length === mean.args.length || kept.length < (isMixture ? 3 : 2)) return expression;
+  return joinCall(law.token, [joinCall(mean.token, kept), ...law.args.slice(1)]);
 }
 
 function isManualRankedTable(network: Maybe<Network>, node: Maybe<Node>) {

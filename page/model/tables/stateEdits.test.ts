@@ -4,8 +4,9 @@ import type { DecisionRulesSpec, ElicitationRecord, NodeTable } from '../../../c
 import { rulesMatchExpression } from './decisionRules';
 import { readDecisionRules } from './readDecisionRules';
 import { renameQuotedStates, renameStateInComparisons } from './stateLabelRewriters';
+import { stateMoves } from './stateMoves';
 import { renamedStates, renameStatesInExpressions, renameStatesInObservations } from './stateRenames';
-import { booleanStateOrder, reorderNodeStates, statePermutation } from './stateReorders';
+import { booleanStateOrder, moveNodeStates } from './stateReorders';
 import { tableHeaders } from './tableShapes';
 import { childNetwork, columnsOf, nodeIn, nodeOf, yieldedValues } from './tableTestNetwork';
 
@@ -190,10 +191,11 @@ describe('renamed states', () => {
 });
 
 describe('reordered states', () => {
-  test('repeated labels keep their order, and other labels are no reorder', () => {
-    expect(statePermutation(['a', 'a', 'b'], ['b', 'a', 'a'])).toEqual([1, 2, 0]);
-    expect(statePermutation(['a', 'b'], ['a', 'c'])).toBeUndefined();
-    expect(statePermutation(['a', 'b'], ['a', 'b'])).toBeUndefined();
+  test('repeated labels keep their order, and states that stay or are all new did not move', () => {
+    expect(stateMoves(['a', 'a', 'b'], ['b', 'a', 'a'])?.from).toEqual([2, 0, 1]);
+    expect(stateMoves(['a', 'b'], ['b', 'c', 'a'])?.from).toEqual([1, undefined, 0]);
+    expect(stateMoves(['a', 'b'], ['c', 'd', 'e'])).toBeUndefined();
+    expect(stateMoves(['a', 'b'], ['a', 'b'])).toBeUndefined();
   });
 
   /** Every cell of the node's grid by the states behind it. */
@@ -238,8 +240,8 @@ describe('reordered states', () => {
       ['B', ['b2', 'b3', 'b1']],
       ['N', ['y', 'z', 'x']],
     ] as const) {
-      const permutation = statePermutation(nodeIn(network, id).configuration.states!, [...states])!;
-      const after = reorderNodeStates(withStates(network, id, [...states]), id, permutation);
+      const moves = stateMoves(nodeIn(network, id).configuration.states!, states)!;
+      const after = moveNodeStates(withStates(network, id, [...states]), id, moves);
       const node = nodeIn(after, 'N');
       expect(cells(after, node)).toEqual(meaning);
       expect(cells(after, node, node.configuration.table!.manualStash)).toEqual(meaning);

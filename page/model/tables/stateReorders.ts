@@ -2,121 +2,105 @@ import { isTrueFirstBoolean } from '../../../common/document/booleanStates';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { CellRefs, NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
-import { columnPermutation, gridOfColumns, permuteRows } from './tableShapes';
+import { choiceModelAfter } from './choiceModels';
+import { isReorder, movedCombinations, movedEntries, type StateMoves } from './stateMoves';
+import { gridOfColumns } from './tableShapes';
 
-// A permutation gives each old state its new place.
-
-/** How the same labels changed places; nothing when they did not, or when other labels came in. */
-export function statePermutation(before: string[], after: string[]): number[] | undefined {
-  if (before.length !== after.length || before.every((label, i) => label === after[i])) return undefined;
-  const taken = new Set<number>();
-  const places = before.map((label) => {
-    const place = after.findIndex((each, i) => each === label && !taken.has(i));
-    taken.add(place);
-    return place;
-  });
-  return places.includes(-1) ? undefined : places;
-}
-
-/** Each element at the place that the permutation gives it; a place that gets none keeps its element. */
-export function permuteArray<T>(list: T[], permutation: number[]): T[] {
-  const moved = [...list];
-  list.forEach((element, i) => {
-    moved[permutation[i] ?? i] = element;
-  });
-  return moved;
-}
-
-/** The network after a node's states changed places: rows of its own table and columns of its children's follow. */
-export function reorderNodeStates(network: Network, nodeId: string, permutation: number[]): Network {
+/**
+ * The network after states of a node changed places, came or went: what tables say by state stays with its state.
+ * A grid that was typed only follows states that changed places.
+ */
+export function moveNodeStates(network: Network, nodeId: string, moves: StateMoves): Network {
   if (!network.nodes.some(({ id }) => id === nodeId)) return network;
   return changePlaces(network, ['nodes.*'], (value) => {
     const node = value as Node;
     return changePlaces(node, ['configuration.table'], (table) => {
       if (!table) return table;
-      const own = node.id === nodeId ? reorderRows(table as NodeTable, permutation) : (table as NodeTable);
-      return reorderColumns(network, node, own, nodeId, permutation);
+      const own = node.id === nodeId ? moveRows(table as NodeTable, moves) : (table as NodeTable);
+      return moveColumns(network, node, own, nodeId, moves);
     });
   });
 }
 
-/** Lists with an entry per state of the node. */
-const STATE_LISTS = [
-  'rules.rules.*.outcome.probs',
-  'rules.otherwise.probs',
-  'asymmetric.fragments.*.probs',
-  'asymmetric.fragments.*.probRefs',
-  'elicitation.answers.*.probabilities',
-];
+const EXPRESSIONS = ['expressions.*', 'initialExpressions.*', 'partitionStash.expressions.*'];
 
-function reorderRows(table: NodeTable, permutation: number[]): NodeTable {
-  const rows = (grid: unknown) => (Array.isArray(grid) ? permuteRows(grid, permutation) : grid);
+/** Probabilities by state in the records of forms. */
+const SHARE_LISTS = ['rules.rules.*.outcome.probs', 'rules.otherwise.probs', 'asymmetric.fragments.*.probs'];
+
+function moveRows(table: NodeTable, moves: StateMoves): NodeTable {
+  const inList = (fresh: unknown) => (list: unknown) =>
+    Array.isArray(list) ? movedEntries(list, moves, () => fresh) : list;
+  const carried = changeInSteps(table, [
+    [EXPRESSIONS, (text) => (typeof text === 'string' ? choiceModelAfter(text, moves) : text)],
+    [SHARE_LISTS, inList(0)],
+    [['asymmetric.fragments.*.probRefs'], inList(null)],
+    [
+      ['initialProbabilities'],
+      (grid) => {
+        if (!Array.isArray(grid) || !grid.length) return grid;
+        return movedEntries(grid as number[][], moves, () => grid[0].map(() => 0));
+      },
+    ],
+  ]);
+  if (!isReorder(moves)) return carried;
   const refs = (cellRefs: unknown) =>
     cellRefs &&
     Object.fromEntries(
       Object.entries(cellRefs as CellRefs).map(([cell, name]) => {
         const [row, column] = cell.split(',').map(Number);
-        return [`${permutation[row] ?? row},${column}`, name];
+        return [`${moves.from.indexOf(row)},${column}`, name];
       }),
     );
-  const list = (values: unknown) =>
-    Array.isArray(values) && values.length === permutation.length
-      ? permuteArray(values, permutation)
-      : values;
-  return changeInSteps(table, [
-    [['probabilities', 'manualStash.probabilities', 'initialProbabilities'], rows],
+  return changeInSteps(carried, [
+    [['probabilities', 'manualStash.probabilities', 'elicitation.answers.*.probabilities'], inList(0)],
     [['cellRefs', 'manualStash.cellRefs'], refs],
-    [STATE_LISTS, list],
   ]);
 }
 
-function reorderColumns(
+function moveColumns(
   network: Network,
   child: Node,
   table: NodeTable,
   parentId: string,
-  permutation: number[],
+  moves: StateMoves,
 ): NodeTable {
   const parents = network.links
     .filter((link) => link.child === child.id && network.nodes.some(({ id }) => id === link.parent))
     .map(({ parent }) => parent);
   if (!parents.includes(parentId)) return table;
 
-  /**
-   * For each new column, or partition, over the listed parents the old one; nothing when there are not `length` of
-   * them. A parent that is linked twice moves in both places.
-   */
+  /** For each new column, or partition, over the listed parents the old one; nothing when there were not `length`. */
   const placesOver = (ids: string[], length = 0) => {
     const counts = ids.map((id) => {
+      if (id === parentId) return Math.max(1, moves.before);
       const states = network.nodes.find((node) => node.id === id)?.configuration.states;
       return Math.max(1, states?.length ?? 0);
     });
-    if (!ids.includes(parentId) || counts.reduce((total, count) => total * count, 1) !== length)
-      return undefined;
-    return ids.reduce(
-      (places, id, position) =>
-        id === parentId
-          ? columnPermutation(counts, position, permutation).map((place) => places[place])
-          : places,
-      Array.from({ length }, (_, place) => place),
-    );
+    const fits = ids.includes(parentId) && counts.reduce((total, count) => total * count, 1) === length;
+    return fits
+      ? movedCombinations(
+          counts,
+          ids.map((id) => (id === parentId ? moves : undefined)),
+        )
+      : undefined;
   };
   const inGrid = (value: unknown) => {
     const grid = value as NodeTable | undefined;
-    const places = placesOver(parents, grid?.probabilities?.[0]?.length);
-    return grid && places ? gridOfColumns(grid, places) : grid;
+    const places = isReorder(moves) && placesOver(parents, grid?.probabilities?.[0]?.length);
+    return grid && places ? gridOfColumns(grid, places as number[]) : grid;
   };
   const inPartitions = (value: unknown) => {
     const { partitions = [] } = (value ?? {}) as NodeTable;
     return changePlaces(value, ['expressions', 'initialExpressions'], (texts) => {
       const places = Array.isArray(texts) ? placesOver(partitions, texts.length) : undefined;
-      return places ? places.map((place) => (texts as string[])[place]) : texts;
+      return places ? places.map((place) => (place === undefined ? '' : (texts as string[])[place])) : texts;
     });
   };
   const inFirstStep = (probabilities: unknown) => {
     const grid = { probabilities: probabilities as number[][] | undefined };
-    const places = placesOver(table.initialParents ?? [], grid.probabilities?.[0]?.length);
-    return places ? gridOfColumns(grid, places).probabilities : probabilities;
+    const places =
+      isReorder(moves) && placesOver(table.initialParents ?? [], grid.probabilities?.[0]?.length);
+    return places ? gridOfColumns(grid, places as number[]).probabilities : probabilities;
   };
   const moved = inPartitions(inGrid(table)) as NodeTable;
   return changeInSteps(moved, [
@@ -142,5 +126,5 @@ function falseFirst(network: Network, nodeId: string): Network {
       ? { ...node, configuration: { ...node.configuration, states: ['False', 'True'] } }
       : node,
   );
-  return reorderNodeStates({ ...network, nodes }, nodeId, [1, 0]);
+  return moveNodeStates({ ...network, nodes }, nodeId, { before: 2, from: [1, 0] });
 }

@@ -75,7 +75,7 @@ test('below a simulated parent a grid form is shown as an expression', () => {
 
 test('only a grid of the user takes the place of the kept one', () => {
   const manualStash = { probabilities: [[1]] };
-  const table: NodeTable = { type: 'Manual', probabilities: [[0.5]], manualStash };
+  const table: NodeTable = { type: 'Manual', probabilities: [[0.5], [0.4]], manualStash };
   const kept = (more: NodeTable) => manualStashOf({ ...table, ...more })!.probabilities[0][0];
   expect([
     kept({}),
@@ -84,7 +84,9 @@ test('only a grid of the user takes the place of the kept one', () => {
     kept({ mode: 'boolean' }),
     kept({ exprGenerated: true }),
     kept({ type: 'Expression' }),
-  ]).toEqual([0.5, 0.5, 0.5, 1, 1, 1]);
+    // Every node starts with such a grid.
+    kept({ probabilities: [[0.5], [0.5]] }),
+  ]).toEqual([0.5, 0.5, 0.5, 1, 1, 1, 1]);
 });
 
 test('the list of authored forms holds each once, and is left out when empty', () => {

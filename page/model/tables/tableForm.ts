@@ -7,7 +7,7 @@ import type {
   NodeTable,
   TableForm,
 } from '../../../common/document/tableTypes';
-import { booleanSpecMatches, parseBooleanFunction } from './booleanFunctions';
+import { booleanSpecMatches, parseBooleanFunction, withNumbersOf } from './booleanFunctions';
 import { readDecisionClauses } from './clauseRules';
 import { isExpressionTable } from './compiledTables';
 import { rulesNeedTree } from './conditionTreeEdits';
@@ -64,11 +64,14 @@ function liveRecords(network: Network | undefined, node: Node, table: NodeTable)
   // A grid that a form wrote may have an expression of earlier days beside it, which says nothing about it.
   const isGrid = table.type === 'Manual';
   const expressionFor = (form: TableForm) => (isGrid && mode === form ? '' : (table.expressions?.[0] ?? ''));
-  const booleanLives =
-    boolean && (!network || booleanSpecMatches(network, node, boolean, expressionFor('boolean')));
+  const liveFunction = (within: Network) => {
+    const written = expressionFor('boolean');
+    const isLive = boolean && booleanSpecMatches(within, node, boolean, written);
+    return isLive ? withNumbersOf(within, node, boolean, written) : undefined;
+  };
   const rulesLive = rules && (!network || rulesMatchExpression(network, node, rules, expressionFor('rules')));
   return {
-    liveBooleanStash: booleanLives ? boolean : undefined,
+    liveBooleanStash: network ? liveFunction(network) : boolean,
     liveRulesStash: rulesLive ? rules : undefined,
   };
 }

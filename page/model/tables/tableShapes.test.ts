@@ -3,7 +3,8 @@ import type { Model, ParentLink } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { buildAsymmetricTable } from './asymmetricTables';
 import { clearCompiledTable, clearStaleCompiledTables } from './compiledTables';
-import { columnPermutation, permuteRows, tableColumnsReordered, tableHeaders } from './tableShapes';
+import { movedCombinations, movedEntries } from './stateMoves';
+import { tableColumnsReordered, tableHeaders } from './tableShapes';
 import { childNetwork, nodeIn, nodeOf } from './tableTestNetwork';
 
 const A = nodeOf('A', 'Labelled', ['a1', 'a2']);
@@ -44,9 +45,13 @@ test('columns and their constants follow links that change places, also of one p
   ]);
 });
 
-test('permutations of states', () => {
-  expect(columnPermutation([2, 3], 1, [2, 0, 1])).toEqual([1, 2, 0, 4, 5, 3]);
-  expect(permuteRows([['a'], ['b'], ['c']], [2, 0, 1])).toEqual([['b'], ['c'], ['a']]);
+test('what belongs to states that moved, came or went', () => {
+  const placesFrom = (...from: (number | undefined)[]) =>
+    movedCombinations([2, 3], [undefined, { before: 3, from }]);
+  expect(placesFrom(1, 2, 0)).toEqual([1, 2, 0, 4, 5, 3]);
+  expect(placesFrom(2, undefined)).toEqual([2, undefined, 5, undefined]);
+  const fresh = () => 'new';
+  expect(movedEntries(['a', 'b', 'c'], { before: 3, from: [1, undefined] }, fresh)).toEqual(['b', 'new']);
 });
 
 test('a computed grid goes once it no longer fits, a typed one stays', () => {

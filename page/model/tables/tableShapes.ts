@@ -121,30 +121,6 @@ export function tableColumnsReordered<G extends Grid>(grid: G, parents: Node[], 
   return gridOfColumns(grid, columns);
 }
 
-/**
- * For each new column the old one, after the states of the parent at a position were reordered.
- * `permutation` gives each old state its new place.
- */
-export function columnPermutation(counts: number[], position: number, permutation: number[]): number[] {
-  const span = columnSpans(counts)[position];
-  const columns = new Array<number>(product(counts)).fill(0);
-  for (let old = 0; old < columns.length; old++) {
-    const state = Math.floor(old / span) % counts[position];
-    columns[old + ((permutation[state] ?? state) - state) * span] = old;
-  }
-  return columns;
-}
-
-/** Each row at the place that the permutation gives it; a place that gets none keeps a copy of its row. */
-export function permuteRows<T>(rows: T[][], permutation: number[]): T[][] {
-  if (rows.length !== permutation.length) return rows;
-  const moved = rows.map((row) => [...row]);
-  rows.forEach((row, i) => {
-    moved[permutation[i] ?? i] = [...row];
-  });
-  return moved;
-}
-
 /** The grid whose columns are the listed ones of a grid that is `width` wide; a grid of another width stays. */
 export function gridOfColumns<G extends Grid>(grid: G, columns: number[], width = columns.length): G {
   const { probabilities = [], cellRefs } = grid;

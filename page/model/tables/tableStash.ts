@@ -1,6 +1,8 @@
-import type { Node } from '../../../common/document/documentTypes';
+import type { Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { NodeTable, TableForm } from '../../../common/document/tableTypes';
+import { isRankedWithParents } from './rankedTables';
+import { tableShape } from './tableShapes';
 
 // What keeps the user's own work while a table is shown in another form.
 
@@ -8,12 +10,31 @@ type MaybeTable = NodeTable | undefined;
 
 /** The grid to keep when the table leaves the manual form: the user's own, else the one kept before. */
 export function manualStashOf(table: MaybeTable): NodeTable['manualStash'] {
-  if (!table || !holdsGrid(table) || table.exprGenerated || !isUsersGrid(table)) return table?.manualStash;
+  if (!table || !holdsGrid(table) || table.exprGenerated || !isUsersGrid(table) || !isTyped(table))
+    return table?.manualStash;
   const { probabilities = [], cellRefs } = table;
   return {
     probabilities: probabilities.map((row) => [...row]),
     ...(cellRefs && { cellRefs: { ...cellRefs } }),
   };
+}
+
+/** The kept grid that the user typed, as long as the node could take it back. */
+export function keptGrid(network: Network | undefined, node: Node): NodeTable['manualStash'] {
+  const { manualStash } = node.configuration.table ?? {};
+  if (!network || !manualStash || !isTyped(manualStash) || isRankedWithParents(network, node))
+    return undefined;
+  const { probabilities } = manualStash;
+  const shape = tableShape(network, node);
+  const fits =
+    probabilities.length === shape?.rows && probabilities.every((row) => row.length === shape.cols);
+  return fits ? manualStash : undefined;
+}
+
+/** Nobody typed a grid that is the same everywhere: every node starts with one. */
+function isTyped({ probabilities = [], cellRefs }: Pick<NodeTable, 'probabilities' | 'cellRefs'>) {
+  const [[first] = []] = probabilities;
+  return !!cellRefs || probabilities.some((row) => row.some((value) => value !== first));
 }
 
 /** The partitions to keep when the table leaves the partitioned form. */

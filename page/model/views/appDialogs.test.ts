@@ -17,7 +17,7 @@ test('a question that another dialog replaces counts as cancelled', async () => 
   const store = linkedStore();
   const name = store.getState().askPrompt('Name');
   const sure = store.getState().askConfirm('Sure?');
-  store.getState().notify('A notice');
+  store.getState().showNotice('A notice');
   expect(await name).toBeNull();
   expect(await sure).toBe(false);
   expect(store.getState().appDialog).toMatchObject({ kind: 'notice', title: 'A notice' });

@@ -29,7 +29,7 @@ type Wording = Pick<AppDialogRequest, 'message' | 'confirmLabel' | 'danger'>;
 
 export interface AppDialogActions {
   /** A notice that stays until it is closed. */
-  notify(title: string, message?: string): void;
+  showNotice(title: string, message?: string): void;
   /** The text, or null when cancelled. */
   askPrompt(
     title: string,
@@ -62,7 +62,7 @@ export function appDialogActions({ get, guardedUpdate }: StoreTools): AppDialogA
   const textOrNull = (answer: unknown) => (typeof answer === 'string' ? answer : null);
 
   return {
-    notify: (title, message) => show({ kind: 'notice', title, message }),
+    showNotice: (title, message) => show({ kind: 'notice', title, message }),
     askPrompt: async (title, { value = '', ...options } = {}) =>
       textOrNull(await ask({ ...options, kind: 'prompt', title, value })),
     askConfirm: async (title, options) => (await ask({ ...options, kind: 'confirm', title })) === true,

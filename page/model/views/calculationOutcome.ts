@@ -2,7 +2,6 @@ import type { Model } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
 import { withMembers } from '../networkEdits/editedNodes';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
-import { invalidateAllNetworks } from '../store/invalidation';
 import type { StoreTools } from '../store/storeActions';
 import { withNetwork } from '../store/storeModelHelpers';
 
@@ -31,7 +30,7 @@ export interface CalculationOutcomeActions extends FieldSetters<typeof FIELDS> {
 }
 
 export function calculationOutcomeActions(tools: StoreTools): CalculationOutcomeActions {
-  const { get, guardedUpdate } = tools;
+  const { get, guardedUpdate, silentUpdate } = tools;
   const setKept = settingsUpdate(tools);
 
   return {
@@ -62,17 +61,16 @@ export function calculationOutcomeActions(tools: StoreTools): CalculationOutcome
       get().switchEngineMode(particle ? onParticles : 'dd');
     },
     clearAllEngineOverrides() {
-      const { model, modLog } = get();
+      const { model } = get();
       const changed = withoutOwnEngines(model);
       if (changed === model) return;
       const text = 'Engine overrides cleared (apply default to all networks)';
-      const { caseCalcErrors, ...cleared } = invalidateAllNetworks(modLog, changed, text);
-      guardedUpdate({ ...cleared, dirty: true });
+      silentUpdate({ model: changed, why: [[null, text]] }, { dirty: true });
     },
     setParticle(particle) {
       const { model } = get();
       const settings = { ...model.settings, engine: particle ? ('particle' as const) : ('dd' as const) };
-      guardedUpdate({ particle, model: { ...model, settings }, dirty: true });
+      silentUpdate({ particle, model: { ...model, settings } }, { dirty: true });
     },
   };
 }

@@ -29,7 +29,11 @@ export interface CalculationStateActions extends FieldSetters<typeof FIELDS> {
   annotateRunAction(action: string, patch: Partial<RunRecord>): void;
 }
 
-export function calculationStateActions({ get, guardedUpdate }: StoreTools): CalculationStateActions {
+export function calculationStateActions({
+  get,
+  guardedUpdate,
+  silentUpdate,
+}: StoreTools): CalculationStateActions {
   return {
     ...fieldSetters(FIELDS, guardedUpdate),
     setLastCalcMs(ms) {
@@ -48,7 +52,7 @@ export function calculationStateActions({ get, guardedUpdate }: StoreTools): Cal
         return;
       }
       const runHistory = annotated(model.runHistory, action, patch);
-      if (runHistory) guardedUpdate({ model: { ...model, runHistory }, dirty });
+      if (runHistory) silentUpdate({ model: { ...model, runHistory } }, { dirty });
     },
   };
 }

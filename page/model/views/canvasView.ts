@@ -43,7 +43,7 @@ export interface CanvasViewActions extends FieldSetters<typeof FIELDS>, FieldSet
 }
 
 export function canvasViewActions(tools: StoreTools): CanvasViewActions {
-  const { get, guardedUpdate } = tools;
+  const { get, guardedUpdate, silentUpdate } = tools;
   const setKept = settingsUpdate(tools);
   const askFor =
     (field: 'graphActionRequest' | 'modelActionRequest'): AskForAction =>
@@ -51,11 +51,8 @@ export function canvasViewActions(tools: StoreTools): CanvasViewActions {
       void guardedUpdate({ [field]: { action, dir, format, arrange, nonce: nextNonce(get()[field]) } });
   const toggleMark = (mark: ModelMark) => () => {
     const { model, [mark]: shown } = get();
-    guardedUpdate({
-      [mark]: !shown,
-      model: { ...model, view: { ...model.view, [mark]: !shown } },
-      dirty: true,
-    });
+    const marked = { ...model, view: { ...model.view, [mark]: !shown } };
+    silentUpdate({ [mark]: !shown, model: marked }, { dirty: true });
   };
 
   return {

@@ -28,9 +28,9 @@ test('a learning dialog forgets what it was opened with, the precision dialog do
   const state = store.getState();
   state.openConstructDialog('c1', { construct: 'glm' });
   state.setSeedForAnalysis(true);
-  expect(store.getState()).toMatchObject({ constructEditId: 'c1', constructDialogInit: null });
+  expect(store.getState()).toMatchObject({ constructDialog: { editId: 'c1', init: null } });
   state.setConstructDialogOpen(false);
-  expect(store.getState()).toMatchObject({ constructEditId: null, seedForAnalysis: false });
+  expect(store.getState()).toMatchObject({ constructDialog: null, seedForAnalysis: false });
   state.setSharpenOpen(true, { network: 'road' });
   state.setSharpenOpen(false);
   expect(store.getState().sharpenPreset).toEqual({ network: 'road' });

@@ -1,7 +1,7 @@
 import type { Model, ModelView } from '../../../common/document/documentTypes';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
-import type { ConstructDialogInit, DataLinkState, NotesTarget } from '../store/storeRecords';
+import type { DataLinkState } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 
 /** Settings of the application, kept for the next start. */
@@ -16,22 +16,11 @@ const SETTINGS = {
 } as const;
 
 const FIELDS = {
-  setPaletteOpen: 'paletteOpen',
-  setFindOpen: 'findOpen',
   setLibraryOrigin: 'libraryOrigin',
   setSaveTarget: 'saveTarget',
   setDataSeed: 'dataSeed',
   setSeedForAnalysis: 'seedForAnalysis',
-  setAboutOpen: 'aboutOpen',
-  setVersionsOpen: 'versionsOpen',
-  setJtInspectOpen: 'jtInspectOpen',
-  setAccuracyRunOpen: 'accuracyRunOpen',
-  setGroupDialogOpen: 'groupDialogOpen',
-  setFileBackstageOpen: 'fileBackstageOpen',
   setCalibrating: 'calibrating',
-  setBoundsDialogLevel: 'boundsDialogLevel',
-  setDiagnosticsDialogNetwork: 'diagnosticsDialogNetwork',
-  setRoutingDialogNetwork: 'routingDialogNetwork',
   setWorkspace: 'workspace',
   setDataScopeGroupId: 'dataScopeGroupId',
   setDataTableMode: 'dataTableMode',
@@ -42,11 +31,9 @@ const FIELDS = {
   setShowWelcome: 'showWelcome',
 } as const;
 
-/** What is open, shown and hidden. Only `setOpensOn` changes the model: the others also work while a calculation runs. */
+/** What is shown and hidden. Only `setOpensOn` changes the model: the others also work while a calculation runs. */
 export interface ViewStateActions extends FieldSetters<typeof SETTINGS>, FieldSetters<typeof FIELDS> {
   setTornadoColors(up: string, down: string): void;
-  togglePalette(): void;
-  toggleFind(): void;
   setFileName(fileName: string | null): void;
   /** After a save; `saved` is the store's model as it was before the writing began. Later changes stay unsaved. */
   markSaved(saved: Model): void;
@@ -54,13 +41,6 @@ export interface ViewStateActions extends FieldSetters<typeof SETTINGS>, FieldSe
   setDataLinkState(tableId: string, state?: DataLinkState | null): void;
   /** The user has chosen the table form of an expression node. */
   markExprNodeChosen(nodeId: string): void;
-  setSettingsOpen(page: StoreState['settingsOpen'], networkId?: string | null): void;
-  setSharpenOpen(open: boolean, preset?: StoreState['sharpenPreset']): void;
-  setConstructDialogOpen(open: boolean): void;
-  /** On a learning construct, or on a new one with what it starts with. */
-  openConstructDialog(constructId?: string | null, init?: ConstructDialogInit | null): void;
-  openNotes(target: NotesTarget): void;
-  closeNotes(): void;
   showModelView(): void;
   /** Where the model opens; no undo step. */
   setOpensOn(opensOn: ModelView['opensOn']): void;
@@ -74,15 +54,13 @@ export interface ViewStateActions extends FieldSetters<typeof SETTINGS>, FieldSe
 }
 
 export function viewStateActions(tools: StoreTools): ViewStateActions {
-  const { get, guardedUpdate } = tools;
+  const { get, guardedUpdate, silentUpdate } = tools;
   const setKept = settingsUpdate(tools);
 
   return {
     ...fieldSetters(SETTINGS, setKept),
     ...fieldSetters(FIELDS, guardedUpdate),
     setTornadoColors: (tornadoColorUp, tornadoColorDown) => setKept({ tornadoColorUp, tornadoColorDown }),
-    togglePalette: () => void guardedUpdate({ paletteOpen: !get().paletteOpen }),
-    toggleFind: () => void guardedUpdate({ findOpen: !get().findOpen }),
     setFileName: (fileName) => void guardedUpdate({ fileName, libraryOrigin: null }),
     markSaved(saved) {
       if (get().model === saved) guardedUpdate({ dirty: false, openRepairs: [] });
@@ -96,36 +74,12 @@ export function viewStateActions(tools: StoreTools): ViewStateActions {
       if (pristineExprNodeIds.includes(nodeId))
         guardedUpdate({ pristineExprNodeIds: pristineExprNodeIds.filter((id) => id !== nodeId) });
     },
-    setSettingsOpen: (settingsOpen, settingsNetworkId = null) =>
-      void guardedUpdate({ settingsOpen, settingsNetworkId }),
-    setSharpenOpen: (sharpenOpen, sharpenPreset = null) =>
-      // The closing dialog still shows what it was opened with.
-      void guardedUpdate(sharpenOpen ? { sharpenOpen, sharpenPreset } : { sharpenOpen }),
-    setConstructDialogOpen: (constructDialogOpen) =>
-      void guardedUpdate(
-        constructDialogOpen
-          ? { constructDialogOpen }
-          : {
-              constructDialogOpen,
-              constructEditId: null,
-              constructDialogInit: null,
-              seedForAnalysis: false,
-            },
-      ),
-    openConstructDialog: (constructEditId = null, init = null) =>
-      void guardedUpdate({
-        constructDialogOpen: true,
-        constructEditId,
-        constructDialogInit: constructEditId ? null : init,
-      }),
-    openNotes: (notesTarget) => void guardedUpdate({ notesTarget }),
-    closeNotes: () => void guardedUpdate({ notesTarget: null }),
     showModelView: () => void guardedUpdate({ workspace: 'model', modelSelected: true }),
     setOpensOn(opensOn) {
       const { model } = get();
       if (model.view?.opensOn === opensOn) return;
       const { opensOn: _replaced, ...view } = model.view ?? {};
-      guardedUpdate({ model: { ...model, view: opensOn ? { ...view, opensOn } : view }, dirty: true });
+      silentUpdate({ model: { ...model, view: opensOn ? { ...view, opensOn } : view } }, { dirty: true });
     },
     requestPanel(side, open) {
       const nonce = (get().panelRequest?.nonce ?? 0) + 1;

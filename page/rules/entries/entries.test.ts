@@ -91,6 +91,11 @@ test.each([
   ['Beta(2, 3)', 0, 1],
   ['Beta(2, 3, -1, 4)', -1, 4],
   ['Gamma(1, 2)', 0, null],
+  ['Sensitivity(153, 160)', 0, 1],
+  ['Specificity(369, 371)', 0, 1],
+  ['Pareto(5, 3)', 5, null],
+  ['Pareto(a, 3)', 0, null],
+  ['Hypergeometric(a, 8, 5)', 0, 5],
   ['GEV(0, 1, 0.5)', -2, null],
   ['GEV(0, 1, -0.5)', null, 2],
   ['GeneralisedPareto(1, 2, -0.5)', 1, 5],
@@ -120,6 +125,8 @@ test('an input takes the range of its source, also in a circle', () => {
   circle.links = [link('b', 'a'), link('a', 'b')];
   expect(modelValueBounds(circle, input)).toEqual({ min: null, max: null });
   expect(structuralEntryBounds(expressed('Uniform(a, 4)'))).toBeNull();
+  expect(structuralEntryBounds(expressed('Pareto(5, 3)'))).toBeNull();
+  expect(structuralEntryBounds(expressed('Beta(2, 3)'))).toEqual({ min: 0, max: 1 });
   const partitioned = expressed('Uniform(0, 3)');
   partitioned.configuration.table!.expressions!.push('TNormal(5, 1, 2, 9)');
   expect(structuralEntryBounds(partitioned)).toEqual({ min: 0, max: 9 });

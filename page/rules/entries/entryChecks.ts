@@ -20,7 +20,7 @@ export interface EntryCheck {
   reference?: { caseId?: string; median: number; lo: number; hi: number };
 }
 
-export const ENTRY_SOURCE_WORDS: Record<BoundsSource, string> = {
+const ENTRY_SOURCE_WORDS: Record<BoundsSource, string> = {
   structural: 'fixed',
   manual: 'manual',
   calibrated: 'inferred',
@@ -62,7 +62,7 @@ function isOutside(value: number, { min, max }: ValueBounds) {
 }
 
 /** The reference result's 90 % range, and whether the value lies more than twice its half-width beyond it. */
-export function referenceCheck(
+function referenceCheck(
   value: number,
   values: readonly ResultValue[],
   ss?: SummaryStatistics | null,
@@ -75,7 +75,7 @@ export function referenceCheck(
   return { lo, median, hi, far };
 }
 
-export interface EntryCheckContext {
+interface EntryCheckContext {
   value: number;
   nodeName: string;
   caseId: string;

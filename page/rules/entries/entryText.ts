@@ -5,16 +5,18 @@ import { formatSignificant } from '../../../common/document/stateIntervals';
 import { expectedRange, hardBounds, resultQuantiles, type ValueBounds } from './valueBounds';
 
 /** What was typed: nothing, a value, or a range. A `value` that is a text is no number. */
-export interface TypedEntry {
+interface TypedEntry {
   value?: number | string;
   censoring?: { min?: number; max?: number };
 }
 
-const NUMBER = String.raw`(-?(?:\d+(?:\.\d+)?|\.\d+))`;
-const SINGLE = new RegExp(`^${NUMBER}$`);
-const AT_LEAST = new RegExp(String.raw`^(?:>=|≥|>)\s*${NUMBER}$`);
-const AT_MOST = new RegExp(String.raw`^(?:<=|≤|<)\s*${NUMBER}$`);
-const BETWEEN = new RegExp(String.raw`^${NUMBER}\s*\.\.\s*${NUMBER}$`);
+const NUMBER = String.raw`-?(?:\d+(?:\.\d+)?|\.\d+)`;
+const SINGLE = new RegExp(`^(${NUMBER})$`);
+/** Small bounds are written as "1e-7". */
+const BOUND = String.raw`(${NUMBER}(?:e[-+]?\d+)?)`;
+const AT_LEAST = new RegExp(String.raw`^(?:>=|≥|>)\s*${BOUND}$`);
+const AT_MOST = new RegExp(String.raw`^(?:<=|≤|<)\s*${BOUND}$`);
+const BETWEEN = new RegExp(String.raw`^${BOUND}\s*\.\.\s*${BOUND}$`);
 
 /** Reads "5", "≥5", "<= 5" and "2..5". */
 export function parseEntryText(text: string): TypedEntry {

@@ -3,6 +3,7 @@ import { isContinuousNode, isSimulationNode } from '../../../common/document/nod
 import type { ResultValue, SummaryStatistics } from '../../../common/document/resultTypes';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { type ExpressionCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { distributionSupport } from '../../../common/laws/lawCdf';
 import { hasPercentileGrid, valueAtPercentile } from '../../../common/results/percentileReading';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 
@@ -15,39 +16,15 @@ export interface ValueBounds {
 /** Where bounds come from: the node's definition, the user, data, or a calculated result. */
 export type BoundsSource = 'structural' | 'manual' | 'calibrated' | 'marginal';
 
-/** The positions of the arguments that bound a law's values. */
-export const BOUNDED_LAW_BOUNDS: Record<string, [lower: number, upper: number]> = {
-  TNormal: [2, 3],
-  Uniform: [0, 1],
-  LogUniform: [0, 1],
-  Triangle: [0, 1],
-  Beta: [2, 3],
-  BetaPert: [2, 3],
-};
-
-export const NONNEGATIVE_LAWS: readonly string[] = [
-  'Gamma',
-  'Exponential',
-  'LogNormal',
-  'Weibull',
-  'ChiSquared',
-  'Pareto',
-  'Poisson',
-  'Binomial',
-  'Geometric',
-  'NegativeBinomial',
-  'Hypergeometric',
-];
-
 /** One end of a result's label. */
-export function parseLabelEnd(text: string): number {
+function parseLabelEnd(text: string): number {
   const end = text.trim();
   if (/^-?infinity$/i.test(end)) return end.startsWith('-') ? -Infinity : Infinity;
   return Number(end);
 }
 
 /** The ends of a label "lo - hi", or twice its one number. */
-export function stateLabelRange(label: string): [low: number, high: number] {
+function stateLabelRange(label: string): [low: number, high: number] {
   const parts = label.split(' - ');
   return [parseLabelEnd(parts[0]), parseLabelEnd(parts[parts.length - 1])];
 }
@@ -70,7 +47,7 @@ export function referenceCaseId(
   return (dataSets.find(({ id }) => id === chosen) ?? dataSets[0])?.id;
 }
 
-export interface ReferenceMarginal {
+interface ReferenceMarginal {
   caseId: string;
   values: ResultValue[];
   ss?: SummaryStatistics;
@@ -137,17 +114,20 @@ export function structuralEntryBounds(node: Node): ValueBounds | null {
   // A partitioned table has a law for each combination of parent states.
   const laws = (node.configuration.table?.expressions ?? [])
     .filter((each) => each?.trim())
-    .map((each) => lawBounds(node, parseExpressionCall(each)));
-  if (!laws.length || laws.some(([lower, upper]) => lower === null || upper === null)) return null;
-  const min = Math.min(...laws.map(([lower]) => lower!));
-  const max = Math.max(...laws.map(([, upper]) => upper!));
+    .map((each) => lawRange(node, parseExpressionCall(each)));
+  if (!laws.length || !laws.flat().every(Number.isFinite)) return null;
+  const min = Math.min(...laws.map(([low]) => low));
+  const max = Math.max(...laws.map(([, high]) => high));
   return max > min ? { min, max } : null;
 }
 
-function lawBounds(node: Node, call: ExpressionCall | undefined): [min: number | null, max: number | null] {
-  const [lower, upper] = BOUNDED_LAW_BOUNDS[call?.token ?? ''] ?? [];
-  if (!call || lower === undefined) return [null, null];
-  return [numberOf(node, call.args[lower]), numberOf(node, call.args[upper])];
+/** The values that a law can take; open for any other call, and where an argument that sets an end is no number. */
+function lawRange(node: Node, call: ExpressionCall | undefined): Range {
+  if (!call) return OPEN;
+  return distributionSupport(
+    call.token,
+    call.args.map((arg) => numberOf(node, arg) ?? Number.NaN),
+  );
 }
 
 /** A number, or the value of the node's constant of that name. */
@@ -193,11 +173,6 @@ const OPEN: Range = [-Infinity, Infinity];
 function expressionRange(node: Node, call: ExpressionCall | undefined, read: ReadBounds): Range {
   if (!call) return OPEN;
   const { token, args } = call;
-  const [lower, upper] = lawBounds(node, call);
-  const given: Range = [lower ?? -Infinity, upper ?? Infinity];
-  if (token === 'Beta' && args.length < 4) return [0, 1];
-  if (NONNEGATIVE_LAWS.includes(token)) return [0, given[1]];
-  if (token === 'GEV' || token === 'GeneralisedPareto') return extremeRange(node, call);
   if (token === 'CompoundSum' || token === 'nFold') {
     const severity = read(args[0] ?? '');
     return [
@@ -205,17 +180,7 @@ function expressionRange(node: Node, call: ExpressionCall | undefined, read: Rea
       severity && severity.max !== null && severity.max <= 0 ? 0 : Infinity,
     ];
   }
-  return token === 'Arithmetic' && args.length === 1 ? sumRange(node, args[0], read) : given;
-}
-
-/** Laws of extremes end at a point that their shape sets. */
-function extremeRange(node: Node, { token, args }: ExpressionCall): Range {
-  const [location, scale, shape] = args.map((arg) => numberOf(node, arg));
-  if (location === null || scale === null || shape === null || !(scale > 0)) return OPEN;
-  const end = location - scale / shape;
-  const high = shape < -1e-9 ? end : Infinity;
-  if (token === 'GeneralisedPareto') return [location, high];
-  return [shape > 1e-9 ? end : -Infinity, high];
+  return token === 'Arithmetic' && args.length === 1 ? sumRange(node, args[0], read) : lawRange(node, call);
 }
 
 /** A sum of products of numbers, constants and nodes. */

@@ -86,7 +86,7 @@ function numberToken(written: string, format?: (x: number) => ShownNumber): Disp
 }
 
 /** Whether an operator here stands between two operands and gets room around it. */
-export function isBinaryOperatorPosition(tokens: readonly DisplayToken[], operator: string): boolean {
+function isBinaryOperatorPosition(tokens: readonly DisplayToken[], operator: string): boolean {
   if (TIGHT_OPERATORS.includes(operator)) return false;
   const last = tokens.findLast(({ kind, text }) => kind !== 'text' || text.trim());
   if (!last || last.kind === 'op' || last.kind === 'comma') return false;

@@ -12,6 +12,9 @@ export const EXPRESSION_TEXTS = {
   nestedLaw: (name: string) =>
     `${name}(…) is a distribution: make it the node's whole expression (a node of its own), then use that node here.`,
 
+  drawnFunction: (name: string) =>
+    `${name}(…) is calculated from draws, which DD has none of: calculate this network with TRAVEX.`,
+
   notAllowed: (name: string) => `"${name}" isn't available for this node type.`,
 
   unknownFunction: (name: string) => `Unknown function "${name}".`,

@@ -1,6 +1,6 @@
-import { DISTRIBUTION_NAMES, ENGINE_NAMES } from '../../../common/expressions/engineNames';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
-import { BETA_COUNT_LAWS } from '../../../common/laws/distributions';
+import { DISTRIBUTION_NAMES, RESERVED_NAMES } from '../../../common/expressions/reservedNames';
+import { BETA_COUNT_LAWS } from '../../../common/laws/lawTable';
 import { EXPRESSION_TEXTS } from './expressionCheckTexts';
 import {
   type ExpressionCheckContext,
@@ -11,6 +11,7 @@ import {
 import {
   callArgumentSpans,
   callPositions,
+  DRAWN_FUNCTIONS,
   IDENTIFIER,
   nodeArgumentIdentifiers,
   PARENT_AGGREGATES,
@@ -37,11 +38,20 @@ export function checkExpression(expression: string, context: ExpressionCheckCont
     ...checkNames(expression, context, names),
     ...checkStateLabels(expression, context, names),
     ...checkTriangleOrder(expression, context.dd),
+    ...(context.dd ? checkDrawnFunctions(names) : []),
   ];
 }
 
+function checkDrawnFunctions(names: readonly ScannedName[]): ExpressionDiagnostic[] {
+  return names
+    .filter(({ name, call }) => call && DRAWN_FUNCTIONS.includes(name))
+    .map((each) =>
+      expressionError('expr.drawn-function', EXPRESSION_TEXTS.drawnFunction(each.name), each, each.name),
+    );
+}
+
 /** The first bracket without a partner. Those in quoted text are part of a label. */
-export function checkBrackets(expression: string): ExpressionDiagnostic[] {
+function checkBrackets(expression: string): ExpressionDiagnostic[] {
   const text = withoutQuotedText(expression);
   const at = (position: number, message: string) => [
     expressionError('expr.unbalanced', message, { from: position, to: position + 1 }),
@@ -86,7 +96,7 @@ function checkComparative(
 }
 
 /** Arguments that must name a node and hold something else. */
-export function checkMarginalArguments(
+function checkMarginalArguments(
   expression: string,
   names: readonly ScannedName[] = scanExpressionNames(expression),
 ): ExpressionDiagnostic[] {
@@ -110,7 +120,7 @@ export function checkMarginalArguments(
     );
 }
 
-export function checkEmptyArguments(
+function checkEmptyArguments(
   expression: string,
   names: readonly ScannedName[] = scanExpressionNames(expression),
 ): ExpressionDiagnostic[] {
@@ -130,7 +140,7 @@ export function checkEmptyArguments(
 }
 
 const BASE_FUNCTIONS = new Set([
-  ...ENGINE_NAMES,
+  ...RESERVED_NAMES,
   ...DISTRIBUTION_NAMES,
   ...PARENT_AGGREGATES,
   ...BETA_COUNT_LAWS,
@@ -168,7 +178,7 @@ function checkCall(
 function isAllowedAnyway(name: string, { allowedTokens, mathAllowed, dynamic }: ExpressionCheckContext) {
   if (BETA_COUNT_LAWS.has(name)) return allowedTokens.has('Beta');
   if (!mathAllowed) return false;
-  return ENGINE_NAMES.has(name) || PARENT_AGGREGATES.includes(name) || (name === 'Previous' && !!dynamic);
+  return RESERVED_NAMES.has(name) || PARENT_AGGREGATES.includes(name) || (name === 'Previous' && !!dynamic);
 }
 
 function checkValue(
@@ -178,7 +188,7 @@ function checkValue(
 ): ExpressionDiagnostic[] {
   const { allTokens, constantNames, dynamic, nodeIds, parentIds } = context;
   const isValue =
-    ENGINE_NAMES.has(name) || allTokens.has(name) || (dynamic && (name === 't' || name === 'dt'));
+    RESERVED_NAMES.has(name) || allTokens.has(name) || (dynamic && (name === 't' || name === 'dt'));
   if (isValue || constantNames.has(name)) return [];
   if (context.partitionParentIds.has(name)) {
     if (context.numericPartitionParentIds.has(name)) return [];
@@ -194,7 +204,7 @@ const NUMBER = String.raw`\s*(-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?)\s*`;
 const TRIANGLE = new RegExp(String.raw`(?<!\w)Triangle\s*\(${NUMBER},${NUMBER},${NUMBER}\)`, 'g');
 
 /** Triangle takes the mode last, which is easily mistaken. */
-export function checkTriangleOrder(expression: string, dd: boolean): ExpressionDiagnostic[] {
+function checkTriangleOrder(expression: string, dd: boolean): ExpressionDiagnostic[] {
   return [...withoutQuotedText(expression).matchAll(TRIANGLE)].flatMap(({ 0: text, index, ...match }) => {
     const [left, right, middle] = [match[1], match[2], match[3]].map(Number);
     if (right > left && left <= middle && middle <= right) return [];

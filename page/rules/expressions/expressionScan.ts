@@ -15,10 +15,20 @@ export interface ScannedName extends Span {
   call: boolean;
 }
 
-export interface QuotedString extends Span {
+interface QuotedString extends Span {
   /** Without quotes and escapes. */
   value: string;
 }
+
+/** Functions that only draws can calculate, since they read other nodes as whole laws. */
+export const DRAWN_FUNCTIONS: readonly string[] = [
+  'CompoundSum',
+  'nFold',
+  'CountTrue',
+  'AggregateCount',
+  'AggregateLoss',
+  'pointAvailability',
+];
 
 /** Functions that read every parent of the node. */
 export const PARENT_AGGREGATES: readonly string[] = [

@@ -62,13 +62,13 @@ export function snapNumber(x: number, zeroBelow = 0): number {
 }
 
 /** In plain notation, or with an exponent for a very large or small number. */
-export function writeSignificant(x: number, significant: number): string {
+function writeSignificant(x: number, significant: number): string {
   return usesPlainNotation(x)
     ? plainSignificant(x, Math.max(significant, MIN_PLAIN_SIGNIFICANT))
     : expSignificant(x, Math.max(significant, MIN_EXP_SIGNIFICANT));
 }
 
-export function usesPlainNotation(x: number): boolean {
+function usesPlainNotation(x: number): boolean {
   const size = Math.abs(x);
   return x === 0 || (size >= PLAIN_LOWER && size < PLAIN_UPPER);
 }
@@ -86,16 +86,16 @@ export function plainSignificant(x: number, significant: number): string {
   return trimFractionZeros(x.toFixed(decimals));
 }
 
-export function expSignificant(x: number, significant: number): string {
+function expSignificant(x: number, significant: number): string {
   const [mantissa, exponent] = x.toExponential(significant - 1).split('e');
   return `${trimFractionZeros(mantissa)}e${Number(exponent)}`;
 }
 
-export function trimFractionZeros(text: string): string {
+function trimFractionZeros(text: string): string {
   return text.includes('.') ? text.replace(/\.?0+$/, '') : text;
 }
 
-export function numberText(x: unknown): string {
+function numberText(x: unknown): string {
   return String(x ?? '');
 }
 

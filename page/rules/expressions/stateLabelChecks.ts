@@ -37,7 +37,7 @@ export function checkStateLabels(
 }
 
 /** The labels by which the states of a node can be named: a Boolean's also answer to "False" and "True". */
-export function statesForChecks({ type, states }: ReadableNode): readonly string[] {
+function statesForChecks({ type, states }: ReadableNode): readonly string[] {
   return type === 'Boolean' ? [...new Set([...states, ...BOOLEAN_STATE_NAMES])] : states;
 }
 

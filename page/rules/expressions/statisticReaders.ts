@@ -5,26 +5,24 @@ import {
   splitTopLevelArguments,
 } from '../../../common/expressions/expressionCall';
 import { STATISTIC_FUNCTIONS } from '../../../common/expressions/nodeReferences';
+import { OFFERED_LAWS } from '../../../common/laws/lawTable';
 
 /** A number that an expression reads from another node's distribution. */
-export interface StatisticRead {
+interface StatisticRead {
   /** The id of the node read. */
   source: string;
   /** The function that reads it. */
   token: string;
 }
 
-const DISTRIBUTION_CALLS = lowerCased(`
-  Beta BetaPert Binomial ChiSquared Exponential ExtremeValue Gamma Geometric Hypergeometric LogNormal
-  Logistic NegativeBinomial Normal Poisson Student TNormal Triangle Uniform Weibull Cauchy Pareto Laplace
-  GEV GeneralisedPareto LogUniform
-`);
+/** In small letters, as those below. */
+const LAW_CALLS = lowerCased(OFFERED_LAWS);
 const NUMERIC_FUNCTIONS = lowerCased(
-  'wmean wmin wmax min max sum abs exp log ln sqrt pow round floor ceil Arithmetic',
+  'wmean wmin wmax min max sum abs exp log ln sqrt pow round floor ceil Arithmetic'.split(' '),
 );
 
-function lowerCased(names: string): ReadonlySet<string> {
-  return new Set(names.trim().toLowerCase().split(/\s+/));
+function lowerCased(names: readonly string[]): ReadonlySet<string> {
+  return new Set(names.map((name) => name.toLowerCase()));
 }
 
 /** The first read of a node whose whole table only sums up other nodes; null for any other node. */
@@ -63,7 +61,7 @@ function readsOfSummary(expression: string, nodeIds: ReadonlySet<string>): Stati
     }
   }
   const names = rest.match(/[A-Za-z_]\w*/g) ?? [];
-  const readsMore = names.some((name) => DISTRIBUTION_CALLS.has(name.toLowerCase()) || nodeIds.has(name));
+  const readsMore = names.some((name) => LAW_CALLS.has(name.toLowerCase()) || nodeIds.has(name));
   return reads.length && !readsMore ? reads : null;
 }
 
@@ -75,8 +73,7 @@ export function numericFunctionReading(expression: string, nodeId: string): stri
     const after = expression.slice(index + nodeId.length);
     if (/[=!]=\s*$/.test(before) || /^\s*[=!]=/.test(after)) continue;
     const caller = enclosingCall(before);
-    if (NUMERIC_FUNCTIONS.has(caller.toLowerCase()) || DISTRIBUTION_CALLS.has(caller.toLowerCase()))
-      return caller;
+    if (NUMERIC_FUNCTIONS.has(caller.toLowerCase()) || LAW_CALLS.has(caller.toLowerCase())) return caller;
   }
   return null;
 }

@@ -6,6 +6,7 @@ import type {
   NetworkLinkType,
 } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 /** What a link does in a calculation: make one of two networks, pass particles forward, or pass one number. */
 export type LinkMechanism = 'join' | 'feed' | 'statistic';
@@ -34,6 +35,6 @@ export function mayPassForwardOnly(
   sourceNetworkId: string,
   type?: NetworkLinkType,
 ): boolean {
-  if (isDynamicNetwork(model.networks.find(({ id }) => id === sourceNetworkId))) return true;
+  if (isDynamicNetwork(networkById(model, sourceNetworkId))) return true;
   return particle && (crossNetworkModeOf(model) === 'automatic' || type === 'MarginalForward');
 }

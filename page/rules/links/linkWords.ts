@@ -12,8 +12,9 @@ import {
   stepLinkBundleText,
 } from '../../model/links/stepLinkBundles';
 import { isStepLink, stepLabel, stepUnitWord } from '../../model/links/stepLinks';
+import { networkById } from '../../model/store/storeModelHelpers';
 
-export const LINK_TYPE_LABELS: Record<NetworkLinkType, string> = {
+const LINK_TYPE_LABELS: Record<NetworkLinkType, string> = {
   Marginals: 'Combined',
   MarginalForward: 'One-way',
   Mean: 'Mean',
@@ -44,7 +45,7 @@ const PASSING: Partial<Record<NetworkLinkType, string>> = {
   StandardDeviation: 'the standard deviation',
 };
 
-export function linkPassingText({ type = 'Marginals', percentile, passState }: TypedLink): string {
+function linkPassingText({ type = 'Marginals', percentile, passState }: TypedLink): string {
   if (isPercentileType(type))
     return Number.isFinite(percentile) ? `percentile ${percentile}` : 'a percentile';
   if (type === 'State') return passState ? `the probability of state “${passState}”` : 'a state probability';
@@ -177,7 +178,7 @@ export function linkRoutingNote(each: Case | null | undefined, link: NetworkLink
 }
 
 function networkOf(model: Model, networkId: string) {
-  return model.networks.find(({ id }) => id === networkId);
+  return networkById(model, networkId);
 }
 
 function nodeName(model: Model, networkId: string, nodeId: string) {

@@ -1,4 +1,6 @@
 import type { Case, Model, Network, Observation } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkHasResults } from '../../model/cases/caseCalcStatus';
 
 type MaybeCase = Case | null | undefined;
@@ -44,20 +46,23 @@ export function observedNodesIndex(observations: readonly Observation[]): Observ
   return index;
 }
 
-export function networkCalcState(network: Network, each: MaybeCase): NetworkCalcState {
+export function networkCalcState(model: Model, network: Network, each: MaybeCase): NetworkCalcState {
   if (!network.nodes.length) return 'empty';
-  return networkHasResults(network, each) ? 'calculated' : 'needs';
+  const isCalculated = isDynamicNetwork(network)
+    ? !!each && hasCurrentAnswer(model, network, each)
+    : networkHasResults(network, each);
+  return isCalculated ? 'calculated' : 'needs';
 }
 
-export function networkCaseStatus(network: Network, each: MaybeCase): NetworkCaseStatus {
-  return { calc: networkCalcState(network, each), dataCount: networkDataCount(network, each) };
+export function networkCaseStatus(model: Model, network: Network, each: MaybeCase): NetworkCaseStatus {
+  return { calc: networkCalcState(model, network, each), dataCount: networkDataCount(network, each) };
 }
 
 /** Counts over the networks that have nodes. */
-export function modelCaseSummary({ networks }: Model, each: MaybeCase) {
-  const statuses = networks
+export function modelCaseSummary(model: Model, each: MaybeCase) {
+  const statuses = model.networks
     .filter(({ nodes }) => nodes.length)
-    .map((network) => networkCaseStatus(network, each));
+    .map((network) => networkCaseStatus(model, network, each));
   return {
     total: statuses.length,
     calculated: statuses.filter(({ calc }) => calc === 'calculated').length,

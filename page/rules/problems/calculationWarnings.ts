@@ -4,8 +4,9 @@ import {
 } from '../../../common/document/crossNetworkPlan';
 import type { Model } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
+import { counted } from '../../../common/text/countTexts';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { networkIndex } from './networkIndex';
-import { counted } from './problemTexts';
 import type { ModelProblem } from './problemTypes';
 
 /** An entropy error above this many times its target is worth a word. */
@@ -19,7 +20,7 @@ export function checkDdConvergence(model: Model): ModelProblem[] {
     for (const { network: networkId = model.networks[0]?.id, node: nodeId, summaryStatistics } of results) {
       const error = summaryStatistics?.entropyError;
       if (error === undefined || !(error >= 0)) continue;
-      const network = model.networks.find(({ id }) => id === networkId);
+      const network = networkById(model, networkId);
       const node = network && networkIndex(network).nodeById.get(nodeId);
       if (!node || !isSimulationNode(node)) continue;
       const target =
@@ -38,7 +39,7 @@ export function checkDdConvergence(model: Model): ModelProblem[] {
         severity: 'warning',
         message: `Dynamic Discretisation didn't reach the convergence target for case “${caseId}”: ${counted(missed.length, 'simulation node')} hit the iteration/state limit with an entropy error above ~2× the target (worst ≈${ratio}× target). Results are usable but coarser than requested.`,
         networkId,
-        networkName: model.networks.find(({ id }) => id === networkId)!.name || networkId,
+        networkName: networkById(model, networkId)!.name || networkId,
       };
     });
   });

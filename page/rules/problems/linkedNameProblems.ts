@@ -1,11 +1,12 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { LinkedNameRepair } from '../../model/links/linkedNameRepairs';
+import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem } from './modelProblems';
 
 /** Tells what was put right in expressions when the model was opened. */
 export function dynamicNameRepairIssues(model: Model, repairs: readonly LinkedNameRepair[]): ModelProblem[] {
   return repairs.map(({ networkId, nodeId, from, to }) => {
-    const network = model.networks.find(({ id }) => id === networkId);
+    const network = networkById(model, networkId);
     const node = network?.nodes.find(({ id }) => id === nodeId);
     return {
       code: 'link.dynamic-name-repaired',

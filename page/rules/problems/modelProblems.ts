@@ -1,4 +1,5 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { dynamicLinkNames } from '../../../common/document/linkedValueNames';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { checkObservations } from './caseProblems';
@@ -15,7 +16,9 @@ export function findModelProblems(model: Model, meta?: FunctionsMeta | null): Mo
   const functions = indexEngineFunctions(meta);
   const linkedNames = dynamicNamesByTarget(model);
   const ofNetwork = (network: Network): NetworkProblem[] => {
-    const dd = (network.settings?.engine ?? model.settings?.engine) === 'dd';
+    const isChosen = (network.settings?.engine ?? model.settings?.engine) === 'dd';
+    // Some networks are calculated by the other engine whatever is chosen.
+    const dd = isChosen && resolvedNetworkEngine(model, network, false) === 'dd';
     const context = { model, network, functions, dd, linkedNames: linkedNames.get(network.id) };
     const ofNodes = network.nodes.map((node) => nodeProblems(context, node));
     return [
@@ -37,7 +40,7 @@ export function findModelProblems(model: Model, meta?: FunctionsMeta | null): Mo
 }
 
 /** Network id → node id → the names under which the node's expressions may read what links pass to it. */
-export function dynamicNamesByTarget(model: Model): Map<string, Map<string, Set<string>>> {
+function dynamicNamesByTarget(model: Model): Map<string, Map<string, Set<string>>> {
   const names = new Map<string, Map<string, Set<string>>>();
   for (const link of model.links ?? []) {
     const ofNetwork = names.get(link.targetNetwork) ?? new Map<string, Set<string>>();

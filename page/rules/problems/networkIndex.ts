@@ -2,7 +2,7 @@ import type { Network, Node, ParentLink } from '../../../common/document/documen
 import type { ReadableNode } from '../expressions/expressionDiagnostic';
 
 /** A network as the checks of its nodes look things up. */
-export interface NetworkIndex {
+interface NetworkIndex {
   nodeById: ReadonlyMap<string, Node>;
   /** Child id → its links, in their order; only those whose parent exists. */
   linksInto: ReadonlyMap<string, readonly ParentLink[]>;

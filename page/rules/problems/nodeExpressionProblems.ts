@@ -1,7 +1,9 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode, stateCount } from '../../../common/document/nodePredicates';
 import { isDiscreteNode, isNumericNodeType } from '../../../common/document/nodeTypeClasses';
+import { statePositions } from '../../../common/document/parentCombinations';
 import { parseExpressionCall, wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { counted } from '../../../common/text/countTexts';
 import { lagsByParent, maxLagByParent } from '../../model/dynamic/lagRules';
 import { dynamicNameRepairFor } from '../../model/links/linkedNameRepairs';
 import { parentsComparedToBoolean, trueFirstBooleanParents } from '../../model/tables/conditionTreeEdits';
@@ -12,7 +14,7 @@ import { isDecisionUniform, PARENT_AGGREGATES, scanExpressionNames } from '../ex
 import { type EngineFunctionIndex, isLockedFor } from './engineFunctionIndex';
 import { networkIndex } from './networkIndex';
 import type { CheckedNode, NodeCheckContext } from './nodeCheckContext';
-import { counted, PROBLEM_TEXTS } from './problemTexts';
+import { PROBLEM_TEXTS } from './problemTexts';
 import { type NetworkProblem, onNode, type ProblemFix } from './problemTypes';
 
 /** What is wrong with a table that is written as expressions. */
@@ -69,7 +71,7 @@ export function checkNodeExpressions(context: NodeCheckContext, checked: Checked
     ...(texts.some(Boolean) ? [] : [noExpression]),
     ...found,
     ...checked.parents.filter(({ id }) => !used.has(id)).map((parent) => unusedParent(context, node, parent)),
-    ...checkPartitions(context, checked, texts.length),
+    ...checkPartitions(context, checked, texts),
   ];
 }
 
@@ -79,7 +81,7 @@ function localNetwork({ network }: NodeCheckContext, { node, parents, links }: C
 }
 
 /** What the expression checks need to know of the node. */
-export function expressionContext(context: NodeCheckContext, checked: CheckedNode): ExpressionCheckContext {
+function expressionContext(context: NodeCheckContext, checked: CheckedNode): ExpressionCheckContext {
   const { network, functions, dd, linkedNames } = context;
   const { node, parents } = checked;
   const { type, states = [], variables = [], table } = node.configuration;
@@ -118,6 +120,8 @@ function fixOf(
     const label = `Add link ${token} → ${node.name || node.id}`;
     return { fix: { kind: 'add-link', label, networkId, parent: token, child: node.id } };
   }
+  if (code === 'expr.drawn-function')
+    return { fix: { kind: 'use-particles', label: 'Calculate with TRAVEX', networkId } };
   const repair = token?.startsWith('dynamic_') && dynamicNameRepairFor(model, networkId, node.id);
   if (!repair || repair.from !== token) return {};
   return { fix: { kind: 'use-dynamic-name', label: `use ${repair.to}`, networkId, nodeId: node.id } };
@@ -192,7 +196,7 @@ function unusedParent({ network }: NodeCheckContext, node: Node, parent: Node): 
 function checkPartitions(
   { network }: NodeCheckContext,
   { node, parents }: CheckedNode,
-  expressionCount: number,
+  expressions: readonly string[],
 ): NetworkProblem[] {
   if (!isPartitionedTable(node)) return [];
   const { nodeById } = networkIndex(network);
@@ -221,7 +225,35 @@ function checkPartitions(
     return [problem('part.stale-parent', message)];
   }
   const combinations = partitions.reduce((count, id) => count * stateCount(nodeById.get(id)!), 1);
-  if (combinations === expressionCount) return [];
-  const message = `Partitioned table has ${counted(expressionCount, 'expression')} but ${counted(combinations, 'parent-state combination')}.`;
+  if (combinations === expressions.length) return blankPartitions(node, partitions, nodeById, expressions);
+  const message = `Partitioned table has ${counted(expressions.length, 'expression')} but ${counted(combinations, 'parent-state combination')}.`;
   return [problem('part.size-mismatch', message)];
+}
+
+/** A state that came in after the others has no expression yet. */
+function blankPartitions(
+  node: Node,
+  partitions: readonly string[],
+  nodeById: ReadonlyMap<string, Node>,
+  expressions: readonly string[],
+): NetworkProblem[] {
+  const index = expressions.indexOf('');
+  if (index < 0 || !expressions.some(Boolean)) return [];
+  const parents = partitions.map((id) => {
+    const { name, configuration } = nodeById.get(id)!;
+    return { name: name || id, states: configuration.states ?? [] };
+  });
+  const cells = statePositions(index, parents).map(
+    (state, i) => `${parents[i].name} = ${parents[i].states[state]}`,
+  );
+  const others = expressions.filter((text) => !text).length - 1;
+  return [
+    {
+      code: 'part.no-expression',
+      severity: 'error',
+      message: `No expression for ${cells.join(' · ')}${others ? ` and ${counted(others, 'other combination')}` : ''}.`,
+      ...onNode(node),
+      target: { kind: 'partition', index },
+    },
+  ];
 }

@@ -10,7 +10,7 @@ import { checkNodeExpressions } from './nodeExpressionProblems';
 import { PROBLEM_TEXTS } from './problemTexts';
 import { type NetworkProblem, onNode } from './problemTypes';
 
-export interface NodeProblems {
+interface NodeProblems {
   /** Labelled parents read as numbers. */
   numericReads: NetworkProblem[];
   table: NetworkProblem[];

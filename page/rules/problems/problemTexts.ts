@@ -1,5 +1,6 @@
 import type { Node } from '../../../common/document/documentTypes';
 import { isDiscreteNode, isLabelType } from '../../../common/document/nodeTypeClasses';
+import { counted } from '../../../common/text/countTexts';
 
 /** The longer sentences of the model problems. Names are those that the user sees. */
 export const PROBLEM_TEXTS = {
@@ -59,8 +60,3 @@ export const PROBLEM_TEXTS = {
     return `"${node}" is a one-way summary of "${source}" (${token}): a number read from "${source}"'s distribution, so it can't be observed. Remove the observation on "${node}" in ${cases}; to condition on it, model "${node}" as a real child of "${source}".`;
   },
 } as const;
-
-/** "1 argument", "2 arguments" */
-export function counted(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? '' : 's'}`;
-}

@@ -18,7 +18,7 @@ export interface ModelProblem {
 }
 
 /** What tells one link between networks from the others. */
-export type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'sourceNode' | 'targetNetwork' | 'targetNode'>;
+type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'sourceNode' | 'targetNetwork' | 'targetNode'>;
 
 /** A change that settles the problem, offered as a button with the label. */
 export type ProblemFix = { label: string } & (
@@ -29,6 +29,7 @@ export type ProblemFix = { label: string } & (
   | { kind: 'rebuild-partitions'; networkId: string; nodeId: string; partitions: string[] }
   | { kind: 'to-expression'; networkId: string; nodeId: string }
   | { kind: 'use-dynamic-name'; networkId: string; nodeId: string }
+  | { kind: 'use-particles'; networkId: string }
   | { kind: 'clear-observation'; dataSetId: string; node: string; network?: string }
 );
 

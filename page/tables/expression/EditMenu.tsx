@@ -5,7 +5,7 @@ import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { copyToClipboard } from '../../kit/text/clipboardText';
 
 /** A text field as the menu works on it. */
-export interface EditedText {
+interface EditedText {
   selected(): string;
   /** The caret is then behind the text. */
   replaceSelection(text: string): void;

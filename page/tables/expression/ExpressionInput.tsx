@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import { useEffect, useLayoutEffect, useRef } from 'react';
-import { effectiveEngine } from '../../../common/document/engineChoice';
+import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -18,7 +18,7 @@ import {
 import { lintExpression } from './expressionLint';
 import type { ExpressionScope } from './expressionScope';
 
-export interface ExpressionInputProps extends ExpressionScope {
+interface ExpressionInputProps extends ExpressionScope {
   /** The committed expression. */
   value: string;
   /** Called on Enter and whenever the editor is left, also when the text is the same. */
@@ -107,6 +107,6 @@ function usualPlaceholder(autocomplete: boolean) {
 export function useCalculatesByDd(): boolean {
   const networkId = useCurrentNetworkId();
   return useModelStore(
-    ({ model, particle }) => effectiveEngine(networkById(model, networkId), particle) === 'dd',
+    ({ model, particle }) => resolvedNetworkEngine(model, networkById(model, networkId), particle) === 'dd',
   );
 }

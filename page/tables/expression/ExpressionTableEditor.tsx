@@ -6,10 +6,10 @@ import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { isMultinomialLogit } from '../../model/tables/choiceModels';
 import { hasManualTable } from '../../model/tables/tableStash';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
-import { isMultinomialLogit } from '../expressionForms/choiceModels';
 import { MultinomialLogitForm } from '../expressionForms/MultinomialLogitForm';
 import { ExpressionEditorHeader } from './ExpressionEditorHeader';
 import {
@@ -37,7 +37,7 @@ const useStyles = makeStyles({
   },
 });
 
-export interface ExpressionTableEditorProps {
+interface ExpressionTableEditorProps {
   node: Node;
   /** May be empty. */
   value: string;

@@ -10,8 +10,7 @@ import { checkExpression } from '../../rules/expressions/expressionChecks';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
 import { RankedWeightsForm } from '../expressionForms/RankedWeightsForm';
-import { FUNCTION_DESCRIPTIONS } from '../functions/functionDescriptions';
-import { PARAMETER_HELP } from '../functions/parameterHelp';
+import { functionHelp } from '../functions/functionHelp';
 import { mathCallToken } from '../functions/pickerEntries';
 import { ExpressionBox } from './ExpressionBox';
 import { useCalculatesByDd } from './ExpressionInput';
@@ -62,7 +61,7 @@ export function GuidedExpressionView(props: GuidedExpressionViewProps) {
   const recipe = isFormula ? mathCallToken(args[0]) : null;
   const help = isFormula
     ? MATH_FUNCTIONS.find(({ name }) => name === recipe)?.summary
-    : FUNCTION_DESCRIPTIONS[token];
+    : functionHelp(token).description;
   const locked = lockedParameters(place, functionKey);
   const isRanked = node.configuration.type === 'Ranked';
   const mean = names.indexOf('Mean');
@@ -174,7 +173,7 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
           mathFunctions={scope.mathFunctions}
           dynamic={!!scope.lagged && !firstStep}
           lags={scope.lags}
-          hint={PARAMETER_HELP[token]?.[i]}
+          hint={functionHelp(token).parameters?.[i]}
           onCommit={(text) => {
             const fits = isOneArgument(text);
             setRefused(fits ? undefined : { at: i, text, args: args.join() });

@@ -1,8 +1,8 @@
 import type { Node } from '../../../common/document/documentTypes';
 import { DISTRIBUTIONS } from '../../../common/laws/distributions';
-import { lawBinMasses, truncateBinMasses } from '../../../common/laws/lawBins';
+import { lawBinMasses } from '../../../common/laws/lawBins';
 import { MutedText } from '../../kit/text/MutedText';
-import { NODE_PICKER_POSITIONS } from '../functions/parameterHelp';
+import { functionHelp } from '../functions/functionHelp';
 import { LawShapePreview } from '../laws/LawShapePreview';
 import { fixedStateEdges } from './expressionEditorRules';
 import { type GuidedCall, numbersOf } from './guidedCall';
@@ -21,7 +21,7 @@ export function GuidedPreview({ node, call: { token, args, window }, firstStep }
   if (!params)
     return (
       <MutedText>
-        {Object.hasOwn(NODE_PICKER_POSITIONS, token)
+        {functionHelp(token).nodeArguments
           ? "No preview: this builds its distribution from another node's, so the shape is only known once the model is calculated."
           : 'Preview needs numeric parameters (a parameter here references parents or an expression).'}
       </MutedText>
@@ -46,6 +46,5 @@ export function GuidedPreview({ node, call: { token, args, window }, firstStep }
 
 function shownBins(node: Node, token: string, params?: number[], truncation?: [number, number]) {
   const edges = fixedStateEdges(node);
-  const masses = params && edges.length > 1 ? lawBinMasses(token, params, edges) : null;
-  return masses && truncation ? truncateBinMasses(masses, ...truncation) : masses;
+  return params && edges.length > 1 ? lawBinMasses(token, params, edges, truncation) : null;
 }

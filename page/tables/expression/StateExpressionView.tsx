@@ -1,5 +1,3 @@
-import { stateLiteralExpression } from '../../model/tables/clauseRules';
-import { ComparativeRulesForm } from '../expressionForms/ComparativeRulesForm';
 import {
   fitPredictors,
   isMultinomialLogit,
@@ -7,7 +5,9 @@ import {
   multinomialLogitExpression,
   newProbit,
   probitExpression,
-} from '../expressionForms/choiceModels';
+} from '../../model/tables/choiceModels';
+import { stateLiteralExpression } from '../../model/tables/clauseRules';
+import { ComparativeRulesForm } from '../expressionForms/ComparativeRulesForm';
 import { MultinomialLogitForm } from '../expressionForms/MultinomialLogitForm';
 import { ProbitForm } from '../expressionForms/ProbitForm';
 import type { FunctionPickerEntry } from '../functions/pickerEntries';

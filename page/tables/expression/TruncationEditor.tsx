@@ -1,16 +1,6 @@
-import {
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  makeStyles,
-  mergeClasses,
-} from '@fluentui/react-components';
+import { Button, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
@@ -25,7 +15,7 @@ import {
 } from './truncationBounds';
 
 const useStyles = makeStyles({
-  surface: { width: '520px', maxWidth: 'calc(100vw - 16px)', resize: 'both', overflow: 'auto' },
+  surface: { resize: 'both', overflow: 'auto' },
   fields: { display: 'grid', gridTemplateColumns: '1fr 1fr', gap: '12px' },
   problem: { color: 'var(--colorStatusDangerForeground1)' },
   button: { flexShrink: 0 },
@@ -71,12 +61,7 @@ export function TruncationEditor(props: TruncationEditorProps) {
           {truncationWords(shownBounds(window, support))}
         </Button>
       </AppTooltip>
-      {!disabledReason && (
-        <Dialog open={open} surfaceMotion={fadeMotion} onOpenChange={(_, data) => setOpen(data.open)}>
-          {/* Other bounds start the form afresh. */}
-          <TruncationForm key={window?.join()} {...props} onClose={() => setOpen(false)} />
-        </Dialog>
-      )}
+      {open && !disabledReason && <TruncationForm {...props} onClose={() => setOpen(false)} />}
     </>
   );
 }
@@ -91,7 +76,6 @@ function TruncationForm({
   onClose,
 }: TruncationEditorProps & { onClose(): void }) {
   const styles = useStyles();
-  const dialog = useDialogStyles();
   const [bounds, setBounds] = useState(() => shownBounds(window, support));
   const [lower, upper] = bounds;
   const problem = boundsProblem(bounds, support, massIn);
@@ -101,38 +85,13 @@ function TruncationForm({
   };
   const field = { parents, variables, mathFunctions: true };
   return (
-    <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
-      <DialogBody className={dialog.body}>
-        <DialogTitle className={dialog.title}>Truncate this distribution</DialogTitle>
-        <DialogContent className={dialog.content}>
-          <div>
-            Probability outside these bounds is dropped and what remains is rescaled, so the shape inside the
-            bounds is unchanged and simply weighs more. Bounds may be expressions.
-          </div>
-          <div className={styles.fields}>
-            <ExpressionBox
-              {...field}
-              label="Lower bound"
-              hint="Nothing below this is kept. Empty means no lower bound."
-              value={lower}
-              onCommit={(text) => setBounds([text, upper])}
-            />
-            <ExpressionBox
-              {...field}
-              label="Upper bound"
-              hint="Nothing above this is kept. Empty means no upper bound."
-              value={upper}
-              onCommit={(text) => setBounds([lower, text])}
-            />
-          </div>
-          {problem && problem !== 'empty' && (
-            <div role="alert" className={styles.problem}>
-              {PROBLEMS[problem]}
-            </div>
-          )}
-          <MutedText>Leave one empty to truncate on one side only.</MutedText>
-        </DialogContent>
-        <div className={dialog.actions}>
+    <ModalFrame
+      title="Truncate this distribution"
+      className={styles.surface}
+      width={520}
+      onClose={onClose}
+      actions={
+        <>
           {window && <Button onClick={() => apply()}>Remove</Button>}
           <Button onClick={onClose}>Cancel</Button>
           <Button
@@ -142,8 +101,35 @@ function TruncationForm({
           >
             Apply
           </Button>
+        </>
+      }
+    >
+      <div>
+        Probability outside these bounds is dropped and what remains is rescaled, so the shape inside the
+        bounds is unchanged and simply weighs more. Bounds may be expressions.
+      </div>
+      <div className={styles.fields}>
+        <ExpressionBox
+          {...field}
+          label="Lower bound"
+          hint="Nothing below this is kept. Empty means no lower bound."
+          value={lower}
+          onCommit={(text) => setBounds([text, upper])}
+        />
+        <ExpressionBox
+          {...field}
+          label="Upper bound"
+          hint="Nothing above this is kept. Empty means no upper bound."
+          value={upper}
+          onCommit={(text) => setBounds([lower, text])}
+        />
+      </div>
+      {problem && problem !== 'empty' && (
+        <div role="alert" className={styles.problem}>
+          {PROBLEMS[problem]}
         </div>
-      </DialogBody>
-    </DialogSurface>
+      )}
+      <MutedText>Leave one empty to truncate on one side only.</MutedText>
+    </ModalFrame>
   );
 }

@@ -12,15 +12,15 @@ import {
 import { DISTRIBUTIONS } from '../../../common/laws/distributions';
 import type { FunctionsMeta, NodeTypeFunctions } from '../../../common/routes/functionTypes';
 import { lagsByParent, maxLagByParent } from '../../model/dynamic/lagRules';
-import { stateLiteralExpression } from '../../model/tables/clauseRules';
-import { scanExpressionNames, usesParentAggregate } from '../../rules/expressions/expressionScan';
 import {
   fitPredictors,
   isMultinomialLogit,
   multinomialLogitExpression,
-} from '../expressionForms/choiceModels';
+} from '../../model/tables/choiceModels';
+import { stateLiteralExpression } from '../../model/tables/clauseRules';
+import { scanExpressionNames, usesParentAggregate } from '../../rules/expressions/expressionScan';
+import { functionHelp } from '../functions/functionHelp';
 import { hideLearnedNodeFunctions } from '../functions/functionSearch';
-import { NODE_PICKER_POSITIONS } from '../functions/parameterHelp';
 import type { ExpressionParent } from '../functions/parentInsertion';
 import type { FunctionPickerEntry } from '../functions/pickerEntries';
 import type { ExpressionScope } from './expressionScope';
@@ -96,7 +96,7 @@ function parentStates(parent: Node | undefined) {
 }
 
 /** What the expression calls, with the function's key where the engine knows it. */
-export interface PresentCall extends ExpressionCall {
+interface PresentCall extends ExpressionCall {
   key?: string;
 }
 
@@ -132,7 +132,7 @@ export function defaultArguments(place: ExpressionPlace, key: string): string[] 
   const locked = lockedParameters(place, key);
   return parameters.map((name, i) => {
     if (name in locked) return String(locked[name]);
-    if (NODE_PICKER_POSITIONS[token]?.includes(i)) return suitedParent(place.scope.parents, token, i);
+    if (functionHelp(token).nodeArguments?.includes(i)) return suitedParent(place.scope.parents, token, i);
     return String(defaults[i] ?? '');
   });
 }
@@ -152,7 +152,7 @@ export function startingExpression(place: ExpressionPlace): string | undefined {
   return key && defaultExpression(place, key);
 }
 
-export function defaultExpression(place: ExpressionPlace, key: string): string {
+function defaultExpression(place: ExpressionPlace, key: string): string {
   return joinCall(place.catalogue[key]?.token ?? key, defaultArguments(place, key));
 }
 

@@ -10,17 +10,17 @@ export function shownBounds(window: TruncationWindow | undefined, support: Ends)
   return [boundDisplayText(window?.[0], support[0]), boundDisplayText(window?.[1], support[1])];
 }
 
-export function boundDisplayText(text: string | undefined, supportEnd: number): string {
+function boundDisplayText(text: string | undefined, supportEnd: number): string {
   if (!text?.trim() || isOpenBound(text)) return '';
   return Number.isFinite(supportEnd) && Number(text) === supportEnd ? '' : text;
 }
 
-export function isOpenBound(text: string): boolean {
+function isOpenBound(text: string): boolean {
   return Number.isFinite(Number(text)) && Math.abs(Number(text)) >= OPEN_BOUND;
 }
 
 /** An open side is stored as the law's own end, or as a number beyond all others. */
-export function boundToStore(text: string, side: 'lower' | 'upper', [low, high]: Ends): string {
+function boundToStore(text: string, side: 'lower' | 'upper', [low, high]: Ends): string {
   const end = side === 'lower' ? low : high;
   const open = side === 'lower' ? -OPEN_BOUND : OPEN_BOUND;
   return text.trim() || String(Number.isFinite(end) ? end : open);

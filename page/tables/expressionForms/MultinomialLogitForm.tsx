@@ -1,10 +1,14 @@
 import { MutedText } from '../../kit/text/MutedText';
+import {
+  fitPredictors,
+  multinomialLogitExpression,
+  parseMultinomialLogit,
+} from '../../model/tables/choiceModels';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { unusedParents } from '../expression/expressionEditorRules';
 import { UnusedParentsNotice } from '../expression/UnusedParentsNotice';
 import { useOwnExpression } from '../expression/useStartingExpression';
 import { useFormStyles } from '../forms/useFormStyles';
-import { fitPredictors, multinomialLogitExpression, parseMultinomialLogit } from './choiceModels';
 import { CODE, PredictorInput } from './PredictorInput';
 import { type ExpressionFormProps, useFormParents } from './useFormParents';
 

@@ -15,7 +15,7 @@ interface PredictorInputProps {
 }
 
 /** What the predictors of a form may name. */
-export interface PredictorPlace {
+interface PredictorPlace {
   node: Node;
   network: Network;
   meta: FunctionsMeta;

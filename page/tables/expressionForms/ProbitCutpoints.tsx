@@ -2,14 +2,14 @@ import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type ReactNode, useState } from 'react';
 import { isOneArgument } from '../../../common/expressions/expressionCall';
 import { MutedText } from '../../kit/text/MutedText';
-import { useFormStyles } from '../forms/useFormStyles';
 import {
   cutpointsFromSplit,
   fourDecimalText,
   numberIn,
   probabilitiesFromCutpoints,
   sixDecimalText,
-} from './choiceModels';
+} from '../../model/tables/choiceModels';
+import { useFormStyles } from '../forms/useFormStyles';
 import { NOT_ONE_ARGUMENT } from './PredictorInput';
 
 const useStyles = makeStyles({

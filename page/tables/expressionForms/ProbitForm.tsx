@@ -3,13 +3,6 @@ import { useState } from 'react';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
-import { scanExpressionNames } from '../../rules/expressions/expressionScan';
-import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
-import { unusedParents } from '../expression/expressionEditorRules';
-import { UnusedParentsNotice } from '../expression/UnusedParentsNotice';
-import { useOwnExpression } from '../expression/useStartingExpression';
-import { useFormStyles } from '../forms/useFormStyles';
-import type { ExpressionParent } from '../functions/parentInsertion';
 import {
   fitCutpoints,
   newProbit,
@@ -17,7 +10,14 @@ import {
   parseProbit,
   probitChecks,
   probitExpression,
-} from './choiceModels';
+} from '../../model/tables/choiceModels';
+import { scanExpressionNames } from '../../rules/expressions/expressionScan';
+import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
+import { unusedParents } from '../expression/expressionEditorRules';
+import { UnusedParentsNotice } from '../expression/UnusedParentsNotice';
+import { useOwnExpression } from '../expression/useStartingExpression';
+import { useFormStyles } from '../forms/useFormStyles';
+import type { ExpressionParent } from '../functions/parentInsertion';
 import { CODE, PredictorInput } from './PredictorInput';
 import { BaselineShares, CutpointFields } from './ProbitCutpoints';
 import { type ExpressionFormProps, useFormParents } from './useFormParents';

@@ -2,9 +2,9 @@ import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { RANKED_AGGREGATIONS } from '../../../common/functions/rankedMeans';
 import { MutedText } from '../../kit/text/MutedText';
+import { numberIn } from '../../model/tables/choiceModels';
 import { Chooser } from '../forms/Chooser';
 import { useFormStyles } from '../forms/useFormStyles';
-import { numberIn } from './choiceModels';
 import { CODE } from './PredictorInput';
 import {
   parseRankedWeights,

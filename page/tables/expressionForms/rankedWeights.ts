@@ -1,6 +1,6 @@
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { RANKED_AGGREGATIONS, type RankedAggregation } from '../../../common/functions/rankedMeans';
-import { numberIn } from './choiceModels';
+import { numberIn } from '../../model/tables/choiceModels';
 
 /** A mean of ranked parents; all weights are texts. */
 export interface RankedWeights {
@@ -13,7 +13,7 @@ export interface RankedWeights {
   mix: MixWeights | null;
 }
 
-export interface MixWeights {
+interface MixWeights {
   min: string;
   max: string;
 }

@@ -7,6 +7,7 @@ import type { AsymmetricRule, AsymmetricSpec } from '../../../common/document/ta
 import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { normalisedShares } from '../../model/tables/normalisedShares';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { sumsToOne } from '../grid/ProbabilityGrid';
 import {
@@ -30,6 +31,7 @@ export function AsymmetricRulesEditor({ node }: { node: Node }) {
   if (!network) return null;
   const spec = node.configuration.table?.asymmetric ?? NO_ASYMMETRIC_RULES;
   const { fragments, rules, defaultFragmentId } = spec;
+  const uneven = fragments.filter((fragment) => !sumsToOne(fragmentSum(fragment)));
   const stateCount = node.configuration.states?.length ?? 0;
   const parents = nodeParents(network, node)
     .filter(({ configuration }) => !INTERVAL_TYPES.includes(configuration.type))
@@ -41,8 +43,13 @@ export function AsymmetricRulesEditor({ node }: { node: Node }) {
     <div className={styles.form}>
       <div className={styles.head}>
         <span className={styles.title}>Fragments</span>
-        {fragments.some((fragment) => !sumsToOne(fragmentSum(fragment))) && (
-          <Button size="small" appearance="primary" onClick={() => commit(withFragmentsNormalised(spec))}>
+        {uneven.length > 0 && (
+          <Button
+            size="small"
+            appearance="primary"
+            disabled={!uneven.some(({ probs }) => normalisedShares(probs))}
+            onClick={() => commit(withFragmentsNormalised(spec))}
+          >
             Normalise
           </Button>
         )}

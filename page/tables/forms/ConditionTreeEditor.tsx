@@ -31,7 +31,7 @@ import { newGroupIn } from './decisionRuleEdits';
 import { useFormStyles } from './useFormStyles';
 
 /** What the conditions of a node's rules may test. */
-export interface ConditionContext {
+interface ConditionContext {
   numericParents: readonly { id: string; name: string }[];
   discreteParents: readonly ParentEntry[];
   constants: readonly NodeConstant[];
@@ -74,7 +74,7 @@ export function ConditionTreeEditor(props: TreeProps) {
 
 const CONNECTORS: Record<ConditionGroup['join'], string> = { all: 'and', any: 'or', odd: 'xor' };
 
-export function ConditionGroupEditor({ part, path, ...props }: PartProps<ConditionGroup>) {
+function ConditionGroupEditor({ part, path, ...props }: PartProps<ConditionGroup>) {
   const styles = useStyles();
   const form = useFormStyles();
   const { tree, context, onChange } = props;
@@ -171,7 +171,7 @@ function canUngroup(tree: ConditionGroup, { negate, children, join }: ConditionG
 }
 
 /** A test of a parent's state, or a comparison of numbers. */
-export function ConditionEditor({
+function ConditionEditor({
   part,
   path,
   tree,

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { Network, Node, TimeRole } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { maxLagByParent } from '../../model/dynamic/lagRules';
 import { incomingStepLinkBundle, stepLinkBundleText } from '../../model/links/stepLinkBundles';
 import { useModelStore } from '../../model/store/modelStore';
@@ -147,8 +148,8 @@ function FirstStepProbabilities({ node, network, lag }: FirstStepProbabilitiesPr
 
 /** One row for each state, adding up to 1; null when all are 0, and nothing where a text is no share. */
 export function firstStepRows(texts: readonly string[]): number[][] | null | undefined {
-  const numbers = texts.map(Number);
-  if (!numbers.every((value) => Number.isFinite(value) && value >= 0)) return undefined;
+  const numbers = texts.map((text) => (text.trim() ? (typedNumber(text) ?? Number.NaN) : 0));
+  if (!numbers.every((value) => value >= 0)) return undefined;
   const sum = numbers.reduce((total, value) => total + value, 0);
   return sum > 0 ? numbers.map((value) => [value / sum]) : null;
 }

@@ -1,5 +1,7 @@
 import { Input, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
+import { typedNumber } from '../../kit/text/typedNumber';
+import { tellOfNoNumber } from '../tellOfNoNumber';
 import { useFormStyles } from './useFormStyles';
 
 interface InlineTextFieldProps {
@@ -13,7 +15,8 @@ export function InlineTextField({ label, value, onCommit }: InlineTextFieldProps
   const styles = useFormStyles();
   /** What the user types; nothing while the field has no focus. */
   const [typed, setTyped] = useState<string>();
-  const isValid = typed === undefined || isShare(typed);
+  const share = typed === undefined ? value : typedNumber(typed);
+  const isValid = share !== undefined && share >= 0;
   return (
     <Input
       size="small"
@@ -32,12 +35,9 @@ export function InlineTextField({ label, value, onCommit }: InlineTextFieldProps
       onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
       onBlur={() => {
         setTyped(undefined);
-        if (typed !== undefined && isShare(typed) && Number(typed) !== value) onCommit(Number(typed));
+        if (isValid && share !== value) onCommit(share);
+        else if (!isValid && typed) tellOfNoNumber(typed);
       }}
     />
   );
-}
-
-function isShare(text: string) {
-  return text.trim() !== '' && Number.isFinite(Number(text)) && Number(text) >= 0;
 }

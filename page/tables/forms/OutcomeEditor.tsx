@@ -2,6 +2,7 @@ import { Button } from '@fluentui/react-components';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { RuleOutcome } from '../../../common/document/tableTypes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { normalisedShares } from '../../model/tables/normalisedShares';
 import { Chooser } from './Chooser';
 import { filledShares, outcomeOfKind } from './decisionRuleEdits';
 import { InlineTextField } from './InlineTextField';
@@ -57,6 +58,7 @@ interface SharesProps {
 function Shares({ probs, states, onChange }: SharesProps) {
   const styles = useFormStyles();
   const sum = probs.reduce((total, value) => total + value, 0);
+  const normalised = normalisedShares(probs);
   const write = (next: number[]) => onChange({ kind: 'dist', probs: next });
   return (
     <div className={styles.line} style={{ flexBasis: '100%' }}>
@@ -70,12 +72,12 @@ function Shares({ probs, states, onChange }: SharesProps) {
           />
         </span>
       ))}
-      {sum > 0 && Math.abs(sum - 1) >= 1e-6 && (
+      {normalised && Math.abs(sum - 1) >= 1e-6 && (
         <AppTooltip
           content={`These sum to ${formatSignificant(sum, 4)} — divide through so they sum to 1`}
           relationship="description"
         >
-          <Button size="small" appearance="primary" onClick={() => write(probs.map((value) => value / sum))}>
+          <Button size="small" appearance="primary" onClick={() => write(normalised)}>
             Normalise
           </Button>
         </AppTooltip>

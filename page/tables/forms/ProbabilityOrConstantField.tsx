@@ -11,7 +11,9 @@ import { AddRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { NodeConstant } from '../../../common/document/documentTypes';
 import { IconButton } from '../../kit/controls/IconButton';
+import { isMeantAsNumber, typedNumber } from '../../kit/text/typedNumber';
 import { readConstantProbability } from '../../model/tables/booleanFunctions';
+import { tellOfNoNumber } from '../tellOfNoNumber';
 import { useFormStyles } from './useFormStyles';
 
 interface ProbabilityOrConstantFieldProps {
@@ -51,7 +53,11 @@ export function ProbabilityOrConstantField({
         onBlur={() => {
           setTyped(undefined);
           const text = typed?.trim();
-          if (text !== undefined && text !== value) onCommit(text);
+          if (text === undefined || text === value) return;
+          const number = typedNumber(text);
+          // In the expression a comma would begin another argument.
+          if (number === undefined && isMeantAsNumber(text)) tellOfNoNumber(text);
+          else onCommit(text.endsWith('%') && number !== undefined ? String(number) : text);
         }}
       />
       {constants.length > 0 && (

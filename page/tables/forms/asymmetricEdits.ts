@@ -1,6 +1,7 @@
 import type { NodeConstant } from '../../../common/document/documentTypes';
 import type { ParentEntry } from '../../../common/document/parentCombinations';
 import type { AsymmetricFragment, AsymmetricRule, AsymmetricSpec } from '../../../common/document/tableTypes';
+import { normalisedShares } from '../../model/tables/normalisedShares';
 import { nextFreeId } from '../tableVocabularies';
 
 // Edits of asymmetric rules: fragments are columns of probabilities, and each rule names the one it uses.
@@ -34,10 +35,10 @@ export function fragmentSum({ probs }: AsymmetricFragment): number {
 }
 
 export function withFragmentsNormalised(spec: AsymmetricSpec): AsymmetricSpec {
-  const fragments = spec.fragments.map((fragment) => {
-    const sum = fragmentSum(fragment);
-    return sum > 0 ? { ...fragment, probs: fragment.probs.map((value) => value / sum) } : fragment;
-  });
+  const fragments = spec.fragments.map((fragment) => ({
+    ...fragment,
+    probs: normalisedShares(fragment.probs) ?? fragment.probs,
+  }));
   return { ...spec, fragments };
 }
 

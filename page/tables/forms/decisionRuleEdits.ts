@@ -23,7 +23,7 @@ export function decisionRulesOf(network: Network, node: Node): DecisionRulesSpec
   );
 }
 
-export function firstState(states: readonly string[]): RuleOutcome {
+function firstState(states: readonly string[]): RuleOutcome {
   return { kind: 'state', state: states[0] ?? '' };
 }
 

@@ -5,11 +5,17 @@ import { DISTRIBUTIONS } from '../../../common/laws/distributions';
 import { LAWS } from '../../../common/laws/lawTable';
 import { splitMath } from '../../kit/text/mathMarkup';
 import { functionPickerSections } from '../picker/functionPickerSections';
-import { FUNCTION_DESCRIPTIONS, FUNCTION_FORMULAS } from './functionDescriptions';
+import { functionHelp } from './functionHelp';
 import { searchMathFunctions, sortByGroupOrder } from './functionSearch';
-import { LAW_SYNONYMS, shapeLabel } from './lawHelpTables';
-import { PARAMETER_HELP } from './parameterHelp';
-import { filterPickerSections, mathCallToken, mathRecipes, previewSeries, recipeSeed } from './pickerEntries';
+import { LAW_HELP } from './lawHelp';
+import {
+  filterPickerSections,
+  mathCallToken,
+  mathRecipes,
+  previewSeries,
+  recipeSeed,
+  shapeLabel,
+} from './pickerEntries';
 
 const rowNamed = (wanted: string) => MATH_FUNCTIONS.find(({ name }) => name === wanted)!;
 
@@ -97,15 +103,14 @@ test('the picker finds every word of a query, each within one text', () => {
 
 test('every law has its help, and every formula can be typeset', () => {
   for (const token of Object.keys(DISTRIBUTIONS)) {
-    expect([FUNCTION_DESCRIPTIONS, FUNCTION_FORMULAS, LAW_SYNONYMS].every((texts) => texts[token])).toBe(
-      true,
-    );
+    const { description, formula, synonyms, parameters } = functionHelp(token);
+    expect([description, formula, synonyms].every(Boolean), token).toBe(true);
     expect(previewSeries(token, LAWS[token].parameters).length, token).toBeGreaterThan(1);
-    if (PARAMETER_HELP[token])
-      expect(PARAMETER_HELP[token], token).toHaveLength(LAWS[token].parameters.length);
+    if (parameters?.length) expect(parameters, token).toHaveLength(LAWS[token].parameters.length);
   }
-  for (const text of Object.values(FUNCTION_FORMULAS))
-    for (const piece of splitMath(text)) if (piece.math) katex.renderToString(piece.text);
+  for (const token of [...Object.keys(LAW_HELP), 'CompoundSum', 'nFold'])
+    for (const piece of splitMath(functionHelp(token).formula!))
+      if (piece.math) katex.renderToString(piece.text);
 });
 
 test('the label of an example shape', () => {

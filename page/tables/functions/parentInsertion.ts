@@ -12,7 +12,7 @@ export interface ExpressionParent {
 }
 
 /** A state to test; the hint is the label that the user gave it. */
-export interface IndicatorChoice {
+interface IndicatorChoice {
   label: string;
   hint?: string;
 }

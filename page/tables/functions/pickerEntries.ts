@@ -1,8 +1,10 @@
+import { formatSignificant } from '../../../common/document/stateIntervals';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { MATH_FUNCTIONS, type MathFunction } from '../../../common/functions/mathFunctions';
 import { type LawCurveSeries, lawCurve } from '../../../common/laws/lawCurve';
 import { mathToPlainText } from '../../kit/text/mathMarkup';
-import { LAW_SHAPES, shapeLabel } from './lawHelpTables';
+import { functionHelp } from './functionHelp';
+import type { LawShape } from './lawHelp';
 
 /** What the function picker offers: an engine function, or a formula of the catalogue. */
 export interface FunctionPickerEntry {
@@ -94,9 +96,18 @@ export interface PreviewCurve {
 
 /** The law at its example parameters; none when it has no examples. */
 export function previewSeries(token: string, names?: readonly string[]): PreviewCurve[] {
-  const shapes = Object.hasOwn(LAW_SHAPES, token) ? LAW_SHAPES[token] : [];
-  return shapes.flatMap((shape) => {
+  return (functionHelp(token).shapes ?? []).flatMap((shape) => {
     const series = lawCurve(token, shape.args);
     return series && series.points.length >= 2 ? { label: shapeLabel(shape, names), series } : [];
   });
+}
+
+/** "Mean 0, Variance 4", with its note behind; the values alone without a name for each. */
+export function shapeLabel({ args, note }: LawShape, names: readonly string[] = []): string {
+  const named = names.length === args.length;
+  const items = args.map((value, i) => {
+    const text = formatSignificant(value, 4);
+    return named ? `${names[i].replace(/\s*\([^()]*\)$/, '')} ${text}` : text;
+  });
+  return items.join(', ') + (note ? `: ${note}` : '');
 }

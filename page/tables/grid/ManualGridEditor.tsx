@@ -13,6 +13,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { normalisedShares } from '../../model/tables/normalisedShares';
 import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -96,6 +97,11 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
   const styles = useStyles();
   const layout = useMemo(() => tableHeaders(network, node), [network, node]);
   const sums = useMemo(() => columnSums(layout), [layout]);
+  const uneven = useMemo(() => sums.flatMap((sum, column) => (sumsToOne(sum) ? [] : column)), [sums]);
+  const normalisable = useMemo(
+    () => uneven.filter((column) => normalisedShares(layout.rows.map((row) => row[column] ?? 0))),
+    [uneven, layout],
+  );
   const { rows, columns, rowHeaders, parents } = layout;
   const { variables, table } = node.configuration;
   const cellRefs = table?.cellRefs ?? {};
@@ -115,7 +121,6 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
     bindCell: (row, column, name) => setNptCellConstant(node.id, row, column, name, network.id),
     reveal: view.reveal,
   });
-  const unequal = sums.flatMap((sum, column) => (sumsToOne(sum) ? [] : column));
   return (
     <div className={styles.editor}>
       <div className={styles.head}>
@@ -132,12 +137,13 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
           icon={<ClipboardPasteRegular />}
           onClick={() => logged('paste', navigator.clipboard.readText().then(grid.pasteText))}
         />
-        {unequal.length > 0 && (
+        {uneven.length > 0 && (
           <Button
             size="small"
             appearance="primary"
             className={styles.normalise}
-            onClick={() => normalizeNptColumn(node.id, unequal, network.id)}
+            disabled={!normalisable.length}
+            onClick={() => normalizeNptColumn(node.id, normalisable, network.id)}
           >
             Normalise
           </Button>

@@ -19,7 +19,7 @@ const COLUMN_WIDTH = 66;
 /** So many columns are added to those in view at a time, so that most steps of scrolling draw nothing. */
 const DRAWN_AHEAD = 8;
 
-export interface ColumnsInView {
+interface ColumnsInView {
   frame: RefObject<HTMLDivElement | null>;
   first: number;
   /** One past the last. */

@@ -21,7 +21,7 @@ export function tableAsText(network: Network, node: Node): string {
 }
 
 /** The two ends of an interval state in words that a spreadsheet keeps; another label stands for both. */
-export function intervalEndTexts(label: string): [string, string] {
+function intervalEndTexts(label: string): [string, string] {
   const ends = label.split(' - ').map((end) => INFINITE_ENDS[end] ?? end);
   return ends.length === 2 ? [ends[0], ends[1]] : [label, label];
 }
@@ -32,7 +32,7 @@ const INFINITE_ENDS: Record<string, string> = {
 };
 
 /** Pasted numbers for the node's grid. Its own copied text is known, also where its headers are numbers. */
-export function parseForTable(text: string, node: Node, layout: TableHeaderLayout): number[][] {
+export function parseForTable(text: string, node: Node, layout: TableHeaderLayout): number[][] | string {
   const lines = pastedLines(text);
   const headers = layout.columnHeaders.length + (isContinuousNode(node) ? 1 : 0);
   const [name, ...others] = lines[0].split('\t').map((cell) => cell.trim());

@@ -1,40 +1,28 @@
-/**
- * The numbers in text copied from a spreadsheet: headers above and labels at the left are left out. An empty
- * cell counts as 0, a cell that is no number as NaN. `columns`: the most that the table can take.
- */
-export function parsePastedNumbers(text: string, columns?: number): number[][] {
-  const lines = pastedLines(text).map((line) => line.split('\t').map((cell) => cell.trim()));
-  const first = lines.findIndex((cells) => cells.some(isNumericText));
-  if (first < 0) return [];
-  const rows = lines.slice(first);
-  const width = Math.max(...rows.map((cells) => cells.length));
-  return rows
-    .map((cells) => cells.slice(labelColumns(rows, width, columns)))
-    .map((cells) => cells.map((cell) => (cell ? finiteNumber(cell) : 0)));
-}
+import { isMeantAsNumber, typedNumber } from '../../kit/text/typedNumber';
 
-function labelColumns(rows: string[][], width: number, columns = Number.POSITIVE_INFINITY) {
-  if (width > columns) return width - columns;
-  return rows.every(([label]) => !isNumericText(label)) ? 1 : 0;
+/**
+ * The numbers in text copied from a spreadsheet, or the first cell that should be one and is none. Headers above and
+ * labels at the left are left out, and an empty cell counts as 0. `columns`: the most that the table can take.
+ */
+export function parsePastedNumbers(text: string, columns = Number.POSITIVE_INFINITY): number[][] | string {
+  const pasted = pastedLines(text).map((line) => line.split('\t').map((cell) => cell.trim()));
+  const width = Math.max(...pasted.map((cells) => cells.length));
+  const lines = pasted.map((cells) => cells.slice(Math.max(0, width - columns)));
+  // Such a cell is never a header: what follows it would land in other rows.
+  const misspelt = lines.flat().find((cell) => isMeantAsNumber(cell) && !isNumberText(cell));
+  const first = lines.findIndex((cells) => cells.some(isNumberText));
+  if (misspelt !== undefined || first < 0) return misspelt ?? lines.flat().find(Boolean) ?? '';
+  const rows = lines.slice(first);
+  const hasLabels = width <= columns && rows.every(([label]) => !isNumberText(label));
+  const cells = hasLabels ? rows.map((row) => row.slice(1)) : rows;
+  const word = cells.flat().find((cell) => cell && !isNumberText(cell));
+  return word ?? cells.map((row) => row.map((cell) => typedNumber(cell) ?? 0));
 }
 
 export function pastedLines(text: string): string[] {
   return text.replaceAll('\r', '').replace(/\n+$/, '').split('\n');
 }
 
-export function isNumericText(text: string): boolean {
-  return text !== '' && Number.isFinite(Number(text));
-}
-
-function finiteNumber(text: string) {
-  return isNumericText(text) ? Number(text) : Number.NaN;
-}
-
-/** The number that the text begins with; NaN also for "0,3", of which only the 0 could be read. */
-export function leadingNumber(text: string): number {
-  return hasDecimalComma(text) ? Number.NaN : Number.parseFloat(text);
-}
-
-export function hasDecimalComma(text: string): boolean {
-  return /(^|\t)\s*[-+]?\d*,\d/m.test(text);
+function isNumberText(text: string) {
+  return typedNumber(text) !== undefined;
 }

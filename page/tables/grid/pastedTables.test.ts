@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { tableHeaders } from '../../model/tables/tableShapes';
 import { parseForTable, tableAsText } from './copyTable';
-import { leadingNumber, parsePastedNumbers } from './pastedNumbers';
+import { parsePastedNumbers } from './pastedNumbers';
 
 test.each([
   ['a header line', 'low\thigh\n1\t2\n', undefined, [[1, 2]]],
@@ -16,27 +16,15 @@ test.each([
     ],
   ],
   ['more columns than the table has', '7\t8\t1\t2', 2, [[1, 2]]],
-  [
-    'an empty cell and a word',
-    '1\t\t2\n1\tx\t2',
-    undefined,
-    [
-      [1, 0, 2],
-      [1, Number.NaN, 2],
-    ],
-  ],
-  ['words alone', 'a\tb', undefined, []],
+  ['an empty cell', '1\t\t2', undefined, [[1, 0, 2]]],
+  ['percents', '20%\t80%', undefined, [[0.2, 0.8]]],
+  // A block is taken as a whole or not at all.
+  ['a word among the numbers', '1\t2\n1\tx', undefined, 'x'],
+  ['words alone', 'a\tb', undefined, 'a'],
+  ['a decimal comma in what could be a header', '0,1\t0,2\n0\t1', undefined, '0,1'],
+  ['a decimal comma in what could be a label', '0,1\t0.2\n0,9\t1', undefined, '0,1'],
 ])('pasted text with %s', (_, text, columns, rows) => {
   expect(parsePastedNumbers(text, columns)).toEqual(rows);
-});
-
-test.each([
-  ['0.3x', 0.3],
-  ['1e-3', 0.001],
-  ['0,3', Number.NaN],
-  ['c1', Number.NaN],
-])('"%s" typed into a cell reads as %d', (text, value) => {
-  expect(leadingNumber(text)).toBe(value);
 });
 
 function family(type: Node['configuration']['type'], states: string[]): Network {

@@ -12,13 +12,14 @@ import {
 } from 'react';
 import type { NodeConstant } from '../../../common/document/documentTypes';
 import { isEditableTarget } from '../../kit/blocks/editableTarget';
-import { notify } from '../../model/notices/notifications';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { GRID_TIP_DELAY_MS } from '../tableVocabularies';
+import { tellOfNoNumber } from '../tellOfNoNumber';
 import { GridCell, type GridCellHandlers } from './GridCell';
-import { hasDecimalComma, leadingNumber, parsePastedNumbers } from './pastedNumbers';
+import { parsePastedNumbers } from './pastedNumbers';
 
 /** From the anchor cell to the corner that the arrow keys move. */
-export interface GridSelection {
+interface GridSelection {
   r0: number;
   c0: number;
   r1: number;
@@ -38,10 +39,11 @@ interface GridOptions {
   rows: number;
   columns: number;
   getCell(row: number, column: number): number;
-  /** Writes rows of numbers from a cell on; NaN leaves its cell as it is. */
+  /** Writes rows of numbers from a cell on. */
   writeBlock(row: number, column: number, block: number[][]): void;
   setCell?(row: number, column: number, value: number): void;
-  parse?(text: string): number[][];
+  /** Gives the cell that is no number where the text can't be pasted. */
+  parse?(text: string): number[][] | string;
   /** When it changes, another grid is shown: selection and edit go. */
   resetKey: string;
   constants?: readonly NodeConstant[];
@@ -106,7 +108,7 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
       const { parse, rows, columns, writeBlock } = now.current.options;
       const { rmin, cmin } = target;
       const pasted = parse ? parse(text) : parsePastedNumbers(text, columns);
-      if (!pasted.length) return tellOfDecimalComma(text);
+      if (typeof pasted === 'string') return tellOfNoNumber(pasted);
       const block = filled(pasted, target);
       writeBlock(rmin, cmin, block);
       const width = Math.max(...block.map((row) => row.length));
@@ -272,7 +274,7 @@ interface Block {
   cmax: number;
 }
 
-export function normaliseSelection({ r0, r1, c0, c1 }: GridSelection): Block {
+function normaliseSelection({ r0, r1, c0, c1 }: GridSelection): Block {
   return {
     rmin: Math.min(r0, r1),
     rmax: Math.max(r0, r1),
@@ -341,20 +343,9 @@ function writeTyped(text: string, { row, column }: Edit, options: GridOptions) {
     if (cellRef?.(row, column) !== text) bindCell(row, column, text);
     return;
   }
-  const value = leadingNumber(text);
-  if (!Number.isFinite(value)) return tellOfDecimalComma(text);
+  const value = typedNumber(text);
+  if (value === undefined) return text ? tellOfNoNumber(text) : undefined;
   if (value === getCell(row, column) && !cellRef?.(row, column)) return;
   if (setCell) setCell(row, column, value);
   else writeBlock(row, column, [[value]]);
-}
-
-function tellOfDecimalComma(text: string) {
-  if (!hasDecimalComma(text)) return;
-  notify({
-    id: 'decimal-comma',
-    intent: 'warning',
-    title: 'Numbers need a decimal point',
-    body: 'Nothing was changed. Write 0.3, not 0,3.',
-    timeout: 6000,
-  });
 }

@@ -7,7 +7,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { continuousLawTokens } from '../../kit/text/lawText';
 import { MathText } from '../../kit/text/MathText';
 import { WarningText } from '../../kit/text/MutedText';
-import { PARAMETER_HELP } from '../functions/parameterHelp';
+import { functionHelp } from '../functions/functionHelp';
 import {
   drawnLawOf,
   type EditedLaw,
@@ -169,7 +169,7 @@ function ParameterFields({ law: { token, params }, names, onChange }: ParameterF
   /** As typed, since an empty field or half an expression is not yet a parameter. */
   const [typed, setTyped] = useState<{ at: number; text: string }>();
   return names.map((name, at) => {
-    const help = PARAMETER_HELP[token]?.[at];
+    const help = functionHelp(token).parameters?.[at];
     const text = typed?.at === at ? typed.text : params[at];
     return (
       <span key={name} className={styles.column}>

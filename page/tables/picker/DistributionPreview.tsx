@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useMemo } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { evenTicks } from '../../kit/charts/axisTicks';
 import { useInk } from '../../widgets/charts/useInk';
 import { PREVIEW_COLOURS, type PreviewCurve, previewSeries } from '../functions/pickerEntries';
 import { previewRange, spikeCap } from './previewRange';
@@ -104,12 +105,11 @@ function drawCurves(curves: PreviewCurve[], width: number, height: number) {
 }
 
 function axisTicks(low: number, high: number, discrete: boolean) {
-  const places = [low, (low + high) / 2, high];
+  const places = evenTicks(low, high, 2);
   const values = discrete ? [...new Set(places.map(Math.round))] : places;
-  const zero = 1e-9 * (high - low || 1);
   return values.map((value, i) => ({
     value,
-    text: discrete ? String(value) : formatSignificant(Math.abs(value) < zero ? 0 : value, 3),
+    text: discrete ? String(value) : formatSignificant(value, 3),
     anchor: i === 0 ? ('start' as const) : i === values.length - 1 ? ('end' as const) : ('middle' as const),
   }));
 }

@@ -10,10 +10,10 @@ import {
 import { ChevronDownRegular, SearchRegular } from '@fluentui/react-icons';
 import { useEffect, useMemo, useState } from 'react';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { ARGUMENT_TEMPLATES } from '../functions/functionHelp';
+import { functionHelp } from '../functions/functionHelp';
 import { engineCategoryLabel } from '../functions/functionSearch';
-import { LAW_SHAPES } from '../functions/lawHelpTables';
 import {
   type FunctionPickerEntry,
   type FunctionPickerSection,
@@ -59,7 +59,7 @@ interface FunctionPickerProps {
   activeRecipeName?: string | null;
   /** The small curve beside a distribution. */
   pointsFor?(key: string): LawCurveSeries | null | undefined;
-  /** Opens as soon as it is shown. */
+  /** Opens as soon as it is shown and nobody types elsewhere. */
   autoOpen?: boolean;
   onAutoOpened?(): void;
 }
@@ -78,14 +78,18 @@ export function FunctionPicker({
 }: FunctionPickerProps) {
   const styles = useStyles();
   const list = useFunctionListStyles();
-  const [open, setOpen] = useState(autoOpen);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: told once, when it first appears
+  const [open, setOpen] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it opens by itself once, after it first appears
   useEffect(() => {
-    if (autoOpen) onAutoOpened?.();
+    if (!autoOpen) return;
+    return onceNobodyTypes(() => {
+      setOpen(true);
+      onAutoOpened?.();
+    });
   }, []);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const sections = useMemo(() => functionPickerSections(allowed, functions), [allowed, functions]);
-  const text = label ?? `${engineCategoryLabel(value)}${ARGUMENT_TEMPLATES[value] ?? ''}`;
+  const text = label ?? `${engineCategoryLabel(value)}${functionHelp(value).template ?? ''}`;
   return (
     <Popover
       open={open}
@@ -114,6 +118,27 @@ export function FunctionPicker({
       </PopoverSurface>
     </Popover>
   );
+}
+
+/** Acts as soon as no text field has the focus: a new node is named first. Answers what calls it off. */
+function onceNobodyTypes(act: () => void): () => void {
+  const look = () => {
+    if (isEditableTarget(document.activeElement)) return;
+    stop();
+    act();
+  };
+  // The field of a new node's name gets the focus a moment after it appears.
+  let timer = setTimeout(look, 100);
+  const lookLater = () => {
+    clearTimeout(timer);
+    timer = setTimeout(look, 100);
+  };
+  const stop = () => {
+    clearTimeout(timer);
+    document.removeEventListener('focusout', lookLater);
+  };
+  document.addEventListener('focusout', lookLater);
+  return stop;
 }
 
 function selectedEntries(
@@ -153,7 +178,7 @@ function PickerBody({ sections, functions, selected, onPick, ...groups }: Picker
   const focused =
     hovered && entries.includes(hovered) ? hovered : entries.find((entry) => selected.includes(entry));
   const isPreviewable = ({ distribution, display = '' }: FunctionPickerEntry) =>
-    !!distribution && Object.hasOwn(LAW_SHAPES, functions[display]?.token);
+    !!distribution && !!functionHelp(functions[display]?.token).shapes;
   const previewed = focused ? isPreviewable(focused) && focused : entries.find(isPreviewable);
   return (
     <>

@@ -38,7 +38,7 @@ const useStyles = makeStyles({
     },
   },
   name: { display: 'flex', alignItems: 'center', gap: '6px' },
-  label: { overflowWrap: 'anywhere' },
+  label: { flexShrink: 0, maxWidth: '100%', overflowWrap: 'anywhere' },
   chosenLabel: { fontWeight: 600, whiteSpace: 'pre-wrap' },
   signature: { color: 'var(--colorNeutralForeground3)', overflowWrap: 'anywhere' },
 });

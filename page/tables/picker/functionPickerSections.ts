@@ -1,9 +1,8 @@
 import { MATH_CATEGORY_LABELS } from '../../../common/functions/mathFunctions';
+import { BETA_COUNT_LAWS } from '../../../common/laws/lawTable';
 import type { EngineFunctionInfo } from '../../../common/routes/functionTypes';
-import { FUNCTION_DESCRIPTIONS, FUNCTION_FORMULAS } from '../functions/functionDescriptions';
-import { ARGUMENT_TEMPLATES } from '../functions/functionHelp';
+import { functionHelp } from '../functions/functionHelp';
 import { engineCategoryLabel, hideLearnedNodeFunctions, sortByGroupOrder } from '../functions/functionSearch';
-import { LAW_SYNONYMS } from '../functions/lawHelpTables';
 import {
   ENGINE_AGGREGATES,
   type FunctionPickerEntry,
@@ -32,8 +31,6 @@ const CATEGORIES: [category: string, byGroup?: 'byGroup'][] = [
   ['Constants'],
 ];
 
-/** These are laws of their own, not formulas. */
-const WHOLE_RECIPES = ['Sensitivity', 'Specificity'];
 const COMPOUNDS = ['CompoundSum', 'nFold'];
 const POINT_AVAILABILITY = 'pointAvailability';
 
@@ -55,7 +52,8 @@ export function functionPickerSections(
   };
   const recipes = (category: string) =>
     mathRecipes(category).flatMap((recipe) => {
-      const whole = WHOLE_RECIPES.includes(recipe.recipeName!);
+      // A law of its own, not a formula.
+      const whole = BETA_COUNT_LAWS.has(recipe.recipeName!);
       if (!(whole ? hasBeta : hasFormulas)) return [];
       return whole ? { ...recipe, whole } : recipe;
     });
@@ -94,13 +92,14 @@ const entryOf = ({ entry }: ShownFunction) => entry;
 function functionEntry(key: string, functions: EngineFunctions): ShownFunction {
   const { token, category } = functions[key] ?? { token: key, category: '' };
   const isLaw = category === 'continuous' || category === 'discrete';
+  const { description, formula, synonyms = [] } = functionHelp(token);
   const entry: FunctionPickerEntry = {
     id: `fn:${key}`,
     label: engineCategoryLabel(key),
-    signature: ARGUMENT_TEMPLATES[key],
-    description: FUNCTION_DESCRIPTIONS[token],
-    formula: FUNCTION_FORMULAS[token],
-    keywords: [token, ...(LAW_SYNONYMS[token] ?? [])],
+    signature: functionHelp(key).template,
+    description,
+    formula,
+    keywords: [token, ...synonyms],
     kind: 'function',
     display: key,
     distribution: isLaw && !ENGINE_AGGREGATES.includes(token),

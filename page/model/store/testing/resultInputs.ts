@@ -1,9 +1,11 @@
 import type { Case, Model, Network, Node } from '../../../../common/document/documentTypes';
-import { isDynamicNetwork } from '../../../../common/document/engineChoice';
+import { isDynamicNetwork, resolvedNetworkEngine } from '../../../../common/document/engineChoice';
 import { isSimulationNode, stateCount } from '../../../../common/document/nodePredicates';
 import { linkedParents } from '../../../../common/document/parentCombinations';
+import { answerFor } from '../../basis/resultBases';
 import { shortHash } from '../../storage/textHash';
 import { isExpressionTable } from '../../tables/compiledTables';
+import { isDefinedByExpressions } from '../../tables/tableSignature';
 
 /*
  * Stands in for an engine: a node's result is the text of all that a calculation would have read for it. A result
@@ -76,12 +78,18 @@ function resultOf(model: Model, each: Case, network: Network, node: Node) {
 }
 
 function inputsOf(model: Model, each: Case, network: Network, node: Node): string {
-  const { engine, sampleSizeRanked, particle } = model.settings ?? {};
+  const { engine, sampleSizeRanked } = model.settings ?? {};
+  const settings = [
+    resolvedNetworkEngine(model, network, engine === 'particle'),
+    network.nodes.some(({ configuration: { table } }) => table && isDefinedByExpressions(table)) &&
+      sampleSizeRanked,
+    network.nodes.some(isSimulationNode) && network.settings,
+  ];
   const read = readWith(each, network, node).map((id) => {
     const other = network.nodes.find((candidate) => candidate.id === id)!;
     return nodeText(model, each, network, other);
   });
-  return JSON.stringify([engine, particle?.crossNetwork, sampleSizeRanked, network.settings, read.sort()]);
+  return JSON.stringify([settings, read.sort()]);
 }
 
 /** The node, and all that tells something about it: its ancestors, what is observed, and the ancestors of that. */
@@ -116,7 +124,7 @@ function nodeText(model: Model, each: Case, network: Network, node: Node): strin
     fed.map(({ sourceNetwork, sourceNode, type: passed, step }) => {
       const source = model.networks.find(({ id }) => id === sourceNetwork)!;
       const sent = isDynamicNetwork(source)
-        ? source.dbnResult?.result.steps
+        ? answerFor(source, each.id)?.result.steps
         : shortHash(inputsOf(model, each, source, source.nodes.find(({ id }) => id === sourceNode)!));
       return [passed, step, sent];
     }),

@@ -1,5 +1,6 @@
 import type { Case, Model, Node, Observation } from '../../../../common/document/documentTypes';
 import type { NodeResult } from '../../../../common/document/resultTypes';
+import { NOTHING_REMEMBERED, withOwnFigures } from '../../basis/ownFigures';
 import { createModelStore } from '../modelStore';
 
 export type TestStore = ReturnType<typeof createModelStore>;
@@ -9,8 +10,10 @@ export function linkedStore(changes: Partial<Model> = {}): TestStore {
   return storeWith(linkedModel(changes));
 }
 
-export function storeWith(model: Model): TestStore {
+/** What the model holds was calculated from it. */
+export function storeWith(given: Model): TestStore {
   const store = createModelStore();
+  const { model } = withOwnFigures(given, { remembered: NOTHING_REMEMBERED });
   store.setState({
     model,
     particle: model.settings?.engine === 'particle',

@@ -1,5 +1,6 @@
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { standardNormalCdf, standardNormalQuantile } from '../../../common/laws/standardNormal';
+import type { StateMoves } from './stateMoves';
 
 type MaybeText = string | null | undefined;
 
@@ -64,6 +65,47 @@ export function fitCutpoints(spec: ProbitSpec, stateCount: number): ProbitSpec {
   return { ...spec, cutpoints: cutpoints.slice(0, wanted) };
 }
 
+/**
+ * A logit or probit after the states of its node changed: what it says of a state stays with that state. The shares
+ * of a removed ordered state go to the next one. Any other expression stays as it is.
+ */
+export function choiceModelAfter(expression: string, moves: StateMoves): string {
+  const predictors = parseMultinomialLogit(expression);
+  if (predictors) return multinomialLogitExpression(predictorsAfter(predictors, moves));
+  const probit = parseProbit(expression);
+  return probit ? probitExpression(probitAfter(probit, moves)) : expression;
+}
+
+function predictorsAfter(predictors: string[], { from, before }: StateMoves) {
+  const old = ['0', ...fitPredictors(predictors, before)];
+  const [reference, ...others] = from.map((state) => (state === undefined ? '0' : old[state]));
+  return others.map((predictor) => difference(predictor, reference ?? '0'));
+}
+
+/** Every predictor is relative to that of the first state. */
+function difference(predictor: string, reference: string) {
+  if (predictor === reference) return '0';
+  if (numberIn(reference) === 0) return predictor;
+  return `${numberIn(predictor) === 0 ? '' : `(${predictor}) `}- (${reference})`.replace(/^- /, '-');
+}
+
+function probitAfter(probit: ProbitSpec, { from, before }: StateMoves): ProbitSpec {
+  const { predictor, scale, cutpoints } = fitCutpoints(probit, before);
+  const last = before - 1;
+  if (last > 0 && from.length === before && from.every((state, i) => state === last - i))
+    return { predictor: negative(predictor), scale, cutpoints: cutpoints.map(negative).reverse() };
+  const kept = from.filter((state) => state !== undefined);
+  const isInOrder = kept.every((state, i) => i === 0 || state > kept[i - 1]);
+  // Its bands follow the order of the states, whatever that is.
+  if (kept.length < from.length || !isInOrder) return fitCutpoints(probit, from.length);
+  return { predictor, scale, cutpoints: kept.slice(0, -1).map((state) => cutpoints[state]) };
+}
+
+function negative(text: string) {
+  const value = numberIn(text);
+  return value === undefined ? `-(${text})` : String(0 - value);
+}
+
 /** The cut-points that give the states these shares while the predictor is 0; NaN where there is no finite one. */
 export function cutpointsFromSplit(shares: readonly number[]): number[] {
   const total = shares.reduce((sum, share) => sum + (share || 0), 0);
@@ -75,7 +117,7 @@ export function cutpointsFromSplit(shares: readonly number[]): number[] {
   });
 }
 
-export function evenSplitCutpoints(stateCount: number): number[] {
+function evenSplitCutpoints(stateCount: number): number[] {
   return cutpointsFromSplit(Array(Math.max(2, stateCount)).fill(1));
 }
 
@@ -99,7 +141,7 @@ function roundedText(value: number, unit: number) {
 }
 
 /** Something to say about a Probit expression. */
-export interface ProbitFinding {
+interface ProbitFinding {
   severity: 'error' | 'note';
   message: string;
 }

@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { useModelStore } from '../../model/store/modelStore';
+import { linkedModel } from '../../model/store/testing/storeFixture';
+import { pasteCells } from './caseGridActions';
+import { networkRows } from './caseGridRows';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a block of plain values lands as the grid shows it, or not at all', async () => {
+  const model = linkedModel({ dataSets: ['a', 'b'].map((id) => ({ id, observations: [], results: [] })) });
+  const [weather] = model.networks;
+  const rows = networkRows(model, weather).nodeRows.map((row) => ({ network: weather, row }));
+  const content = { networks: [weather], rows, caseIds: ['a', 'b'], selection: { rows: null, cases: null } };
+  const pasted = async (layout: 'casesAsRows' | 'nodesAsRows', text: string) => {
+    useModelStore.setState({ model, calculating: false, caseTableLayout: layout });
+    vi.stubGlobal('navigator', { clipboard: { readText: async () => text } });
+    const said = await pasteCells(() => content);
+    const found = useModelStore
+      .getState()
+      .model.dataSets.flatMap(({ id, observations }) =>
+        observations.map(({ node, entries }) => `${id} ${node} ${entries[0].value}`),
+      );
+    return [said, ...found];
+  };
+  expect(await pasted('nodesAsRows', 'Yes\tNo')).toEqual([
+    'Pasted: 2 set · 0 cleared',
+    'a rain Yes',
+    'b rain No',
+  ]);
+  expect(await pasted('casesAsRows', 'Yes\tNo')).toEqual([
+    'Pasted: 2 set · 0 cleared',
+    'a rain Yes',
+    'a wet No',
+  ]);
+  expect(await pasted('casesAsRows', 'Yes\tNo\tNo')).toEqual([
+    'Nothing pasted: the block has 3 nodes × 1 case, and there is room for 2 × 2',
+  ]);
+  expect(await pasted('casesAsRows', 'Yes\nperhaps')).toEqual(['Nothing pasted: no state "perhaps"']);
+});

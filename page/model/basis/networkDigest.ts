@@ -1,0 +1,220 @@
+import type {
+  DataTable,
+  Model,
+  Network,
+  Node,
+  NodeConfiguration,
+} from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { dataTableOfConstruct } from '../dataTables/constructTables';
+import { tablesNamedBy } from '../dataTables/tableReaders';
+import { splitSpecFromTable } from '../document/constructSpecs';
+import { timeTableColumns, timeTableOf } from '../document/timeTable';
+import { specForEngine } from '../learning/specForEngine';
+import { asymmetricOf, booleanOf, tableConstantRefs } from '../tables/tableConstants';
+import { isDefinedByExpressions, tableSignature } from '../tables/tableSignature';
+import { type Digest, digestOf, digestText, joinedDigest, sumOf } from './digests';
+
+// Every piece is kept with the object that it was made of: an edit makes new objects for little of a model.
+
+/** What the network's own definition gives to its figures; a copy of it has the same. */
+export function networkDigest(model: Model, network: Network, engine: string): Digest {
+  const { digest, tables, ...has } = contentOf(network);
+  const construct = model.constructs?.find((each) => each.network === network.id);
+  return joinedDigest(
+    digest,
+    digestOf(settingsText(model, network, engine, has)),
+    sumOf(tables.map((name) => joinedDigest(digestOf(name), tableDigest(tableNamed(model, name))))),
+    ...(construct ? [constructDigest(model, construct)] : []),
+    ...(isDynamicNetwork(network) ? [timeTableDigest(network, timeTableOf(model, network))] : []),
+  );
+}
+
+/** The same as long as the network itself is unchanged. */
+export function contentDigest(network: Network): string {
+  return digestText(contentOf(network).digest);
+}
+
+interface Content {
+  digest: Digest;
+  /** The names of data tables that expressions read. */
+  tables: string[];
+  /** Nodes that are discretised or drawn, having no states of their own. */
+  simulated: boolean;
+  /** Some of these are discretised as finely as the settings say. */
+  followsConvergence: boolean;
+  expressions: boolean;
+}
+
+const contents = new WeakMap<Network, Content>();
+
+function contentOf(network: Network): Content {
+  const known = contents.get(network);
+  if (known) return known;
+  const { nodes, links } = network;
+  const dynamic = isDynamicNetwork(network);
+  const pieces = nodes.map((node) => nodePiece(node, dynamic));
+  const simulated = pieces.filter((piece) => piece.simulated);
+  const content: Content = {
+    digest: joinedDigest(
+      sumOf(pieces.map(({ digest }) => digest)),
+      linksDigest(links),
+      ...(dynamic ? [digestOf(runText(network))] : []),
+    ),
+    tables: [...new Set(pieces.flatMap(({ tables }) => tables))].sort(),
+    simulated: simulated.length > 0,
+    followsConvergence: simulated.some((piece) => !piece.ownConvergence),
+    expressions: pieces.some((piece) => piece.expressions),
+  };
+  contents.set(network, content);
+  return content;
+}
+
+interface Piece {
+  digest: Digest;
+  /** The names of data tables that its expressions read. */
+  tables: string[];
+  simulated: boolean;
+  ownConvergence: boolean;
+  expressions: boolean;
+}
+
+const ofNodes = new WeakMap<Node, Piece & { dynamic: boolean }>();
+
+function nodePiece(node: Node, dynamic: boolean): Piece {
+  let piece = ofNodes.get(node);
+  if (piece?.dynamic !== dynamic) {
+    const own = pieceOf(node.configuration);
+    const digest = joinedDigest(digestOf(nodeText(node, dynamic)), own.digest);
+    ofNodes.set(node, (piece = { ...own, digest, dynamic }));
+  }
+  return piece;
+}
+
+const ofConfigurations = new WeakMap<NodeConfiguration, Piece>();
+
+function pieceOf(configuration: NodeConfiguration): Piece {
+  const known = ofConfigurations.get(configuration);
+  if (known) return known;
+  const { type, states, simulated, simulationConvergence, variables, table } = configuration;
+  const drawn = !!simulated && isContinuousNode({ configuration } as Node);
+  const isSimulated = drawn || !states?.length;
+  const text = JSON.stringify([
+    type,
+    drawn ? 'simulated' : states,
+    variables?.map(({ name, value }) => [name, value]),
+    isSimulated && simulationConvergence,
+  ]);
+  const expressions = !!table && isDefinedByExpressions(table);
+  const piece: Piece = {
+    digest: digestOf(text + tableSignature(table) + constantsText(configuration)),
+    tables: expressions ? tablesNamedBy({ configuration } as Node) : [],
+    simulated: isSimulated,
+    ownConvergence: !!simulationConvergence,
+    expressions,
+  };
+  ofConfigurations.set(configuration, piece);
+  return piece;
+}
+
+/** Where constants stand in a table that a form wrote: cases that set them get another grid from it. */
+function constantsText(configuration: NodeConfiguration) {
+  const { table, variables } = configuration;
+  if (!table || !variables?.length || !tableConstantRefs({ configuration } as Node).length) return '';
+  return JSON.stringify([booleanOf(table), asymmetricOf(table)]);
+}
+
+/** The nodes of a dynamic network have tables of their own for the first step. */
+function nodeText({ id, configuration, ...node }: Node, dynamic: boolean) {
+  if (!dynamic) return id;
+  const { initialExpressions, initialProbabilities, initialParents } = configuration.table ?? {};
+  const { timeRole = 'dynamic', perStepLink, forecastOf, forecastStep } = node;
+  const first = [initialExpressions, initialProbabilities, initialParents];
+  return JSON.stringify([id, timeRole, perStepLink, forecastOf, forecastStep, first]);
+}
+
+function runText({ dbn: { timeColumn, horizon, futureInputs } = {}, fromSeries }: Network) {
+  return JSON.stringify([timeColumn, horizon || 0, futureInputs, fromSeries]);
+}
+
+const ofLinks = new WeakMap<Network['links'], Digest>();
+
+/** The order of a node's parents is that of its table's columns; the order of the nodes says nothing. */
+function linksDigest(links: Network['links']): Digest {
+  let digest = ofLinks.get(links);
+  if (digest) return digest;
+  const count = new Map<string, number>();
+  digest = sumOf(
+    links.map(({ parent, child, lag = 0 }) => {
+      const place = count.get(child) ?? 0;
+      count.set(child, place + 1);
+      return digestOf(`${parent}\0${child}\0${lag}\0${place}`);
+    }),
+  );
+  ofLinks.set(links, digest);
+  return digest;
+}
+
+/** Only the settings that the network's calculation reads, with what stands for absent ones. */
+function settingsText(
+  { settings = {} }: Model,
+  network: Network,
+  engine: string,
+  { simulated, followsConvergence, expressions }: Omit<Content, 'digest' | 'tables'>,
+) {
+  const { calculationMode = 'auto' } = settings.particle ?? {};
+  const { tolerance, iterations, splitMetric, convergence } = { ...settings, ...network.settings };
+  const sampled = engine === 'particle';
+  if (isDynamicNetwork(network)) return JSON.stringify([engine, calculationMode]);
+  return JSON.stringify([
+    engine,
+    sampled && calculationMode,
+    simulated && (tolerance ?? 1),
+    simulated && !sampled && [iterations ?? 50, splitMetric ?? 'entropy'],
+    followsConvergence && !sampled && (convergence ?? 0.01),
+    expressions && (settings.sampleSizeRanked ?? 5),
+  ]);
+}
+
+/** The table, and which node reads which column: their names may decide it. */
+function timeTableDigest(network: Network, table: DataTable | undefined): Digest {
+  const columns = [...timeTableColumns(network, table)].sort();
+  return joinedDigest(tableDigest(table), digestOf(JSON.stringify(columns)));
+}
+
+const tableDigests = new WeakMap<DataTable, Digest>();
+
+/** A linked file is known by what was read of it last: its rows come some time after the model. */
+function tableDigest(table: DataTable | undefined): Digest {
+  if (!table) return digestOf('');
+  let digest = tableDigests.get(table);
+  if (!digest) {
+    const { link, columns, rows } = table;
+    digest = digestOf(link ? `linked ${link.fingerprint?.hash}` : JSON.stringify([columns, rows]));
+    tableDigests.set(table, digest);
+  }
+  return digest;
+}
+
+function tableNamed({ dataTables }: Model, name: string) {
+  return dataTables?.find((table) => table.name === name);
+}
+
+const constructDigests = new WeakMap<LearningConstruct, Digest>();
+
+/** What is learned from a linked file may wait for it: then the file stands for its data. */
+function constructDigest(model: Model, construct: LearningConstruct): Digest {
+  const table = dataTableOfConstruct(model, construct);
+  if (table?.link) {
+    const { kind, spec } = splitSpecFromTable(model, construct);
+    return joinedDigest(digestOf(JSON.stringify([kind, specForEngine(spec)])), tableDigest(table));
+  }
+  let digest = constructDigests.get(construct);
+  if (!digest) {
+    digest = digestOf(JSON.stringify([construct.kind, specForEngine(construct.spec)]));
+    constructDigests.set(construct, digest);
+  }
+  return digest;
+}

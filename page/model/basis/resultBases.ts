@@ -1,0 +1,103 @@
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import {
+  isDynamicNetwork,
+  modelDefaultEngine,
+  resolvedNetworkEngine,
+} from '../../../common/document/engineChoice';
+import type { DbnResult, DbnResultEntry, NodeResult } from '../../../common/document/resultTypes';
+import { entryIndex } from '../cases/observationIndex';
+import { basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
+import { entryOf } from './entryOf';
+
+/** Network id → its results in the case, by node id. */
+export function resultsByNetwork({ results = [] }: Pick<Case, 'results'>) {
+  return entryIndex(results).tagged;
+}
+
+/**
+ * The bases under which results are kept that come from this model: `networkIds` are those that were calculated. What
+ * read an outdated answer of a dynamic network gets one that fits nothing.
+ */
+export function basesOfResults(
+  model: Model,
+  each: Case,
+  networkIds: Iterable<string>,
+): Record<string, string> {
+  const now = basesIn(model, each);
+  const asked = new Set(networkIds);
+  const sources = sourcesOf(model);
+  const networks = new Map(model.networks.map((network) => [network.id, network]));
+  const byDefault = modelDefaultEngine(model) === 'particle';
+  const results = resultsByNetwork(each);
+  const bases: Record<string, string> = Object.create(null);
+  const keptBasisOf = (id: string) => {
+    const network = networks.get(id);
+    if (isDynamicNetwork(network)) return answerFor(network!, each.id)?.basis;
+    return asked.has(id) ? bases[id] : entryOf(each.bases, id);
+  };
+  // Sources come before their readers.
+  for (const id of Object.keys(now)) {
+    if (!asked.has(id)) continue;
+    const read = [...(sources.get(id) ?? [])].filter((source) => source !== id);
+    const isOutdated = read.some((source) =>
+      isDynamicNetwork(networks.get(source))
+        ? !fitsBasis(keptBasisOf(source), now[source])
+        : keptBasisOf(source) === '',
+    );
+    if (isOutdated) {
+      bases[id] = '';
+      continue;
+    }
+    const ownEngine = resolvedNetworkEngine(model, networks.get(id), byDefault);
+    const isSampled =
+      (ownEngine === 'particle' && !isExact(each, id, results.get(id))) ||
+      read.some((source) => isSampledBasis(keptBasisOf(source)));
+    bases[id] = isSampled ? now[id] : exactPartOf(now[id]);
+  }
+  return bases;
+}
+
+function isExact(
+  { diagnostics }: Case,
+  networkId: string,
+  results: ReadonlyMap<string, { entry: NodeResult }> | undefined,
+) {
+  const routes = entryOf(diagnostics, networkId)?.routing?.nodes;
+  return [...(results?.values() ?? [])].every(
+    ({ entry }) => entry.summaryStatistics?.exact || routes?.[entry.node]?.unlawed,
+  );
+}
+
+const NO_LINKS: never[] = [];
+const sources = new WeakMap<object, Map<string, Set<string>>>();
+
+/** Network id → the networks that it reads directly. */
+function sourcesOf({ links = NO_LINKS }: Model) {
+  let found = sources.get(links);
+  if (found) return found;
+  found = new Map();
+  for (const { sourceNetwork, targetNetwork } of links)
+    found.set(targetNetwork, (found.get(targetNetwork) ?? new Set()).add(sourceNetwork));
+  sources.set(links, found);
+  return found;
+}
+
+/** The answer of a dynamic network that counts in the case, current or not. */
+export function answerFor(
+  { dbnResult, dbnCaseResults }: Network,
+  caseId: string,
+): DbnResultEntry | undefined {
+  return entryOf(dbnCaseResults, caseId) ?? dbnResult;
+}
+
+/** Whether the dynamic network needs no run for the case. */
+export function hasCurrentAnswer(model: Model, network: Network, each: Case): boolean {
+  return fitsBasis(answerFor(network, each.id)?.basis, basesIn(model, each)[network.id]);
+}
+
+/** The basis under which an answer is kept: exact ones do not change with particles and seed. */
+export function basisOfAnswer({ nodes = {} }: DbnResult, basis: string): string {
+  const series = Object.values(nodes);
+  const isExact = series.length && series.every(({ exact }) => [exact].flat().every((each) => each === true));
+  return isExact ? exactPartOf(basis) : basis;
+}

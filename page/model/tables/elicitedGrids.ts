@@ -1,0 +1,40 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { nodeStateValues } from '../../../common/document/nodeTypeClasses';
+import { linkedParents, parentStates } from '../../../common/document/parentCombinations';
+import { isTableTooLarge } from '../../../common/document/tableSize';
+import type { NodeTable } from '../../../common/document/tableTypes';
+import { gridByColumns } from './gridByColumns';
+
+/** Whether the grid is still the one that an expert gave. */
+function isElicitedGrid({ type, probabilities, elicitation }: NodeTable = {}): boolean {
+  return type === 'Manual' && elicitation?.compiled === `manual:${JSON.stringify(probabilities)}`;
+}
+
+/**
+ * An expert's grid after parents or states came or went: what was said of a case stays with its states. Without a
+ * parent it is what was said with that parent as usual; for cases that nobody was asked about all states are alike.
+ */
+export function elicitedGridAfter(before: Network, after: Network, node: Node): number[][] | undefined {
+  const old = before.nodes.find(({ id }) => id === node.id);
+  const { table = {}, states: oldStates = [] } = old?.configuration ?? {};
+  const { probabilities = [] } = table;
+  if (!old || !isElicitedGrid(table) || isTableTooLarge(after, node)) return undefined;
+  const { states = [] } = node.configuration;
+  const rows = states.map((state) => oldStates.indexOf(state));
+  if (rows.every((row) => row < 0)) return undefined;
+  const oldParents = linkedParents(before, old).map((parent) => {
+    const factor = table.elicitation?.parents.find(({ id }) => id === parent.id);
+    const usual = factor ? nodeStateValues(parent).indexOf(factor.reference) : 0;
+    return { id: parent.id, states: parent.configuration.states ?? [], usual: Math.max(0, usual) };
+  });
+  return gridByColumns(states.length, parentStates(after, node), (cells) => {
+    let column = 0;
+    for (const parent of oldParents) {
+      const cell = cells.find(({ id }) => id === parent.id);
+      const position = cell ? parent.states.indexOf(cell.state) : parent.usual;
+      if (position < 0) return states.map(() => 1 / states.length);
+      column = column * parent.states.length + position;
+    }
+    return rows.map((row) => probabilities[row]?.[column] ?? 0);
+  });
+}
