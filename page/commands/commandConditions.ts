@@ -15,7 +15,7 @@ import { isBuildMode } from '../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../model/store/modelStore';
 import { caseById, networkById, usageModeOf } from '../model/store/storeModelHelpers';
 import { classifyTableForm } from '../model/tables/tableForm';
-import { existingAnalyses } from './actions/analysisActions';
+import { analysisMenuText } from './analysisMenuFacts';
 import { elicitationConditions } from './elicitationConditions';
 
 /**
@@ -76,8 +76,7 @@ export function conditionsOf(state: ModelStore) {
     needsCalc: !!shown && caseNeedsCalc(model, shown),
     hasSavedMap: Object.keys(model.mapSavedLayout ?? {}).length > 0,
 
-    /** As text, which stays the same while nothing in it changes. */
-    analyses: JSON.stringify(existingAnalyses(model)),
+    analyses: analysisMenuText(model, activeNetworkId),
 
     hasGroups: !!model.groups?.length,
     isGroupSelected: !!state.selectedGroupId,

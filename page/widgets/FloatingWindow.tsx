@@ -14,9 +14,13 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import type { Position } from '../../common/document/documentTypes';
-import { isTopWindow, keptOnScreen, nextWindowZ } from '../kit/blocks/windowStacking';
+import { isTextTarget } from '../kit/blocks/editableTarget';
+import { useEscape } from '../kit/blocks/useEscape';
+import { useFocusReturn } from '../kit/blocks/useFocusReturn';
+import { isTopWindow, keptOnScreen, nextWindowZ, roomBelow } from '../kit/blocks/windowStacking';
 import { IconButton } from '../kit/controls/IconButton';
 import { useModelStore } from '../model/store/modelStore';
+import { useWorkCovered } from './useWorkCovered';
 
 /** The title bar's height before it is drawn. */
 const USUAL_BAR = 40;
@@ -64,8 +68,9 @@ const useStyles = makeStyles({
     border: '1px solid var(--colorNeutralStroke1)',
     borderRadius: '8px',
     boxShadow: 'var(--shadow28)',
+    ':focus-visible': { outline: 'none' },
   },
-  fitting: { height: 'auto', minHeight: 0, maxHeight: '80vh' },
+  fitting: { height: 'auto', minHeight: 0 },
   bar: {
     display: 'flex',
     alignItems: 'center',
@@ -103,7 +108,10 @@ const useStyles = makeStyles({
 
 const FooterContext = createContext<HTMLElement | null>(null);
 
-/** A window of the page that the user can move, resize and leave open beside the work. */
+/**
+ * A window of the page that the user can move, resize and leave open beside the work. One that the user
+ * opens takes the keyboard; one that stays or follows the selection leaves it where it is.
+ */
 export function FloatingWindow({
   title,
   icon,
@@ -125,20 +133,36 @@ export function FloatingWindow({
   const calculating = useModelStore((state) => state.calculating);
   const [footer, setFooter] = useState<HTMLElement | null>(null);
   const [z, setZ] = useState(nextWindowZ);
+  const [room] = useState(() => roomBelow(initial.y, window.innerHeight));
+  const isCovered = useWorkCovered();
   const { frame, bar, position, drag } = useWindowPosition(initial, onPosChange);
+  useFocusReturn(frame);
+  const takesKeyboard = !!onClose && !pinned;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only as it opens
+  useLayoutEffect(() => {
+    const isInside = frame.current?.contains(document.activeElement);
+    if (takesKeyboard && !isInside) frame.current?.focus({ preventScroll: true });
+  }, []);
+  const leave = onClose ?? onDock;
+  const keys = useEscape(() => leave?.());
   return (
     <div
       ref={frame}
       role="dialog"
       aria-labelledby={titleId}
+      tabIndex={-1}
+      inert={isCovered}
       className={mergeClasses(styles.window, fitContent && styles.fitting)}
       style={{
         left: position.x,
         top: position.y,
         width: initial.w,
-        height: fitContent ? undefined : initial.h,
+        ...(fitContent ? { maxHeight: `min(80vh, ${room}px)` } : { height: Math.min(initial.h, room) }),
         zIndex: z,
       }}
+      onKeyDownCapture={keys.onKeyDownCapture}
+      // In a field Escape ends what is typed there.
+      onKeyDown={(event) => leave && !isTextTarget(event.target) && keys.onKeyDown(event)}
       onPointerDownCapture={() => !isTopWindow(z) && setZ(nextWindowZ())}
     >
       <div ref={bar} className={styles.bar} {...drag}>

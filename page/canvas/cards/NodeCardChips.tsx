@@ -95,7 +95,7 @@ interface NodeTypeChipProps {
   simulated?: boolean;
 }
 
-export function NodeTypeChip({ nodeType, simulated }: NodeTypeChipProps) {
+function NodeTypeChip({ nodeType, simulated }: NodeTypeChipProps) {
   if (simulated) {
     const integer = nodeType === 'IntegerInterval';
     return (
@@ -112,7 +112,7 @@ export function NodeTypeChip({ nodeType, simulated }: NodeTypeChipProps) {
   );
 }
 
-export function ExactMarker() {
+function ExactMarker() {
   return (
     <Chip
       outlined
@@ -134,7 +134,7 @@ const ELICITATION_BADGES: Partial<Record<ElicitationStatus['status'], [text: str
 };
 
 /** How far the expert's answers have come; leads to them. */
-export function ElicitationBadge({ nodeId, status, reasons }: ElicitationStatus & { nodeId: string }) {
+function ElicitationBadge({ nodeId, status, reasons }: ElicitationStatus & { nodeId: string }) {
   const styles = useStyles();
   const isUsed = useModelStore((state) => state.usageMode === 'use');
   const [text, tone] = ELICITATION_BADGES[status] ?? [];
@@ -159,7 +159,7 @@ export function ElicitationBadge({ nodeId, status, reasons }: ElicitationStatus 
 }
 
 /** How the node takes part in counting units of others. */
-export function CountMarks({ marks, count }: CountRouting) {
+function CountMarks({ marks, count }: CountRouting) {
   return (
     <>
       {marks.map(({ kind, words, count: counter }) => (
@@ -191,15 +191,7 @@ export function InterventionChip({ name, value }: { name: string; value: string 
 }
 
 /** "in" or "out"; a linked one leads to the other end. */
-export function RoleBadge({
-  nodeId,
-  isInput,
-  linked,
-}: {
-  nodeId: string;
-  isInput: boolean;
-  linked: boolean;
-}) {
+function RoleBadge({ nodeId, isInput, linked }: { nodeId: string; isInput: boolean; linked: boolean }) {
   if (!linked) return <RoleTag role={isInput ? 'in' : 'out'} />;
   const goToOtherEnd = () => {
     const { model, activeNetworkId, goToNode } = useModelStore.getState();

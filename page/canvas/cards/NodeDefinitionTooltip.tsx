@@ -1,13 +1,14 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { counted } from '../../../common/text/countTexts';
 import { choiceModelSummary } from '../../calculation/results/choiceModelSummary';
 import { type InputNodeSource, sourceDefinitionLines } from '../../inspector/table/inputNodeSource';
 import type { NodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
 import { truncateText } from '../../kit/charts/chartText';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
 import { ExpressionText } from '../../widgets/ExpressionText';
-import { asymmetricWords, counted, probabilityOf } from './definitionWords';
+import { asymmetricWords, probabilityOf } from './definitionWords';
 
 const useStyles = makeStyles({
   box: { fontVariantNumeric: 'tabular-nums', fontSize: '12px', lineHeight: '17px' },

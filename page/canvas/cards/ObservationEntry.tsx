@@ -193,7 +193,7 @@ function StateButtons({ node, states, caseId, observed, intervening }: StateButt
   });
 }
 
-export function censoredText({ min, max }: { min?: number; max?: number }): string {
+function censoredText({ min, max }: { min?: number; max?: number }): string {
   if (min !== undefined && max !== undefined) return `Censored: between ${min} and ${max}`;
   return min !== undefined ? `Censored: at least ${min}` : `Censored: at most ${max}`;
 }

@@ -18,8 +18,8 @@ import { CaseOverlayChart } from './CaseOverlayChart';
 import { isExactResult } from './NodeCardChips';
 import { abbreviatedStates } from './nodeCardStyle';
 
-export const CHART_WIDTH = 166;
-export const CHART_HEIGHT = 84;
+const CHART_WIDTH = 166;
+const CHART_HEIGHT = 84;
 const PREVIOUS_RESULT = 'Previous result — recalculate to update';
 
 const useStyles = makeStyles({

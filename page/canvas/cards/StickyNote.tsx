@@ -21,7 +21,7 @@ import type { NoteData } from '../network/useCanvasProjection';
 import { normaliseNoteMarkdown, splitNoteTitle } from './noteMarkdown';
 
 /** The colours of a title bar, in the order in which the button goes through them. */
-export const NOTE_COLORS = ['#fde68a', '#fca5a5', '#a7f3d0', '#bfdbfe', '#ddd6fe', '#fed7aa'];
+const NOTE_COLORS = ['#fde68a', '#fca5a5', '#a7f3d0', '#bfdbfe', '#ddd6fe', '#fed7aa'];
 
 const TEXT_WIDTH = { usual: 340, least: 120 };
 const PICTURE_WIDTH = { usual: 190, least: 48 };
@@ -179,7 +179,7 @@ export const StickyNote = memo(
 );
 
 /** No colour, then each in turn, then none again. */
-export function nextNoteColor(color: string | undefined): string | undefined {
+function nextNoteColor(color: string | undefined): string | undefined {
   return color ? NOTE_COLORS[NOTE_COLORS.indexOf(color) + 1 || NOTE_COLORS.length] : NOTE_COLORS[0];
 }
 

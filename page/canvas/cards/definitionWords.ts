@@ -1,9 +1,5 @@
+import { counted } from '../../../common/text/countTexts';
 import type { NodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
-
-/** "1 rule", "3 rules". */
-export function counted(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? '' : 's'}`;
-}
 
 export function asymmetricWords({ fragments, rules }: { fragments: number; rules: number }): string {
   return `${counted(fragments, 'fragment')}, ${counted(rules, 'rule')}`;

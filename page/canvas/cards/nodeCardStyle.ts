@@ -5,7 +5,7 @@ import type { CanvasNodeData } from '../network/canvasProjection';
 /** The room that the hover bar needs beside its card. */
 const BAR_ROOM = 48;
 
-export interface PlacedCard {
+interface PlacedCard {
   id: string;
   position: Position;
   hidden?: boolean;

@@ -34,7 +34,7 @@ export const ConfounderEdge = memo(function ConfounderEdge(props: EdgeProps) {
 });
 
 /** Bows to the left of the way from the first end to the second, the more the longer it is. */
-export function bowPath({ sx, sy, tx, ty }: ReturnType<typeof floatingEdgeEnds>): string {
+function bowPath({ sx, sy, tx, ty }: ReturnType<typeof floatingEdgeEnds>): string {
   const [dx, dy] = [tx - sx, ty - sy];
   const length = Math.hypot(dx, dy) || 1;
   const bulge = Math.min(40, 0.15 * length);

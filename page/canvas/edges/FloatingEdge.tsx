@@ -1,6 +1,7 @@
 import { type EdgeProps, useInternalNode } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
@@ -59,7 +60,7 @@ function useRoute(source: string, target: string) {
   const style = useModelStore((state) => state.edgeStyle);
   const curve = useModelStore((state) => state.edgeCurve);
   const networkId = useCurrentNetworkId();
-  const links = useModelStore(({ model }) => model.networks.find(({ id }) => id === networkId)?.links);
+  const links = useModelStore(({ model }) => networkById(model, networkId)?.links);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ends and links say when the boxes are to be read
   return useMemo(() => {
     const { edges } = store.edgesStore.getState();

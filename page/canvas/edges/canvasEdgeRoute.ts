@@ -26,7 +26,7 @@ export interface EdgeRoute {
   dir: Point;
 }
 
-export interface EdgeEnds {
+interface EdgeEnds {
   source: string;
   target: string;
 }

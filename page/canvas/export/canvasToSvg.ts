@@ -85,7 +85,7 @@ export function canvasToPng(svg: string): Promise<Blob> {
 }
 
 /** What lies around the nodes, with a margin; null without nodes. */
-export function pictureBox(nodes: readonly PicturedNode[]) {
+function pictureBox(nodes: readonly PicturedNode[]) {
   const left = Math.min(...nodes.map(({ position }) => position.x));
   const top = Math.min(...nodes.map(({ position }) => position.y));
   const right = Math.max(...nodes.map(({ position, measured }) => position.x + (measured?.width ?? 0)));

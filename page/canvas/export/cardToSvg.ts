@@ -19,16 +19,28 @@ export function cardToSvg(element: HTMLElement, { position, measured }: Pictured
   const inner = [...element.querySelectorAll('*')].filter((each) => !each.closest('button'));
   const shown = inner.filter((each) => !each.closest('svg') && isShown(each));
   const drawings = inner.filter((each) => each.matches('svg:not(svg svg)') && isShown(each));
+  const drawn = (elements: Element[], draw: (each: Element, area: DOMRect, scale: number) => string) =>
+    elements.map((each) => faded(draw(each, area, scale), opacityWithin(element, each)));
   return [
     `<g transform="translate(${rounded(position.x)} ${rounded(position.y)})">`,
     frameToSvg(frame, width, height),
-    ...shown.map((each) => (each === frame ? '' : boxToSvg(each, area, scale))),
-    ...drawings.map((each) => drawingToSvg(each, area, scale)),
-    ...shown.map((each) =>
-      each.childElementCount ? textNodesToSvg(each, area, scale) : plainTextToSvg(each, area, scale),
-    ),
+    ...drawn(shown, (each, ...at) => (each === frame ? '' : boxToSvg(each, ...at))),
+    ...drawn(drawings, drawingToSvg),
+    ...drawn(shown, (each, ...at) => (each.childElementCount ? textNodesToSvg : plainTextToSvg)(each, ...at)),
     '</g>',
   ].join('');
+}
+
+/** Outdated results are pale on screen, and so in the picture. */
+function opacityWithin(card: Element, element: Element): number {
+  let opacity = 1;
+  for (let each: Element | null = element; each && each !== card; each = each.parentElement)
+    opacity *= Number(getComputedStyle(each).opacity);
+  return opacity;
+}
+
+function faded(svg: string, opacity: number): string {
+  return svg && opacity < 1 ? `<g opacity="${rounded(opacity)}">${svg}</g>` : svg;
 }
 
 function isShown(element: Element): boolean {

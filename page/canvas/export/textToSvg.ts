@@ -2,7 +2,7 @@ import { escapeXml } from '../../kit/charts/svgText';
 import { fitTextWithEllipsis, textWidth } from '../../kit/charts/textMeasure';
 
 /** A line of text as it stands on the screen, in the window's coordinates. */
-export interface TextLine {
+interface TextLine {
   chars: { char: string; right: number }[];
   left: number;
   top: number;

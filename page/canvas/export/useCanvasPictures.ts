@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import type { PictureFormat } from '../../kit/charts/chartExport';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { type FlowStore, flowNodes, useFlowStore } from '../network/flowElements';
 import { exportCanvasPicture, selectionToSvg } from './canvasToSvg';
 import { copyPictureToClipboard, copyPngToClipboard } from './pictureClipboard';
@@ -34,15 +35,15 @@ export function useCanvasPictures(): { pictures: CanvasPictures; isWhole: boolea
       );
     return {
       async save(format: PictureFormat) {
-        const { model, activeNetworkId, notify } = useModelStore.getState();
-        const network = model.networks.find(({ id }) => id === activeNetworkId);
+        const { model, activeNetworkId, showNotice } = useModelStore.getState();
+        const network = networkById(model, activeNetworkId);
         const ids = flowNodes(store).map(({ id }) => id);
         if (!ids.length) return;
         try {
           const base = pictureFileBase(network?.name);
           await drawn(ids, () => exportCanvasPicture(flowNodes(store), base, format, canvasOf(store)));
         } catch (error) {
-          notify('The picture could not be made', error instanceof Error ? error.message : String(error));
+          showNotice('The picture could not be made', error instanceof Error ? error.message : String(error));
         }
       },
       copyNodes(ids: string[]) {
@@ -56,7 +57,7 @@ export function useCanvasPictures(): { pictures: CanvasPictures; isWhole: boolea
 }
 
 /** The file name of a network's picture, without its ending. */
-export function pictureFileBase(name: string | undefined): string {
+function pictureFileBase(name: string | undefined): string {
   return `${(name || 'network').replace(/[^A-Za-z0-9_-]+/g, '_')}-graph`;
 }
 

@@ -1,16 +1,16 @@
 import type { Position } from '../../../common/document/documentTypes';
 import type { SizedBox } from './boxPlacement';
 
-export interface ArrangeBox extends SizedBox {
+interface ArrangeBox extends SizedBox {
   id: string;
 }
 
-export type AlignOperation = 'left' | 'hcentre' | 'right' | 'top';
-export type DistributeOperation = 'h' | 'v';
+type AlignOperation = 'left' | 'hcentre' | 'right' | 'top';
+type DistributeOperation = 'h' | 'v';
 export type ArrangeOperation = AlignOperation | DistributeOperation;
 
 /** New top left corners by box id. */
-export type Moves = Record<string, Position>;
+type Moves = Record<string, Position>;
 
 /** The operations in menu order. */
 export const ARRANGE_OPERATIONS: { op: ArrangeOperation; label: string }[] = [
@@ -93,7 +93,7 @@ function movesTo(boxes: ArrangeBox[]): Moves {
 }
 
 /** Moves the boxes forward along the axis until they touch neither one another nor the others that are in their way. */
-export function pushApartAlongAxis(moved: ArrangeBox[], others: ArrangeBox[], axis: Axis) {
+function pushApartAlongAxis(moved: ArrangeBox[], others: ArrangeBox[], axis: Axis) {
   const size = SIZES[axis];
   const cross = axis === 'x' ? 'y' : 'x';
   const crossSize = SIZES[cross];

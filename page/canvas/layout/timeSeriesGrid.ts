@@ -2,11 +2,11 @@ import type { Position } from '../../../common/document/documentTypes';
 import type { Direction } from '../../model/store/storeRecords';
 import type { LayoutBox } from './layeredLayout';
 
-export interface SeriesNode extends LayoutBox, Position {
+interface SeriesNode extends LayoutBox, Position {
   name: string;
 }
 
-export type SeriesLayout =
+type SeriesLayout =
   | { applied: true; positions: Record<string, Position> }
   | { applied: false; positions: Record<string, Position>; reason: string };
 
@@ -84,7 +84,7 @@ function familyOf(ids: string[], edges: { source: string; target: string }[]): F
 }
 
 /** How far each node is from the roots; nothing when the links close a loop. */
-export function topologicalLevels(ids: string[], parentsOf: RelativesOf): Map<string, number> | undefined {
+function topologicalLevels(ids: string[], parentsOf: RelativesOf): Map<string, number> | undefined {
   const levels = new Map(ids.map((id) => [id, 0]));
   const open = new Map<string, number>();
   const children = new Map<string, string[]>();
@@ -104,7 +104,7 @@ export function topologicalLevels(ids: string[], parentsOf: RelativesOf): Map<st
 }
 
 /** The most nodes on one way down. */
-export function longestChain(ids: string[], childrenOf: RelativesOf): number {
+function longestChain(ids: string[], childrenOf: RelativesOf): number {
   const lengths = new Map<string, number>();
   const open = [...ids];
   while (open.length) {

@@ -3,6 +3,7 @@ import type { MouseEvent } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import {
   effectiveEngine,
+  engineTitle,
   isCombineAll,
   particleOnlyReason,
   TPX_COMBINED_BADGE,
@@ -30,11 +31,6 @@ const useStyles = makeStyles({
   switches: { cursor: 'pointer' },
 });
 
-const ENGINES = {
-  dd: { short: 'DD', name: 'Dynamic discretisation (DD)' },
-  particle: { short: 'TRAVEX', name: 'TRAVEX' },
-};
-
 /** The engine that calculates a network; pressing it pins the other one, where there is a choice. */
 export function EngineChip({ networkId }: { networkId: string }) {
   const styles = useStyles();
@@ -58,7 +54,7 @@ export function EngineChip({ networkId }: { networkId: string }) {
     ? `Engine: TRAVEX only. ${only}`
     : combined
       ? 'Engine: TRAVEX+ — overridden by “Combine all networks”: the whole model runs as one TRAVEX calculation. Turn that off in Model settings to choose a per-network engine.'
-      : `Engine: ${ENGINES[engine].name}${origin}`;
+      : `Engine: ${engine === 'dd' ? 'Dynamic discretisation (DD)' : engineTitle(engine)}${origin}`;
   const switchEngine = (event: MouseEvent) => {
     event.stopPropagation();
     if (!canSwitch) return;
@@ -78,7 +74,7 @@ export function EngineChip({ networkId }: { networkId: string }) {
         )}
         onClick={switchEngine}
       >
-        {combined ? TPX_COMBINED_BADGE : ENGINES[engine].short}
+        {combined ? TPX_COMBINED_BADGE : engineTitle(engine)}
       </button>
     </DelayedTooltip>
   );

@@ -78,6 +78,6 @@ interface HoverActionButtonProps {
 
 const SMALL = { minWidth: 22, width: 22, height: 22 };
 
-export function HoverActionButton({ title, icon, onClick }: HoverActionButtonProps) {
+function HoverActionButton({ title, icon, onClick }: HoverActionButtonProps) {
   return <IconButton tip={title} icon={icon} style={SMALL} onClick={onClick} />;
 }

@@ -23,6 +23,7 @@ import {
 } from '@fluentui/react-icons';
 import type { Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
+import { counted } from '../../../common/text/countTexts';
 import {
   calculationTargetNetworks,
   networkScopeLabel,
@@ -31,7 +32,6 @@ import {
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { SubMenu } from '../../kit/controls/SubMenu';
-import { counted } from '../../kit/text/displayNumbers';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
@@ -149,10 +149,7 @@ function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string
       {isBuilding && (
         <>
           <MenuDivider />
-          <MenuItem
-            icon={<DeleteRegular style={DANGER} />}
-            onClick={() => store().requestDeleteNetworks(all)}
-          >
+          <MenuItem icon={<DeleteRegular style={DANGER} />} onClick={() => store().deleteNetworks(all)}>
             Delete{many}
           </MenuItem>
         </>
@@ -315,7 +312,7 @@ async function pastePicture(at: Position) {
   const picture = await readClipboardPicture();
   if (picture) store().addModelAnnotation({ ...newNote(at), image: picture.src, width: picture.width });
   else
-    store().notify(
+    store().showNotice(
       'No image to paste',
       'The clipboard doesn’t contain an image — copy a picture (or use Copy as image) first.',
     );

@@ -1,6 +1,5 @@
 import {
   AddSquareRegular,
-  ArrowResetRegular,
   CopyRegular,
   CursorRegular,
   FlowRegular,
@@ -9,7 +8,6 @@ import {
   LockClosedRegular,
   LockOpenRegular,
   PlugDisconnectedRegular,
-  SaveRegular,
   SquareMultipleRegular,
 } from '@fluentui/react-icons';
 import { useNodesStore, useReactFlow } from '@xyflow/react';
@@ -20,6 +18,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
 import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
+import { LayoutButtons } from '../controls/LayoutButtons';
 import { LayoutMenu } from '../controls/LayoutMenu';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
 import { copyDiagnostics, MAP_FIT_OPTIONS, type MapActions } from './mapActions';
@@ -172,20 +171,11 @@ function SavedLayoutButtons({ actions }: { actions: MapActions }) {
     else actions.showAll();
   };
   return (
-    <>
-      <IconButton
-        tip="Save layout — remember the current card arrangement and zoom"
-        name="Save layout"
-        icon={<SaveRegular />}
-        onClick={() => saveModelLayout(view.getViewport())}
-      />
-      <IconButton
-        tip={hasLayout ? 'Restore saved layout' : 'No saved layout yet — use Save layout first'}
-        name="Restore layout"
-        icon={<ArrowResetRegular />}
-        disabledFocusable={!hasLayout}
-        onClick={restore}
-      />
-    </>
+    <LayoutButtons
+      what="card"
+      hasLayout={hasLayout}
+      onSave={() => saveModelLayout(view.getViewport())}
+      onRestore={restore}
+    />
   );
 }

@@ -18,7 +18,7 @@ export function groupIdOf(ref: string): string {
   return ref.slice(GROUP_REF_PREFIX.length);
 }
 
-export type LinkKindCounts = Record<LinkMechanism, number>;
+type LinkKindCounts = Record<LinkMechanism, number>;
 
 /** A link of the map; one that stands for several counts their kinds. */
 export type MapLink = NetworkLink & { aggKinds?: LinkKindCounts };
@@ -51,7 +51,7 @@ export function linkKindSummary(counts: LinkKindCounts): {
 
 const inWords = (count: number) => count.toLocaleString('en-GB');
 
-export interface GroupCard {
+interface GroupCard {
   groupId: string;
   label: string;
   color: string;

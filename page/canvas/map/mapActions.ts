@@ -1,9 +1,9 @@
 import { useReactFlow } from '@xyflow/react';
 import { useMemo } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { modelDiagnosticsTsv } from '../../calculation/precision/particleDiagnosticsTsv';
 import type { PictureFormat } from '../../kit/charts/chartExport';
-import { counted } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { Direction, ModelActionRequest } from '../../model/store/storeRecords';
@@ -55,7 +55,7 @@ export function useMapActions({ collapsed }: DrawnMap): MapActions {
 }
 
 async function layOut(flow: MapFlow, model: DrawnMap['collapsed'], onDone: () => void) {
-  const { modelDirection, notify } = useModelStore.getState();
+  const { modelDirection, showNotice } = useModelStore.getState();
   const places = new Map<string, Position>(Object.entries(positionsOf(mapNodes(flow))));
   const sizes = cardSizesAt(model, places);
   const boxes = model.networks.map((network) => {
@@ -74,7 +74,7 @@ async function layOut(flow: MapFlow, model: DrawnMap['collapsed'], onDone: () =>
     storePositions(flow, positions);
     onDone();
   } catch (error) {
-    notify('The map could not be laid out', error instanceof Error ? error.message : String(error));
+    showNotice('The map could not be laid out', error instanceof Error ? error.message : String(error));
   }
 }
 
@@ -93,25 +93,25 @@ async function savePicture(flow: MapFlow, format: PictureFormat) {
     await exportCanvasPicture(nodes, 'model-map', format, flow.optionsStore.getState().domNode!);
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    useModelStore.getState().notify('The picture could not be made', reason);
+    useModelStore.getState().showNotice('The picture could not be made', reason);
   }
 }
 
 /** How every network was calculated, for a spreadsheet. */
 export async function copyDiagnostics() {
-  const { model: whole, activeCaseId, notify } = useModelStore.getState();
+  const { model: whole, activeCaseId, showNotice } = useModelStore.getState();
   const model = mapModelOf(whole);
   const shown = caseById(model, activeCaseId);
   const hint = shown?.engine ? '' : ' (No results yet — calculate first.)';
   try {
     await navigator.clipboard.writeText(modelDiagnosticsTsv(model, shown));
-    notify(
+    showNotice(
       'Diagnostics copied',
       `Calculation diagnostics for ${counted(model.networks.length, 'network')} copied as tab-separated text.${hint}`,
     );
   } catch (error) {
     console.error('[copy model diagnostics]', error);
-    notify('Copy failed', 'Could not write to the clipboard.');
+    showNotice('Copy failed', 'Could not write to the clipboard.');
   }
 }
 

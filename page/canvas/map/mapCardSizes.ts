@@ -36,7 +36,7 @@ const THUMBNAIL_ROOM = 48;
 const THUMBNAIL_HEIGHT = { least: 64, most: 170 };
 
 /** The width that a port's name takes beside the port. */
-export function sidePortLabelWidth(name: string): number {
+function sidePortLabelWidth(name: string): number {
   return Math.min(name.length, LABEL.letters) * LABEL.letterWidth + 30;
 }
 
@@ -118,7 +118,7 @@ function withThumbnailRoom({ w, h }: CardSize, network: Network, above: number):
 }
 
 /** The sizes of all cards. Two that a level link joins are equally high, two that an upright one joins equally wide. */
-export function cardSize(
+function cardSize(
   { networks, links = [] }: Pick<Model, 'networks' | 'links'>,
   placements: PortPlacements,
   compact: boolean,

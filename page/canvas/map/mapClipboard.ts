@@ -75,11 +75,11 @@ export async function pasteNetworks(at?: Position) {
   } catch {
     // Told below as an empty clipboard is.
   }
-  const { nodeClipboard, notify } = store();
+  const { nodeClipboard, showNotice } = store();
   if (nodeClipboard?.nodes.length)
-    notify(
+    showNotice(
       'Open a network to paste nodes',
       'The clipboard holds copied nodes, not networks. Open a network (double-click one) and paste there — this Model view pastes whole networks / groups.',
     );
-  else notify('Nothing to paste', 'No copied networks or groups were found.');
+  else showNotice('Nothing to paste', 'No copied networks or groups were found.');
 }

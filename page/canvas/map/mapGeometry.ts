@@ -17,7 +17,7 @@ export const MapGeometryContext = createContext<MapGeometry>({ rects: new Map(),
 /** A new link is being drawn. */
 export const MapConnectingContext = createContext(false);
 
-export interface PlacedNode {
+interface PlacedNode {
   id: string;
   position: Position;
   data: object;

@@ -37,7 +37,7 @@ function endsOf({ sourceNetwork, sourceNode, targetNetwork, targetNode }: Networ
   return [portKey(sourceNetwork, sourceNode, 'out'), portKey(targetNetwork, targetNode, 'in')];
 }
 
-export interface NetworkPorts {
+interface NetworkPorts {
   inputs: Port[];
   outputs: Port[];
   /** How many more there are than the card shows. */
@@ -67,7 +67,7 @@ export function networkPorts(
   return { inputs: inputs.shown, outputs: outputs.shown, hidden: inputs.hidden + outputs.hidden };
 }
 
-export interface DefaultPort {
+interface DefaultPort {
   net: string;
   node: string;
   role: PortRole;

@@ -140,7 +140,7 @@ let lastLayout: { modelId?: string; signature: string; positions: Map<string, Po
  * Laid out again only when a network, its size or a link between two networks is new or gone. Cards that the
  * user has seen in a place stay there.
  */
-export function cachedMissingCardPositions(model: Model): Map<string, Position> {
+function cachedMissingCardPositions(model: Model): Map<string, Position> {
   const signature = cardLayoutSignature(model);
   const before = lastLayout?.modelId === model.id ? lastLayout : undefined;
   if (before?.signature === signature) return before.positions;
@@ -166,7 +166,7 @@ function missingCardPositions(model: Model) {
   return layeredCardPositions(model, (network) => sizes.get(network.id) ?? baseCardSize(network));
 }
 
-export function layeredCardPositions(
+function layeredCardPositions(
   { networks, links = [] }: Model,
   sizeOf: (network: Network) => CardSize,
 ): Map<string, Position> {

@@ -34,11 +34,11 @@ export function useMapKeys() {
 
 /** Notes and networks go; a collapsed group stays, as its networks do not show. */
 function deleteSelection(flow: MapFlow): boolean {
-  const { deleteModelAnnotation, requestDeleteNetworks } = useModelStore.getState();
+  const { deleteModelAnnotation, deleteNetworks } = useModelStore.getState();
   const notes = selectedNodes(flow).filter(({ type }) => type === 'stickyNote');
   const networks = selectedCards(flow).filter((id) => !isGroupRef(id));
   for (const { id } of notes) deleteModelAnnotation(id);
-  if (networks.length) requestDeleteNetworks(networks);
+  if (networks.length) deleteNetworks(networks);
   return notes.length + networks.length > 0;
 }
 

@@ -5,9 +5,8 @@ import type { Case, Model, NetworkLink } from '../../../common/document/document
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { networkGroupColor } from '../../model/networks/groups';
-import { sameNetworkLink } from '../../model/store/invalidation';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById, sameNetworkLink } from '../../model/store/storeModelHelpers';
 import { networkDataCount } from '../../rules/networks/networkStatus';
 import { followed } from '../network/flowElements';
 import { keepUnchanged } from '../network/keptValues';

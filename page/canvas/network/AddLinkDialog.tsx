@@ -1,27 +1,14 @@
-import {
-  Button,
-  Combobox,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  Field,
-  makeStyles,
-  Option,
-} from '@fluentui/react-components';
-import { DismissRegular } from '@fluentui/react-icons';
+import { Button, Combobox, Field, makeStyles, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { NodeStackLabel } from '../../kit/blocks/NodeStackLabel';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
-import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 const useStyles = makeStyles({
   pickers: { display: 'grid', gridTemplateColumns: '1fr 1fr', gap: '10px' },
-  picker: { minWidth: 0 },
+  picker: { minWidth: 0, '& input': { width: '100%', minWidth: 0 } },
   status: { minHeight: '18px', fontSize: '12px', lineHeight: '18px' },
   valid: { color: 'var(--colorStatusSuccessForeground1)' },
   invalid: { color: 'var(--colorStatusDangerForeground1)' },
@@ -32,10 +19,8 @@ const NO_NODES: Node[] = [];
 /** Adds a link between two nodes that are chosen by name. */
 export function AddLinkDialog({ onClose }: { onClose(): void }) {
   const styles = useStyles();
-  const dialog = useDialogStyles();
   const nodes = useModelStore(
-    ({ model, activeNetworkId }) =>
-      model.networks.find(({ id }) => id === activeNetworkId)?.nodes ?? NO_NODES,
+    ({ model, activeNetworkId }) => networkById(model, activeNetworkId)?.nodes ?? NO_NODES,
   );
   const { canLink, addLink } = useModelStore.getState();
   const childrenFor = (parentId: string) =>
@@ -50,48 +35,43 @@ export function AddLinkDialog({ onClose }: { onClose(): void }) {
   const isChosen = !!parent && !!child;
   const isValid = isChosen && canLink(parent, child);
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={onClose}>
-      <DialogSurface className={dialog.surface} style={{ maxWidth: 380 }}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle
-            className={dialog.title}
-            action={<IconButton tip="Close" icon={<DismissRegular />} onClick={onClose} />}
+    <ModalFrame
+      title="Add link between nodes"
+      withCross
+      width={380}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            appearance="primary"
+            disabled={!isValid}
+            onClick={() => {
+              addLink(parent, child);
+              onClose();
+            }}
           >
-            Add link between nodes
-          </DialogTitle>
-          <DialogContent className={dialog.content}>
-            <div className={styles.pickers}>
-              <NodePicker label="Parent node" nodes={nodes} chosen={parent} onChoose={chooseParent} />
-              <NodePicker label="Child node" nodes={childrenFor(parent)} chosen={child} onChoose={setChild} />
-            </div>
-            <div className={styles.status} role="status">
-              {isValid && (
-                <span className={styles.valid}>
-                  ✓ {nameOf(parent)} → {nameOf(child)}
-                </span>
-              )}
-              {!isChosen && 'Choose a parent and a child node.'}
-              {isChosen && !isValid && (
-                <span className={styles.invalid}>That link already exists, or would create a cycle.</span>
-              )}
-            </div>
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button onClick={onClose}>Cancel</Button>
-            <Button
-              appearance="primary"
-              disabled={!isValid}
-              onClick={() => {
-                addLink(parent, child);
-                onClose();
-              }}
-            >
-              Add link
-            </Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+            Add link
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.pickers}>
+        <NodePicker label="Parent node" nodes={nodes} chosen={parent} onChoose={chooseParent} />
+        <NodePicker label="Child node" nodes={childrenFor(parent)} chosen={child} onChoose={setChild} />
+      </div>
+      <div className={styles.status} role="status">
+        {isValid && (
+          <span className={styles.valid}>
+            ✓ {nameOf(parent)} → {nameOf(child)}
+          </span>
+        )}
+        {!isChosen && 'Choose a parent and a child node.'}
+        {isChosen && !isValid && (
+          <span className={styles.invalid}>That link already exists, or would create a cycle.</span>
+        )}
+      </div>
+    </ModalFrame>
   );
 }
 

@@ -1,22 +1,22 @@
 import { MenuDivider } from '@fluentui/react-components';
 import {
-  ArrowResetRegular,
   DataAreaRegular,
   EyeOffRegular,
   GridDotsRegular,
   ImageRegular,
   LineThicknessRegular,
   OptionsRegular,
-  SaveRegular,
 } from '@fluentui/react-icons';
 import { useNodesStore, useReactFlow } from '@xyflow/react';
 import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import { IconButton } from '../../kit/controls/IconButton';
 import { revealWorkingNodes } from '../../learning/compare/revealAndConvert';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
 import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
+import { LayoutButtons } from '../controls/LayoutButtons';
 import { LayoutMenu } from '../controls/LayoutMenu';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import type { CanvasActions } from './canvasActions';
@@ -82,9 +82,7 @@ export function CanvasToolbar({ actions, pictures, requestFit }: CanvasToolbarPr
 
 function SavedLayoutButtons({ requestFit }: { requestFit(): void }) {
   const flow = useReactFlow();
-  const network = useModelStore(({ model, activeNetworkId }) =>
-    model.networks.find(({ id }) => id === activeNetworkId),
-  );
+  const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
   const hasLayout = Object.keys(network?.savedLayout ?? {}).length > 0;
   const { saveLayout, restoreLayout } = useModelStore.getState();
   const restore = () => {
@@ -93,21 +91,12 @@ function SavedLayoutButtons({ requestFit }: { requestFit(): void }) {
     else requestFit();
   };
   return (
-    <>
-      <IconButton
-        tip="Save layout — remember the current node arrangement and zoom"
-        name="Save layout"
-        icon={<SaveRegular />}
-        onClick={() => saveLayout(flow.getViewport())}
-      />
-      <IconButton
-        tip={hasLayout ? 'Restore saved layout' : 'No saved layout yet — use Save layout first'}
-        name="Restore layout"
-        icon={<ArrowResetRegular />}
-        disabledFocusable={!hasLayout}
-        onClick={restore}
-      />
-    </>
+    <LayoutButtons
+      what="node"
+      hasLayout={hasLayout}
+      onSave={() => saveLayout(flow.getViewport())}
+      onRestore={restore}
+    />
   );
 }
 
@@ -165,9 +154,7 @@ const MOST_LISTED = 30;
 const SHOWN_AT_ONCE = 60;
 
 function HiddenNodesMenu() {
-  const network = useModelStore(({ model, activeNetworkId }) =>
-    model.networks.find(({ id }) => id === activeNetworkId),
-  );
+  const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
   const hidden = network?.nodes.filter(({ graphics }) => graphics?.visible === false) ?? [];
   if (!network || !hidden.length) return null;
   const { length: count } = hidden;

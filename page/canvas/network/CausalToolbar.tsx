@@ -10,11 +10,20 @@ import {
   MenuTrigger,
   makeStyles,
   Option,
+  Popover,
+  PopoverSurface,
 } from '@fluentui/react-components';
-import { BranchRegular, CutRegular, DismissRegular, EraserRegular } from '@fluentui/react-icons';
-import type { ReactElement } from 'react';
+import {
+  BranchRegular,
+  CutRegular,
+  DismissRegular,
+  EraserRegular,
+  QuestionCircleRegular,
+} from '@fluentui/react-icons';
+import { type ReactElement, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Intervention, Network, Node } from '../../../common/document/documentTypes';
+import { identificationLines } from '../../engine/causal/causalIdentification';
 import { interventionText } from '../../inspector/observations/DoControls';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -23,6 +32,7 @@ import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import {
   askInterventionValue,
@@ -68,6 +78,15 @@ const useStyles = makeStyles({
     whiteSpace: 'pre',
   },
   cut: { overflow: 'hidden', textOverflow: 'ellipsis' },
+  answer: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '6px',
+    maxWidth: '420px',
+    padding: '10px 12px',
+    fontSize: '12px',
+    lineHeight: '16px',
+  },
   clear: { minWidth: '18px', width: '18px', height: '18px', padding: 0, color: 'inherit' },
 });
 
@@ -82,7 +101,7 @@ export function CausalToolbar({ networkId }: { networkId: string }) {
       usageMode: state.usageMode,
     })),
   );
-  const network = model.networks.find(({ id }) => id === networkId);
+  const network = networkById(model, networkId);
   if (network?.kind !== 'causal') return null;
   const editable = isBuildMode(usageMode) && !isGeneratedNetwork(network);
   const activeCase = model.dataSets.find(({ id }) => id === activeCaseId);
@@ -107,16 +126,17 @@ export function CausalToolbar({ networkId }: { networkId: string }) {
         {editable && <SetControl {...place} />}
         {editable && <ClearButton {...place} />}
       </div>
-      {editable && (
-        <div className={styles.row}>
-          <CommonCauseButton network={network} pair={selectedNodeIds} />
+      <div className={styles.row}>
+        {editable && <CommonCauseButton network={network} pair={selectedNodeIds} />}
+        <IdentifiabilityButton networkId={networkId} pair={selectedNodeIds} />
+        {editable && (
           <ToolButton
             label="Convert"
             tip="Convert back to a Bayesian network: drops the confounders and do() interventions; structure, tables and observations are kept."
             onClick={() => convertToStandard(networkId)}
           />
-        </div>
-      )}
+        )}
+      </div>
     </div>
   );
 }
@@ -301,5 +321,46 @@ function CommonCauseButton({ network, pair }: { network: Network; pair: string[]
       disabled={!isPair}
       onClick={() => toggleCommonCause(network, first, second)}
     />
+  );
+}
+
+/** Tells whether the effects of the two selected nodes on each other are identifiable. */
+function IdentifiabilityButton({ networkId, pair }: { networkId: string; pair: string[] }) {
+  const styles = useStyles();
+  const [answer, setAnswer] = useState<{ pair: string; lines: string[] }>();
+  const [place, setPlace] = useState<HTMLElement | null>(null);
+  const isPair = pair.length === 2;
+  const key = pair.join('|');
+  const ask = async () => {
+    const { model } = useModelStore.getState();
+    setAnswer({ pair: key, lines: await identificationLines(model, networkId, pair) });
+  };
+  return (
+    <span ref={setPlace}>
+      <ToolButton
+        label="Identifiability"
+        tip={
+          isPair
+            ? 'Check whether the causal effect between the two selected nodes is identifiable by the back-door criterion.'
+            : 'Select two nodes to check do-identifiability of the effect between them.'
+        }
+        icon={<QuestionCircleRegular />}
+        disabled={!isPair}
+        onClick={() => void ask()}
+      />
+      <Popover
+        open={answer?.pair === key}
+        surfaceMotion={fadeMotion}
+        positioning={{ target: place, position: 'below' }}
+        onOpenChange={(_, { open }) => !open && setAnswer(undefined)}
+      >
+        <PopoverSurface className={styles.answer} aria-label="Back-door identifiability">
+          <b>Back-door identifiability</b>
+          {answer?.lines.map((line) => (
+            <span key={line}>{line}</span>
+          ))}
+        </PopoverSurface>
+      </Popover>
+    </span>
   );
 }

@@ -14,8 +14,11 @@ import {
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Viewport } from '../../../common/document/documentTypes';
 import { DynamicNetworkPanel } from '../../dynamic/panel/DynamicNetworkPanel';
+import { AnalysisNetworkFooter } from '../../dynamic/series/AnalysisNetworkFooter';
+import { SeriesOverTimePanel } from '../../dynamic/series/SeriesOverTimePanel';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { GeneratedNetworkCard } from '../../learning/compare/GeneratedNetworkCard';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
@@ -218,10 +221,15 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         <Panel position="top-center" className={styles.header}>
           {tool === 'connect' && <ConnectBanner />}
           {drawn.network && <NetworkName network={drawn.network} />}
+          {drawn.network && <GeneratedNetworkCard networkId={drawn.network.id} />}
           {drawn.network?.kind === 'causal' && <CausalToolbar networkId={drawn.network.id} />}
           {drawn.network?.kind === 'dynamic' && (
             <DynamicNetworkPanel key={drawn.network.id} networkId={drawn.network.id} />
           )}
+          {drawn.network && (
+            <SeriesOverTimePanel key={`series ${drawn.network.id}`} networkId={drawn.network.id} />
+          )}
+          {drawn.network?.derivedFrom && <AnalysisNetworkFooter networkId={drawn.network.id} />}
         </Panel>
         {showsTools && (
           <>

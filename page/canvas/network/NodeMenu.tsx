@@ -16,6 +16,7 @@ import {
   ImageCopyRegular,
   NoteAddRegular,
   NoteRegular,
+  QuestionCircleRegular,
   SquareRegular,
 } from '@fluentui/react-icons';
 import type { Network, Node, Position } from '../../../common/document/documentTypes';
@@ -26,12 +27,14 @@ import { SubMenu } from '../../kit/controls/SubMenu';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import type { NodeRelation } from '../../model/views/highlights';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { type CardView, cardView } from '../cards/nodeCardStyle';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { InterventionMenu, ObserveMenu } from './CaseFindingMenus';
-import { hasCommonCause } from './causalActions';
+import { CausalTargetPicker } from './CausalTargetPicker';
+import { hasCommonCause, showIdentifiability } from './causalActions';
 import { influenceNote, isInfluenceShown, toggleInfluence } from './influenceOverlay';
 import { NodeColourMenu } from './NodeColourMenu';
 import { useEditGates } from './useEditGates';
@@ -58,9 +61,7 @@ interface NodeMenuProps extends NodeMenuRequest {
 
 /** What can be done with a node, or with all selected ones. */
 export function NodeMenu({ x, y, onClose, nodeId, ...request }: NodeMenuProps) {
-  const network = useModelStore(({ model, activeNetworkId }) =>
-    model.networks.find(({ id }) => id === activeNetworkId),
-  );
+  const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
   const node = network?.nodes.find(({ id }) => id === nodeId);
   if (!network || !node) return null;
   const chosen: ChosenNodes = { ...request, network, node, single: request.ids.length === 1 };
@@ -68,7 +69,7 @@ export function NodeMenu({ x, y, onClose, nodeId, ...request }: NodeMenuProps) {
     <ContextMenuFrame x={x} y={y} name="Node actions" onClose={onClose}>
       <ViewItems {...chosen} />
       {chosen.single && <NodeItems {...chosen} />}
-      <PairItem {...chosen} />
+      <PairItems {...chosen} />
       <HideItem {...chosen} />
       {chosen.single && <FindingItems {...chosen} />}
       <ClipboardItems {...chosen} pictures={request.pictures} />
@@ -164,15 +165,22 @@ function OtherEnds({ network, node }: Pick<ChosenNodes, 'network' | 'node'>) {
   );
 }
 
-function PairItem({ ids, network }: ChosenNodes) {
+/** What two nodes of a causal network have to do with each other. */
+function PairItems({ ids, network }: ChosenNodes) {
   const { canEditStructure } = useEditGates();
   const [first, second] = ids;
-  const isOffered = ids.length === 2 && canEditStructure && network.kind === 'causal';
-  if (!isOffered || hasCommonCause(network, first, second)) return null;
+  if (ids.length !== 2 || network.kind !== 'causal') return null;
   return (
-    <MenuItem icon={<BranchRegular />} onClick={() => store().addConfounder(network.id, first, second)}>
-      Add unmeasured common cause
-    </MenuItem>
+    <>
+      {canEditStructure && !hasCommonCause(network, first, second) && (
+        <MenuItem icon={<BranchRegular />} onClick={() => store().addConfounder(network.id, first, second)}>
+          Add unmeasured common cause
+        </MenuItem>
+      )}
+      <MenuItem icon={<QuestionCircleRegular />} onClick={() => void showIdentifiability(network.id, ids)}>
+        Check causal effect (do) identifiability
+      </MenuItem>
+    </>
   );
 }
 
@@ -194,7 +202,7 @@ function FindingItems({ node, network }: ChosenNodes) {
   const { variables = [], states = [], input } = node.configuration;
   const isObservable =
     !isContinuousNode(node) && states.length > 0 && !input && !isSummaryNode(network, node);
-  const isSettable = network.kind === 'causal' && !isGeneratedNetwork(network);
+  const isCausal = network.kind === 'causal';
   return (
     <>
       {variables.length > 0 && (
@@ -202,9 +210,14 @@ function FindingItems({ node, network }: ChosenNodes) {
           Edit constants
         </MenuItem>
       )}
-      {(isObservable || isSettable) && <MenuDivider />}
+      {(isObservable || isCausal) && <MenuDivider />}
       {isObservable && <ObserveMenu node={node} network={network} />}
-      {isSettable && <InterventionMenu node={node} network={network} />}
+      {isCausal && !isGeneratedNetwork(network) && <InterventionMenu node={node} network={network} />}
+      {isCausal && (
+        <SubMenu label="Check identifiability of its effect on…" icon={<QuestionCircleRegular />}>
+          <CausalTargetPicker networkId={network.id} nodeId={node.id} />
+        </SubMenu>
+      )}
     </>
   );
 }
@@ -325,7 +338,7 @@ function DeleteItem({ ids, single }: ChosenNodes) {
   return (
     <>
       <MenuDivider />
-      <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().requestDeleteNodes(ids)}>
+      <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().deleteNodes(ids)}>
         Delete{!single && ` ${ids.length} nodes`}
       </MenuItem>
     </>

@@ -11,6 +11,7 @@ import type { Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';
 import { flowNodes, selectOnly, useFlowStore } from './flowElements';
@@ -28,11 +29,9 @@ export interface PaneMenuRequest {
 export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose(): void }) {
   const store = useFlowStore();
   const { canEditStructure, isHandBuilt } = useEditGates();
-  const network = useModelStore(({ model, activeNetworkId }) =>
-    model.networks.find(({ id }) => id === activeNetworkId),
-  );
+  const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
   const canPaste = useModelStore((state) => !!state.nodeClipboard?.nodes.length);
-  const { highlightIo, pasteNodes, addAnnotation, notify } = useModelStore.getState();
+  const { highlightIo, pasteNodes, addAnnotation, showNotice } = useModelStore.getState();
   const all = flowNodes(store);
   const inputs = network?.nodes.filter(({ configuration }) => configuration.input).length ?? 0;
   const outputs = network?.nodes.filter(({ configuration }) => configuration.output).length ?? 0;
@@ -41,7 +40,7 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
     const picture = await readClipboardPicture();
     if (picture) addAnnotation(network!.id, { ...newNote(), image: picture.src, width: picture.width });
     else
-      notify(
+      showNotice(
         'No image to paste',
         'The clipboard doesn’t contain an image — copy a picture (or use Copy as image) first.',
       );

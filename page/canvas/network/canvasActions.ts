@@ -27,7 +27,7 @@ export function useCanvasActions(edges: CanvasEdge[], requestFit: () => void): C
 
 function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => void): CanvasActions {
   const tidy = async () => {
-    const { activeNetworkId, graphDirection, notify } = useModelStore.getState();
+    const { activeNetworkId, graphDirection, showNotice } = useModelStore.getState();
     const boxes = drawnNodes(store).map((node) => {
       const { w: width, h: height } = boxOf(node);
       return { id: node.id, width, height };
@@ -40,7 +40,7 @@ function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => 
       requestFit();
       now.setNodePositions(positions);
     } catch (error) {
-      notify('The network could not be laid out', error instanceof Error ? error.message : String(error));
+      showNotice('The network could not be laid out', error instanceof Error ? error.message : String(error));
     }
   };
   return {
@@ -50,13 +50,13 @@ function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => 
       return tidy();
     },
     timeGrid(direction) {
-      const { graphDirection, notify, setNodePositions } = useModelStore.getState();
+      const { graphDirection, showNotice, setNodePositions } = useModelStore.getState();
       const nodes = drawnNodes(store).map((node) => {
         const { w: width, h: height, x, y } = boxOf(node);
         return { id: node.id, name: (node.data as { name: string }).name, width, height, x, y };
       });
       const found = timeSeriesGridLayout(nodes, edges, direction ?? graphDirection);
-      if (!found.applied) return notify('Not laid out as a time series', found.reason);
+      if (!found.applied) return showNotice('Not laid out as a time series', found.reason);
       requestFit();
       setNodePositions(found.positions);
     },
@@ -87,7 +87,7 @@ export function useGraphActionRequests(actions: CanvasActions, pictures: CanvasP
   }, [request, actions, flow, pictures]);
 }
 
-export function runGraphAction(
+function runGraphAction(
   { action, dir, arrange, format }: GraphActionRequest,
   actions: CanvasActions,
   flow: Pick<ReactFlowInstance, 'fitView' | 'zoomIn' | 'zoomOut'>,

@@ -41,10 +41,10 @@ interface EdgeBase<Type, Data> {
   zIndex?: number;
 }
 
-export type FloatingCanvasEdge = EdgeBase<'floating', FloatingEdgeData> & {
+type FloatingCanvasEdge = EdgeBase<'floating', FloatingEdgeData> & {
   style: { strokeWidth: number; strokeDasharray?: string };
 };
-export type ConfounderCanvasEdge = EdgeBase<'confounder', ConfounderEdgeData> & {
+type ConfounderCanvasEdge = EdgeBase<'confounder', ConfounderEdgeData> & {
   markerStart: EdgeArrow;
   selectable: true;
   deletable: true;
@@ -116,7 +116,7 @@ export function networkEdges(
   ];
 }
 
-export function edgeId(source: string, target: string): string {
+function edgeId(source: string, target: string): string {
   return `${source}->${target}`;
 }
 

@@ -32,6 +32,7 @@ import { layeredNodePositions } from '../../model/layout/layeredPositions';
 import { hasPosition } from '../../model/layout/nodePositions';
 import { type CountRouting, countRoutingWords } from '../../model/networks/countRouting';
 import { nodeGroupColor, nodeGroupsOfNetwork } from '../../model/networks/groups';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { checkEntryValue, entryCheckMessage } from '../../rules/entries/entryChecks';
 import {
   referenceCaseMarginal,
@@ -73,7 +74,7 @@ export interface CanvasLookups {
 }
 
 /** What a card shows of a node in one case. */
-export type CaseFigures = {
+type CaseFigures = {
   /** "soft observation" stands for several entries. */
   observed: number | string | null;
   /** With labels as they are shown. */
@@ -142,7 +143,7 @@ export function projectNetworkCanvas(
   networkId: string,
   lookups: CanvasLookups,
 ): { nodes: CanvasNode[]; edges: CanvasEdge[] } {
-  const network = model.networks.find(({ id }) => id === networkId) ?? model.networks[0];
+  const network = networkById(model, networkId) ?? model.networks[0];
   if (!network) return { nodes: [], edges: [] };
   const hidden = new Set(
     network.nodes.flatMap(({ id, graphics }) => (graphics?.visible === false ? [id] : [])),
@@ -339,7 +340,7 @@ function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkC
 }
 
 /** The one value that was observed, a range as text, or the words for several entries. */
-export function observedValue(observation: Observation | null): number | string | null {
+function observedValue(observation: Observation | null): number | string | null {
   const entries = observation?.entries ?? [];
   if (entries.length > 1) return SOFT_OBSERVATION;
   const [entry] = entries;

@@ -1,4 +1,5 @@
 import type { Case, Intervention, Network, Node } from '../../../common/document/documentTypes';
+import { IDENTIFIABILITY_TITLE, identificationLines } from '../../engine/causal/causalIdentification';
 import { useModelStore } from '../../model/store/modelStore';
 
 /** What a network's do() settings are in a case. Those of older files, without a network, count as its own. */
@@ -46,6 +47,13 @@ export function toggleCommonCause(network: Network, first: string, second: strin
   const { addConfounder, removeConfounder } = useModelStore.getState();
   if (hasCommonCause(network, first, second)) removeConfounder(network.id, first, second);
   else addConfounder(network.id, first, second);
+}
+
+/** Tells whether the effects of two nodes on each other are identifiable. */
+export async function showIdentifiability(networkId: string, pair: readonly string[]): Promise<void> {
+  const { model, showNotice } = useModelStore.getState();
+  const lines = await identificationLines(model, networkId, pair);
+  showNotice(IDENTIFIABILITY_TITLE, lines.join('\n\n'));
 }
 
 export async function convertToStandard(networkId: string): Promise<void> {

@@ -5,7 +5,7 @@ import { createContext, startTransition, useContext, useEffect, useState } from 
  * How much of the network is drawn. Far: one drawing of all, since thousands of single cards and links would hold
  * up the view. Near: the cards and links in view. Whole: all of them, for a picture.
  */
-export type DrawingDetail = 'far' | 'near' | 'whole';
+type DrawingDetail = 'far' | 'near' | 'whole';
 
 export const DetailContext = createContext<DrawingDetail>('near');
 

@@ -3,12 +3,22 @@ export function keptWhile<Value>(): (key: object, told: readonly unknown[], make
   const kept = new WeakMap<object, { told: readonly unknown[]; value: Value }>();
   return (key, told, make) => {
     const known = kept.get(key);
-    if (known?.told.length === told.length && known.told.every((each, i) => each === told[i]))
+    if (known?.told.length === told.length && known.told.every((each, i) => each === told[i])) {
+      if (import.meta.env?.DEV) checkKept(known.value, make());
       return known.value;
+    }
     const value = make();
     kept.set(key, { told, value });
     return value;
   };
+}
+
+/** During development and in tests: a forgotten dependency would show old values for good. */
+function checkKept(kept: unknown, made: unknown) {
+  if (sameContent(kept, made)) return;
+  const [before, now] = [kept, made].map((value) => Object(value) as Record<string, unknown>);
+  const changed = Object.keys(now).filter((member) => !sameContent(before[member], now[member]));
+  throw new Error(`A kept value is out of date (${changed.join(', ')}): tell what else it depends on.`);
 }
 
 /** The function, worked out once for each object and its further arguments. */

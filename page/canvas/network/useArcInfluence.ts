@@ -12,8 +12,8 @@ import {
 import { cancelCalculation } from '../../engine/client/calculatePerCase';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import { arcStrengths, sameArcRows } from '../../engine/routes/arcStrengths';
+import { hasSameBasis } from '../../model/basis/basis';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { answerStillFits } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { EdgeInfluence } from './canvasDecoration';
@@ -134,7 +134,7 @@ async function readInfluence({ caseId, sample, isCalculated, signal, show, readA
     const rows = await arcStrengths(model, { dataSet: caseId, calcId, sample });
     if (signal.aborted) return;
     show(rows.length ? rows : kept, { cloudMissing: !isHeld() });
-    const isCurrent = answerStillFits(model, store().model, { caseIds: [caseId] });
+    const isCurrent = hasSameBasis(model, store().model, { caseIds: [caseId] });
     if (rows.length && isCurrent && !sameArcRows(kept, rows)) store().setCaseArcStrengths(caseId, rows);
   } catch (error) {
     show(kept, { error: (error as Error).message });

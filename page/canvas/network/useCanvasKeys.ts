@@ -34,14 +34,14 @@ function isTyping(target: EventTarget | null) {
 }
 
 /** Whether there was something to delete. Without nodes and notes a single selected link goes. */
-export function deleteSelection(store: FlowStore): boolean {
+function deleteSelection(store: FlowStore): boolean {
   const actions = useModelStore.getState();
   const { activeNetworkId } = actions;
   const selected = flowNodes(store).filter((node) => node.selected);
   const notes = selected.filter(({ type }) => type === 'stickyNote');
   const nodes = selected.filter(({ type }) => type === 'bnNode');
   for (const { id } of notes) actions.deleteAnnotation(activeNetworkId, id);
-  if (nodes.length) actions.requestDeleteNodes(nodes.map(({ id }) => id));
+  if (nodes.length) actions.deleteNodes(nodes.map(({ id }) => id));
   if (selected.length) return true;
   const edges = store.edgesStore.getState().edges.filter((edge) => edge.selected);
   if (edges.length !== 1) return false;
@@ -76,12 +76,12 @@ export function copyNodesAsText(ids: string[]) {
 }
 
 async function paste() {
-  const { nodeClipboard, networkClipboard, pasteNodes, pasteText, notify } = useModelStore.getState();
+  const { nodeClipboard, networkClipboard, pasteNodes, pasteText, showNotice } = useModelStore.getState();
   if (nodeClipboard?.nodes.length) return void pasteNodes();
   const text = await readClipboardText();
   if (text && pasteText(text).length) return;
   if (networkClipboard || (await readStoredNetworkClipboard()))
-    notify(
+    showNotice(
       'Paste networks in the Model view',
       'The clipboard holds whole networks / a group. Go up to the Model view and paste there — a single network only accepts pasted nodes.',
     );

@@ -5,7 +5,7 @@ import { menuTargets, type NodeMenuRequest } from './NodeMenu';
 import type { PaneMenuRequest } from './PaneMenu';
 
 /** What a context menu was asked for: a node, or the empty canvas. */
-export type CanvasMenuRequest = NodeMenuRequest | PaneMenuRequest;
+type CanvasMenuRequest = NodeMenuRequest | PaneMenuRequest;
 
 interface MenuEvent {
   clientX: number;

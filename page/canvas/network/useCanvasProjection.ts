@@ -13,6 +13,7 @@ import {
   observedAtStep,
 } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem } from '../../rules/problems/problemTypes';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import type { CanvasEdge } from './canvasEdges';
@@ -62,7 +63,7 @@ export function useCanvasProjection(): DrawnNetwork {
       caseCalcErrors: state.caseCalcErrors,
       showTypes: state.showNodeTypes,
       compact: !state.showNodeCharts,
-      snapshots: state.resultSnapshots,
+      remembered: state.remembered,
       run: state.dbnResults[networkId] as DbnResultEntry | undefined,
       step: state.dbnStepIndex[networkId] ?? 0,
       view: (state.dbnView[networkId] ?? 'smoothed') as DbnView,
@@ -72,7 +73,7 @@ export function useCanvasProjection(): DrawnNetwork {
   const last = useRef<DrawnNetwork>({ nodes: [], edges: [] });
   return useMemo(() => {
     const { model, networkId, showTypes, compact, run, step, view } = shown;
-    const network = model.networks.find(({ id }) => id === networkId);
+    const network = networkById(model, networkId);
     const cases = shownCases(model, shown);
     const lookups =
       run && network

@@ -18,7 +18,7 @@ export const CANVAS_FIT_OPTIONS = {
 const SETTLE_AFTER = 350;
 
 /** The last request carried out, by any canvas of the page. */
-let handledFocus: number | undefined;
+let handledFocus: FocusRequest | undefined;
 
 /** Keeps the view of each network, fits new ones, and goes where the rest of the workbench points. */
 export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
@@ -81,10 +81,10 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   const focusRequest = useModelStore((state) => state.focusRequest);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn
   useEffect(() => {
-    if (!focusRequest || focusRequest.nonce === handledFocus || !network) return;
+    if (!focusRequest || focusRequest === handledFocus || !network) return;
     const target = focusViewport(flowNodes(store), focusRequest, network.id, flow.getZoom());
     if (!target) return;
-    handledFocus = focusRequest.nonce;
+    handledFocus = focusRequest;
     wanted.current = { fit: false };
     cancelAnimationFrame(frame.current);
     clearTimeout(settleTimer.current);
@@ -106,9 +106,7 @@ function idsOf(nodes: { id: string }[]) {
 
 function isFocusPending(networkId: string | undefined) {
   const request = useModelStore.getState().focusRequest;
-  return (
-    !!request && request.nonce !== handledFocus && (!request.networkId || request.networkId === networkId)
-  );
+  return !!request && request !== handledFocus && (!request.networkId || request.networkId === networkId);
 }
 
 /** Where the view goes for a request; null while the canvas does not draw what is asked for. */

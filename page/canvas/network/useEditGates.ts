@@ -4,9 +4,10 @@ import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 /** What the user may do on the canvas of the active network. */
-export interface EditGates {
+interface EditGates {
   /** Links and nodes may be changed. */
   canEditStructure: boolean;
   /** No analysis and no learning made the network, so that nodes may come and go by menus and keys. */
@@ -18,7 +19,7 @@ export interface EditGates {
 
 export function editGates(state: ModelStore): EditGates {
   const { model, activeNetworkId, usageMode, graphInteractive, calculating } = state;
-  const network = model.networks.find(({ id }) => id === activeNetworkId);
+  const network = networkById(model, activeNetworkId);
   return {
     canEditStructure: isBuildMode(usageMode) && !isGeneratedNetwork(network) && !isLearningOwned(network),
     isHandBuilt: !isGeneratedOrLearningNetwork(model, activeNetworkId),

@@ -1,19 +1,21 @@
-import type { Analysis, AnalysisKind } from '../../../common/document/analysisTypes';
-import type { Model } from '../../../common/document/documentTypes';
-import { WHOLE_MODEL } from '../../analyses/particles/particleScope';
+import type { AnalysisDefinition } from '../../analyses/catalogue/analysisDefinition';
+import { newAnalysisOfKind, numberedTitle } from '../../analyses/list/newAnalysisOfKind';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
 
-/** Adds an analysis of the active network in the active case and opens it. `word` begins its title: "Risk 2". */
-export function openAnalysisOfKind(kind: AnalysisKind, word: string, view?: string): void {
+/** Adds an analysis of the active network in the active case and opens it, under a title such as "Risk 2". */
+export function openAnalysisOfKind(definition: AnalysisDefinition, view?: string): void {
   const { model, activeNetworkId: networkId, activeCaseId: dataSetId, ...store } = useModelStore.getState();
+  if (definition.add) {
+    const added = newAnalysisOfKind(definition);
+    if (added) store.openAnalysis(added);
+    return;
+  }
   if (!networkById(model, networkId)) return;
-  const count = (model.analyses ?? []).filter(
-    (each) => each.kind === kind && each.scope.networkId === networkId,
-  );
   const id = store.addAnalysis({
-    kind,
-    title: `${word} ${count.length + 1}`,
+    kind: definition.kind,
+    title: numberedTitle(model, definition, networkId),
     scope: { networkId, dataSetId },
     ...(view && { settings: { defaultView: view } }),
   });
@@ -21,40 +23,27 @@ export function openAnalysisOfKind(kind: AnalysisKind, word: string, view?: stri
 }
 
 /** Opens the newest analysis of the active network and case on one of its views; a new one when there is none. */
-export function openOnView(kind: AnalysisKind, word: string, view: string): void {
+export function openOnView(definition: AnalysisDefinition, view: string): void {
   const { model, activeNetworkId, activeCaseId, openAnalysis } = useModelStore.getState();
   const newest = model.analyses?.findLast(
     (each) =>
-      each.kind === kind &&
+      each.kind === definition.kind &&
       each.scope.networkId === activeNetworkId &&
       (each.scope.dataSetId ?? '') === activeCaseId,
   );
   if (newest) openAnalysis(newest.id, view);
-  else openAnalysisOfKind(kind, word, view);
+  else openAnalysisOfKind(definition, view);
 }
 
-/** An analysis in the menu of its command. */
-export interface ExistingAnalysis {
-  id: string;
-  kind: AnalysisKind;
-  title: string;
-  hint: string;
+/** Opens the network's analysis of the kind in the active case; a new one when there is none. */
+export function openForNetwork(definition: AnalysisDefinition, networkId: string): void {
+  const id = openOrCreateAnalysis(definition, networkId);
+  if (id) useModelStore.getState().openAnalysis(id);
 }
 
-export function existingAnalyses(model: Model): ExistingAnalysis[] {
-  return (model.analyses ?? []).map((analysis) => {
-    const { id, kind, title } = analysis;
-    return { id, kind, title, hint: scopeHint(model, analysis) };
-  });
-}
-
-/** "Dam vs River · Case 2" */
-function scopeHint(
-  model: Model,
-  { scope: { networkId, scopeNetworkIds = [], dataSetId } }: Analysis,
-): string {
-  const nameOf = (id: string) => networkById(model, id)?.name || id;
-  const several = scopeNetworkIds.map(nameOf).join(' vs ') || 'whole model';
-  const covered = networkId === WHOLE_MODEL ? several : nameOf(networkId);
-  return [covered, model.dataSets.length > 1 && dataSetId].filter(Boolean).join(' · ');
+/** Says that the kind needs a network that the model lacks, and offers to add one. */
+export function offerNetworkFor({ title, networks }: AnalysisDefinition): void {
+  const { showNotice, openGallery } = useModelStore.getState();
+  showNotice(title, networks!.missing.message);
+  openGallery(networks!.missing.family);
 }

@@ -1,6 +1,6 @@
 import type { NodeGroup } from '../../../common/document/documentTypes';
+import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import {
-  GROUP_PALETTE,
   groupOfNetwork,
   networkGroupColor,
   nodeGroupOfMember,

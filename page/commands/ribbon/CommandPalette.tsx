@@ -2,6 +2,7 @@ import { Dialog, DialogSurface, makeStyles, mergeClasses } from '@fluentui/react
 import { SearchRegular } from '@fluentui/react-icons';
 import { Fragment, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
 import type { Command } from '../../widgets/commands/command';
 import { paletteCommands } from './commandSearch';
 
@@ -178,19 +179,5 @@ function PaletteRow({ id, command, active, onPoint, onPress }: PaletteRowProps) 
       <span className={mergeClasses(styles.label, danger && !disabled && styles.danger)}>{label}</span>
       <span className={styles.place}>{keybinding ?? [group, section].filter(Boolean).join(' · ')}</span>
     </div>
-  );
-}
-
-/** The keyboard goes on where it was, unless the command has taken it elsewhere. */
-function useFocusReturn() {
-  // Read before the field takes the focus.
-  const [before] = useState(() => document.activeElement);
-  useEffect(
-    () => () => {
-      setTimeout(() => {
-        if (before instanceof HTMLElement && document.activeElement === document.body) before.focus();
-      });
-    },
-    [before],
   );
 }

@@ -1,101 +1,94 @@
-import {
-  DataBarHorizontalRegular,
-  DataLineRegular,
-  type FluentIcon,
-  GridRegular,
-  TableRegular,
-} from '@fluentui/react-icons';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
-import { hasAnalysisPage } from '../../analyses/AnalysisPage';
-import { ANALYSIS_KIND_ICONS } from '../../analyses/catalogue/analysisKinds';
+import type { AnalysisDefinition, AnalysisSection } from '../../analyses/catalogue/analysisDefinition';
+import { ANALYSIS_KINDS } from '../../analyses/catalogue/analysisKinds';
 import { useModelStore } from '../../model/store/modelStore';
 import { type Command, type CommandMenuItem, type CommandRow, section } from '../../widgets/commands/command';
-import { type ExistingAnalysis, openAnalysisOfKind, openOnView } from '../actions/analysisActions';
+import { offerNetworkFor, openAnalysisOfKind, openForNetwork, openOnView } from '../actions/analysisActions';
+import type { AnalysisMenuFacts, ExistingAnalysis } from '../analysisMenuFacts';
 import type { CommandConditions } from '../commandConditions';
 
-interface AnalysisCommand {
-  kind: string;
-  /** Begins the titles of new ones. */
-  word: string;
-  /** Each view has a command of its own. */
-  views?: Record<string, [label: string, icon: FluentIcon]>;
-}
+const SECTIONS: AnalysisSection[] = ['Analyses', 'Learning networks', 'Causal'];
 
-const KINDS: AnalysisCommand[] = [
-  {
-    kind: 'sensitivity',
-    word: 'Sensitivity',
-    views: {
-      tornado: ['Tornado', ANALYSIS_KIND_ICONS.sensitivity as FluentIcon],
-      mi: ['Mutual information', DataBarHorizontalRegular],
-      curves: ['Sensitivity charts', DataLineRegular],
-      table: ['Tables', TableRegular],
-    },
-  },
-  { kind: 'dependency', word: 'Dependency' },
-  { kind: 'bivariate', word: 'Bivariate' },
-  { kind: 'risk', word: 'Tail and risk' },
-  {
-    kind: 'responseSurface',
-    word: 'Response surface',
-    views: {
-      chart: ['Response chart', GridRegular],
-      surface: ['Response surface', ANALYSIS_KIND_ICONS.responseSurface as FluentIcon],
-    },
-  },
-];
-
-/** The analyses of a network. */
-export function analysisRows({ idle, hasNetwork, analyses }: CommandConditions): Command[] {
-  const existing: ExistingAnalysis[] = JSON.parse(analyses);
-  const enabled = idle && hasNetwork;
-  const rows = KINDS.filter(({ kind }) => hasAnalysisPage(kind)).flatMap((each): CommandRow[] => {
-    const { kind, word, views = {} } = each;
-    const icon = ANALYSIS_KIND_ICONS[kind] as FluentIcon;
-    const onView = Object.entries(views).map(([view, [label, viewIcon]]) => ({
-      view,
-      label,
-      icon: viewIcon,
-      run: () => openOnView(kind, word, view),
-    }));
-    const menu = menuOf(
-      onView,
-      existing.filter((analysis) => analysis.kind === kind),
-    );
-    return [
-      {
-        id: `analysis.${kind}`,
-        label: ANALYSIS_KIND_TITLES[kind],
-        icon,
-        enabled,
-        run: () => openAnalysisOfKind(kind, word),
-        ...(menu.length && { menu, menuPrimaryLabel: `New ${ANALYSIS_KIND_TITLES[kind].toLowerCase()}` }),
-      },
-      ...onView.map(({ view, label, icon: viewIcon, run }) => ({
-        id: `analysis.${kind}.${view}`,
-        label: `${word}: ${label}`,
-        icon: viewIcon,
-        enabled,
-        paletteOnly: true,
-        run,
-      })),
-    ];
+/** The commands of the given kinds of analyses, by section. */
+export function analysisRows(
+  { idle, hasNetwork, isCausal, analyses }: CommandConditions,
+  kinds: readonly AnalysisDefinition[] = ANALYSIS_KINDS,
+): Command[] {
+  const facts: AnalysisMenuFacts = JSON.parse(analyses);
+  return SECTIONS.filter((name) => name !== 'Causal' || isCausal).flatMap((name) => {
+    const rows = kinds
+      .filter((each) => each.section === name)
+      .flatMap((definition) => {
+        const existing = facts.existing.filter(({ kind }) => kind === definition.kind);
+        return definition.networks
+          ? [{ ...rowForNetworks(definition, facts.networks[definition.kind], existing), enabled: idle }]
+          : rowsForAny(definition, existing).map((row) => ({ ...row, enabled: idle && hasNetwork }));
+      });
+    return section('Analysis', name, rows);
   });
-  return section('Analysis', 'Analyses', rows);
 }
 
-interface ViewItem {
-  label: string;
-  icon: FluentIcon;
-  run(): void;
-}
-
-function menuOf(views: ViewItem[], existing: ExistingAnalysis[]): CommandMenuItem[] {
+/** A new analysis of the active network, and one command for each of its views. */
+function rowsForAny(definition: AnalysisDefinition, existing: ExistingAnalysis[]): CommandRow[] {
+  const { title, word, views = {}, newLabel = `New ${title.toLowerCase()}` } = definition;
+  const first = placeOf(definition);
+  const onView = Object.entries(views).map(([view, { keywords, ...shown }]) => ({
+    ...shown,
+    id: `${first.id}.${view}`,
+    keywords: keywords?.split(', '),
+    run: () => openOnView(definition, view),
+  }));
+  const menu = [
+    ...(onView.length ? [{ header: 'Open on a view' }] : []),
+    ...onView.map(({ label, icon, run }) => ({ label, icon, onClick: run })),
+    ...existingItems(existing, onView.length > 0),
+  ];
   return [
-    ...(views.length ? [{ header: 'Open on a view' }] : []),
-    ...views.map(({ label, icon, run }) => ({ label, icon, onClick: run })),
-    ...(views.length && existing.length ? [{ divider: true as const }] : []),
-    ...(existing.length ? [{ header: 'Open existing' }] : []),
+    {
+      ...first,
+      run: () => openAnalysisOfKind(definition),
+      ...(menu.length && { menu, menuPrimaryLabel: newLabel }),
+    },
+    ...onView.map((row) => ({ ...row, label: `${word}: ${row.label}`, paletteOnly: true })),
+  ];
+}
+
+/** A kind that is for some networks only opens for one of them, or leads to where such a network is made. */
+function rowForNetworks(
+  definition: AnalysisDefinition,
+  offered: { id: string; name: string }[],
+  existing: ExistingAnalysis[],
+): CommandRow {
+  const { verb, header, missing } = definition.networks!;
+  const [first] = offered;
+  const create = () => offerNetworkFor(definition);
+  return {
+    ...placeOf(definition),
+    run: first ? () => openForNetwork(definition, first.id) : create,
+    menuPrimaryLabel: first
+      ? `${verb} ${first.name || 'this network'}`
+      : `Create a ${missing.what} to ${verb.toLowerCase()}`,
+    menu: [
+      ...(first ? [{ header }] : []),
+      ...offered.map(({ id, name }) => ({
+        label: name || id,
+        onClick: () => openForNetwork(definition, id),
+      })),
+      ...(first ? [{ divider: true as const }] : []),
+      { label: `Create a ${missing.what}…`, onClick: create },
+      ...existingItems(existing, true),
+    ],
+  };
+}
+
+function placeOf({ kind, title, icon, commandId, keywords }: AnalysisDefinition) {
+  return { id: commandId ?? `analysis.${kind}`, label: title, icon, keywords: keywords?.split(', ') };
+}
+
+function existingItems(existing: ExistingAnalysis[], isBelowOthers: boolean): CommandMenuItem[] {
+  if (!existing.length) return [];
+  return [
+    ...(isBelowOthers ? [{ divider: true as const }] : []),
+    { header: 'Open existing' },
     ...existing.map(({ id, title, hint }) => ({
       label: title,
       hint,

@@ -1,8 +1,15 @@
-import { BranchRegular, CutRegular, EraserRegular, FlowRegular } from '@fluentui/react-icons';
+import {
+  BranchRegular,
+  CutRegular,
+  EraserRegular,
+  FlowRegular,
+  QuestionCircleRegular,
+} from '@fluentui/react-icons';
 import {
   askInterventionValue,
   clearInterventions,
   convertToStandard,
+  showIdentifiability,
   toggleCommonCause,
 } from '../../canvas/network/causalActions';
 import { useModelStore } from '../../model/store/modelStore';
@@ -49,6 +56,13 @@ export function causalCommands(now: CommandConditions): Command[] {
         const [first, second] = store().selectedNodeIds;
         toggleCommonCause(activeNetwork(), first, second);
       },
+    },
+    {
+      id: 'network.causal.identify',
+      label: 'Check causal effect (do) identifiability',
+      icon: QuestionCircleRegular,
+      enabled: now.selected === 2,
+      run: () => showIdentifiability(store().activeNetworkId, store().selectedNodeIds),
     },
   ];
   return section(

@@ -76,6 +76,8 @@ const KEYWORDS: Record<string, string> = {
     'do-calculus, do operator, intervene, intervention, clamp, surgery, pearl, causal, what if, counterfactual',
   'network.causal.clearDo': 'do operator, intervention, remove, release',
   'network.causal.confounder': 'confounder, latent, hidden cause, bidirected, causal',
+  'network.causal.identify':
+    'identifiability, identifiable, back-door, backdoor, adjustment set, confounding, estimable, causal effect, do, pearl',
   'network.convertToCausal': 'do operator, intervention, confounder, kind, type',
   'network.causal.toStandard': 'causal, kind, type',
   'node.showParents': 'highlight, trace, causes, incoming',
@@ -183,18 +185,6 @@ const KEYWORDS: Record<string, string> = {
   'help.userManual': 'documentation, guide, handbook',
   'help.tutorials': 'learn, lessons, course',
   'help.about': 'version, engine, build, information',
-
-  'analysis.sensitivity': 'drivers, influence, what matters, swing, tornado',
-  'analysis.sensitivity.tornado': 'tornado, swing, driver, sensitivity',
-  'analysis.sensitivity.mi': 'mutual information, mi, entropy, influence, bits, sensitivity',
-  'analysis.sensitivity.curves': 'sensitivity charts, response curve, fan, uncertainty band, sensitivity',
-  'analysis.sensitivity.table': 'table, tables, p(target|source), grid, sensitivity',
-  'analysis.dependency': 'correlation, multivariate, pearson, spearman, joint, matrix',
-  'analysis.bivariate': 'scatter, correlation, pair, joint, two nodes',
-  'analysis.risk': 'var, cvar, value at risk, expected shortfall, exceedance, tail, risk',
-  'analysis.responseSurface': 'response, two drivers, heat map, heatmap, 3d',
-  'analysis.responseSurface.chart': 'response chart, heatmap, grid, 2d, response surface',
-  'analysis.responseSurface.surface': 'response surface, 3d, surface, rotate',
 };
 
 export function commandKeywords(id: string): string[] | undefined {

@@ -125,12 +125,12 @@ export function fileRows(library: Command[] = []): Command[] {
 }
 
 async function keepVersion() {
-  const { notify } = useModelStore.getState();
+  const { showNotice } = useModelStore.getState();
   try {
     await saveVersion();
-    notify('Version saved', 'A snapshot was added to the version history.');
+    showNotice('Version saved', 'A snapshot was added to the version history.');
   } catch (error) {
-    notify('Could not save the version', (error as Error).message);
+    showNotice('Could not save the version', (error as Error).message);
   }
 }
 

@@ -130,7 +130,7 @@ function clipboardRows(now: CommandConditions) {
       icon: DeleteRegular,
       enabled: mayChange,
       danger: true,
-      run: () => store().requestDeleteNetworks([active()]),
+      run: () => store().deleteNetworks([active()]),
     },
   ];
 }

@@ -163,7 +163,7 @@ function clipboardRows(now: CommandConditions) {
       icon: DeleteRegular,
       enabled: mayRemove,
       danger: true,
-      run: () => store().requestDeleteNodes(selectedNode()),
+      run: () => store().deleteNodes(selectedNode()),
     },
   ];
 }

@@ -4,7 +4,7 @@ import { fourSignificant } from '../../widgets/charts/figureFormats';
 import { CHART_WIDTH, PLOT_LEFT, PLOT_RIGHT, type StepScale, type ValueScale } from './seriesChartFrame';
 
 const useStyles = makeStyles({
-  chart: { display: 'flex', flexDirection: 'column', gap: '4px', maxWidth: `${CHART_WIDTH}px` },
+  chart: { display: 'flex', flexDirection: 'column', gap: '4px', maxWidth: '960px' },
   plot: {
     display: 'block',
     width: '100%',

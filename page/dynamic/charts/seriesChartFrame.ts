@@ -1,4 +1,5 @@
 import { niceTicks } from '../../kit/charts/axisTicks';
+import { linearScale } from '../../kit/charts/scales';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { rangeOf } from './seriesCharts';
 
@@ -46,11 +47,9 @@ export function valueScale(
   values: readonly Maybe[],
   { top, bottom, room }: { top: number; bottom: number; room: number },
 ): ValueScale {
-  const [low, high] = paddedEnds(rangeOf(values), room);
-  return {
-    y: (value) => bottom - ((value - low) / (high - low)) * (bottom - top),
-    ticks: niceTicks(low, high),
-  };
+  const ends = paddedEnds(rangeOf(values), room);
+  const { to } = linearScale(ends);
+  return { y: (value) => bottom - to(value) * (bottom - top), ticks: niceTicks(...ends) };
 }
 
 /** Without any value, or with only zeros, the axis runs from 0 to 1. */

@@ -1,17 +1,29 @@
-import { Menu, MenuItem, MenuList, MenuPopover, MenuTrigger, Spinner } from '@fluentui/react-components';
+import {
+  Menu,
+  MenuDivider,
+  MenuItem,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
+  Spinner,
+} from '@fluentui/react-components';
 import { MoreHorizontalRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
+import { isDynamicFitNetwork } from '../../engine/figures/dataFitNetworks';
+import { dbnHasStaticNodes } from '../../engine/figures/hypothesisNetworks';
 import { DBN_UNAVAILABLE } from '../../engine/routes/dbnRoutes';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
+import { CompareDynamicMenu } from '../../learning/compare/CompareDynamicMenu';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
 import type { WriteOutOptions } from '../../model/dynamic/writeOutNetworks';
 import { stepCount } from '../../model/dynamic/writtenOutResult';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
+import { hasAnalysisPage, openAnalysisOfNetwork } from '../../model/views/analysisOpeners';
 import { UnrollDialog } from './UnrollDialog';
 import { unrollToStepNetworks } from './unrollToStepNetworks';
 
@@ -29,6 +41,7 @@ export function DbnMoreMenu({ network, plan, views, exact, tooOld }: DbnMoreMenu
   const [isAsking, setAsking] = useState(false);
   const [isUnrolling, setUnrolling] = useState(false);
   const { id, name } = network;
+  const model = useModelStore((state) => state.model);
   const { step, problems } = plan;
   const steps = step ? stepCount(step) : 0;
   const unroll = async (options: WriteOutOptions) => {
@@ -50,13 +63,15 @@ export function DbnMoreMenu({ network, plan, views, exact, tooOld }: DbnMoreMenu
     </AppTooltip>
   );
   const networks = counted(views.length, 'network');
+  const canTest = dbnHasStaticNodes(model, id) && hasAnalysisPage('hypothesis');
+  const canCheck = isDynamicFitNetwork(model, id);
   const { setActiveNetwork, retractUnrolled } = useModelStore.getState();
   return (
     <>
       <Menu surfaceMotion={fadeMotion}>
         <MenuTrigger disableButtonEnhancement>
           <IconButton
-            tip="More: unroll this network"
+            tip="More: unroll, test hypotheses, data and fit, compare with"
             icon={isUnrolling ? <Spinner size="extra-tiny" /> : <MoreHorizontalRegular />}
           />
         </MenuTrigger>
@@ -82,6 +97,20 @@ export function DbnMoreMenu({ network, plan, views, exact, tooOld }: DbnMoreMenu
                 )}
               </>
             )}
+            {(canTest || canCheck) && <MenuDivider />}
+            {canTest &&
+              entry(
+                'Test hypotheses',
+                'Ask questions of what this network learns - its parameters fixed for the run: above or below a value, which of two is larger, how sure - in the Analyses section. The engine calculates the network for them.',
+                () => openAnalysisOfNetwork('hypothesis', id),
+              )}
+            {canCheck &&
+              entry(
+                'Data and fit',
+                'Whether the network could have produced its time table: each observed value against its one-step-ahead forecast (from the steps before it) - a Q-Q plot, checks for what the step misses in time, and the values it did not see coming - in the Analyses section. The engine calculates the network for it.',
+                () => openAnalysisOfNetwork('dataFit', id),
+              )}
+            <CompareDynamicMenu network={network} />
           </MenuList>
         </MenuPopover>
       </Menu>

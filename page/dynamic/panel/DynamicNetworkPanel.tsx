@@ -2,9 +2,10 @@ import { Button, makeStyles, Spinner } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import { useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { withCalculationLock } from '../../calculation/run/calculationLock';
 import { saveDataTable } from '../../data/tables/saveDataTable';
-import { forecastStepsOf } from '../../data/timeTable/forecastSteps';
+import { forecastStepsOf, inputNodesOf } from '../../data/timeTable/forecastSteps';
 import { missingStepsText } from '../../data/timeTable/forecastTable';
 import { MissingStepsButton } from '../../data/timeTable/MissingStepsButton';
 import { StepsAheadInput } from '../../data/timeTable/StepsAheadInput';
@@ -12,18 +13,19 @@ import { TimeTableDialog } from '../../data/timeTable/TimeTableDialog';
 import { calculateDynamicNetwork } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { plannedStepIn } from '../../engine/dynamicRun/dynamicStepKeys';
 import { DBN_UNAVAILABLE } from '../../engine/routes/dbnRoutes';
+import { PanelBox } from '../../kit/blocks/PanelBox';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
-import { timeTableOf } from '../../model/document/timeTable';
-import { dbnResultKey, jsonKey, seriesViewOutdated } from '../../model/dynamic/stepKeys';
+import { hasCurrentAnswer } from '../../model/basis/resultBases';
+import { missingDataProblem } from '../../model/dataTables/linkedFiles';
+import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
+import { jsonKey, seriesViewOutdated } from '../../model/dynamic/stepKeys';
 import { approximationNotes } from '../../model/dynamic/stepPlan';
 import { timeTableGaps, withMissingSteps } from '../../model/dynamic/timeTableGaps';
 import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
-import { PanelBox } from '../charts/SeriesMarks';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { DbnMoreMenu } from './DbnMoreMenu';
 import { DbnProgressView } from './DbnProgressView';
 import { type DbnStatus, dbnStatus } from './dbnStatus';
@@ -56,7 +58,8 @@ function Panel({ model, network }: { model: Model; network: Network }) {
   const plan = useMemo(() => plannedStepIn(model, id, caseId), [model, id, caseId]);
   const { step } = plan;
   const result = stored?.result;
-  const outdated = !!stored && stored.key !== dbnResultKey(step, model.settings?.particle);
+  const shown = caseById(model, caseId);
+  const outdated = !!stored && !!shown && !hasCurrentAnswer(model, network, shown);
   const status = dbnStatus(plan, (!outdated && result) || null, useDbnReadiness(step));
   const notes = approximationNotes(model, id, step);
   const views = unrolledViewsOf(model, id);
@@ -157,7 +160,12 @@ function CalculateNetwork({ networkId, blocked, prominent }: CalculateNetworkPro
   const running = useModelStore((state) => state.dbnCalculating);
   const isBusy = useModelStore((state) => state.calculating || state.calcSequence || !!state.dbnCalculating);
   const isOwn = running === networkId;
-  const calculate = () => withCalculationLock(() => calculateDynamicNetwork(networkId));
+  const calculate = () =>
+    withCalculationLock(async () => {
+      const missing = missingDataProblem([networkId]);
+      if (missing) useModelStore.getState().setCalcError(missing);
+      else await calculateDynamicNetwork(networkId);
+    });
   return (
     <>
       <AppTooltip
@@ -181,6 +189,9 @@ function CalculateNetwork({ networkId, blocked, prominent }: CalculateNetworkPro
 
 function MissingSteps({ model, network }: { model: Model; network: Network }) {
   const gaps = timeTableGaps(model, network);
+  const stored = timeTableOf(model, network);
+  const columns = timeTableColumns(network, stored);
+  const input = inputNodesOf(model, network).find(({ id }) => columns.has(id));
   const fill = () => {
     const { model: now } = useModelStore.getState();
     const table = timeTableOf(now, networkById(now, network.id));
@@ -199,8 +210,10 @@ function MissingSteps({ model, network }: { model: Model; network: Network }) {
       onFill={fill}
       where="time table"
       lockedReason={
-        timeTableOf(model, network)?.link &&
-        'The time table is linked to a file, so add the missing rows there (blank values are inferred).'
+        stored?.link
+          ? 'The time table is linked to a file, so add the missing rows there (blank values are inferred).'
+          : input &&
+            `${input.name} is set each step, so a blank row would lack its value: add the missing rows in the time table.`
       }
     />
   );

@@ -1,6 +1,7 @@
+import type { DbnClassification } from '../../../common/document/dynamicRunTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { calculationModeSentence } from '../../engine/routes/calculationModes';
-import { DBN_UNAVAILABLE, type DbnClassification } from '../../engine/routes/dbnRoutes';
+import { DBN_UNAVAILABLE } from '../../engine/routes/dbnRoutes';
 import { howCalculatedLabel } from '../../model/dynamic/dbnResult';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
 
@@ -66,10 +67,9 @@ function howCalculated(current: DbnResult | null, { kind, error }: DbnReadiness)
   if (current?.class === 'series') return seriesText(current);
   if (error) return error;
   if (!kind) return 'Asking the engine…';
-  const { method, reason, sampled, exactGiven, recognition } = kind as Record<string, unknown>;
-  const list = (ids: unknown) => (Array.isArray(ids) ? ids.join(', ') : '');
+  const { method, reason, sampled, exactGiven, recognition } = kind;
+  const list = (ids?: string[]) => (Array.isArray(ids) ? ids.join(', ') : '');
   const { writtenOut, recognition: known } = current ?? {};
-  const recognised = String(recognition ?? '');
   return [
     `${method}.`,
     reason ? `${reason}.` : '',
@@ -77,17 +77,18 @@ function howCalculated(current: DbnResult | null, { kind, error }: DbnReadiness)
       `Sampled: ${list(sampled)}${list(exactGiven) && `; exact given them: ${list(exactGiven)}`}.`,
     writtenOut &&
       `Calculated: ${writtenOut.exact} of the written-out network's ${writtenOut.total} nodes exact; each node's chart says whether it is.`,
-    current && calculationModeSentence(current as { calculationMode?: unknown }).trim(),
+    current && calculationModeSentence(current).trim(),
     known
       ? `Calculated as a step: ${known}.`
-      : recognised && `${recognised[0].toUpperCase()}${recognised.slice(1)}.`,
+      : recognition && `${recognition[0].toUpperCase()}${recognition.slice(1)}.`,
   ]
     .filter(Boolean)
     .join(' ');
 }
 
 function seriesText({ recognition, method, nodes = {} }: DbnResult): string {
-  const marked = (mark: string) => Object.keys(nodes).filter((id) => nodes[id][mark]);
+  const marked = (mark: 'unavailable' | 'forecastIsValueForecast') =>
+    Object.keys(nodes).filter((id) => nodes[id][mark]);
   const missing = marked('unavailable');
   const ofValue = marked('forecastIsValueForecast');
   const [shows, its] = ofValue.length > 1 ? ['show', 'their'] : ['shows', 'its'];

@@ -1,20 +1,14 @@
-import type { Node, Observation, ParentLink } from '../../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { counted } from '../../../common/text/countTexts';
 import { unrollDbn } from '../../engine/routes/dbnRoutes';
-import { counted } from '../../kit/text/displayNumbers';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { jsonKey } from '../../model/dynamic/stepKeys';
 import { tooBigToUnroll, type WriteOutOptions, writeOutNetworks } from '../../model/dynamic/writeOutNetworks';
 import { stepCount } from '../../model/dynamic/writtenOutResult';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
-import { MODEL_CHANGED_MEANWHILE } from '../../model/store/calculationContext';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-
-interface WrittenOut {
-  subgraph: { nodes: Node[]; links: ParentLink[] };
-  observations?: Pick<Observation, 'node' | 'entries'>[];
-}
 
 /** Writes a dynamic network out over its steps as ordinary networks, and says how that went. */
 export async function unrollToStepNetworks(
@@ -30,13 +24,13 @@ export async function unrollToStepNetworks(
     return;
   }
   try {
-    const { subgraph, observations = [] } = (await unrollDbn(step)) as unknown as WrittenOut;
+    const { subgraph, observations = [] } = await unrollDbn(step);
     await calculationEnded();
     const { model: open, addUnrolledNetworks } = useModelStore.getState();
     const network = networkById(open, networkId);
     if (open.id !== model.id || !network) throw new Error(MODEL_CHANGED_MEANWHILE);
     const base = [`${networkId}_unrolled`, `${name} (unrolled)`] as const;
-    const built = writeOutNetworks(open, network, subgraph, observations, ...base, options);
+    const built = writeOutNetworks(open, network, subgraph!, observations, ...base, options);
     const { aliases } = built;
     if (!addUnrolledNetworks(built, { network: networkId, key: jsonKey(step), aliases }).length)
       throw new Error(MODEL_CHANGED_MEANWHILE);

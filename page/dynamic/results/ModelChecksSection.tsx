@@ -1,10 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { counted } from '../../../common/text/countTexts';
 import { numberFormatter } from '../../engine/figures/figureTexts';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { counted, isFiniteNumber } from '../../kit/text/displayNumbers';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { ResidualChart } from '../charts/ResidualChart';
 import { RESIDUAL_BOUND } from '../charts/seriesCharts';

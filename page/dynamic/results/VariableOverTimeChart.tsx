@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
-import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
+import type { DbnNodeSeries, DbnResult, DbnSignal } from '../../../common/document/resultTypes';
 import { stepMeanIntervals } from '../../calculation/dynamicReport/stepPrecision';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -8,7 +8,7 @@ import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { AllSeriesChart } from '../charts/AllSeriesChart';
 import { FanChart } from '../charts/FanChart';
-import { type FanBand, isFullBand } from '../charts/seriesChartFrame';
+import { isFullBand } from '../charts/seriesChartFrame';
 import { bandsOf, flatBands, type OverTime, type OverTimeVariable } from './variablesOverTime';
 
 const useStyles = makeStyles({
@@ -76,12 +76,6 @@ function statesOverTime({ states = [], probabilities = [], filtered }: DbnNodeSe
     observed: shares.map((each) => each?.[i] ?? null),
     forecast: [],
   }));
-}
-
-/** A value of the variable that its data can be held against. */
-interface Signal {
-  bands?: FanBand[];
-  exact?: boolean;
 }
 
 type Against = 'smoothed' | 'oneStep' | 'data';
@@ -180,7 +174,6 @@ function NumberOverTime({
   );
 }
 
-function signalOf(given: unknown): Signal | null {
-  const signal = given as Signal | undefined;
+function signalOf(signal: DbnSignal | undefined): DbnSignal | null {
   return signal?.bands?.some(isFullBand) ? signal : null;
 }

@@ -1,36 +1,23 @@
 import type { Network } from '../../../common/document/documentTypes';
+import type { DbnResidual, DbnSurprise } from '../../../common/document/dynamicRunTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { RESIDUAL_BOUND } from '../charts/seriesCharts';
-
-type Figures = (number | null | undefined)[];
-
-/** What a model leaves unexplained at each step. */
-export interface Residual {
-  standardised: Figures;
-  mean?: Figures;
-  sd?: Figures;
-  exact?: boolean;
-}
 
 /** "reading": of the observed values; "state": the changes entering the variable. */
 export interface ResidualCheck {
   node: string;
   name: string;
   kind: 'reading' | 'state';
-  residual: Residual;
+  residual: DbnResidual;
   /** Steps beyond the 95% lines, from 0. */
   outside: number[];
 }
 
 /** How surprising all readings of a step were together. */
-export interface NisCheck {
-  value: Figures;
-  /** How many readings each step had. */
-  dof: Figures;
-  lower?: Figures;
-  upper?: Figures;
-  exact?: boolean;
+export interface NisCheck extends DbnSurprise {
+  dof: (number | null)[];
+  /** Steps out of their range, from 0. */
   outside: number[];
   /** The bounds hold only roughly. */
   approximateBounds: boolean;
@@ -42,10 +29,10 @@ export function collectResidualChecks(
 ): { residuals: ResidualCheck[]; nis: NisCheck | null } {
   const residuals = nodes.flatMap(({ id, name }) => {
     const { observationResidual, stateDisturbance } = result.nodes?.[id] ?? {};
-    const checks = [
+    const checks: ['reading' | 'state', DbnResidual | undefined][] = [
       ['reading', observationResidual],
       ['state', stateDisturbance],
-    ] as ['reading' | 'state', Residual | undefined][];
+    ];
     return checks.flatMap(([kind, residual]): ResidualCheck[] => {
       if (!residual?.standardised?.some(isFiniteNumber)) return [];
       const outside = stepsWhere(residual.standardised, (value) => Math.abs(value) > RESIDUAL_BOUND);
@@ -56,9 +43,8 @@ export function collectResidualChecks(
 }
 
 function nisCheck({ nis, route }: DbnResult): NisCheck | null {
-  const given = nis as (Partial<NisCheck> & Pick<NisCheck, 'value'>) | undefined;
-  if (!given?.value?.some(isFiniteNumber)) return null;
-  const { value, dof = [], lower, upper, exact } = given;
+  if (!nis?.value?.some(isFiniteNumber)) return null;
+  const { value, dof = [], lower, upper, exact } = nis;
   const isBeyond = (x: number, step: number) => {
     const [low, high] = [lower?.[step], upper?.[step]];
     return (isFiniteNumber(high) && x > high) || (isFiniteNumber(low) && x < low);
@@ -74,6 +60,6 @@ function nisCheck({ nis, route }: DbnResult): NisCheck | null {
   };
 }
 
-function stepsWhere(values: Figures, test: (value: number, step: number) => boolean): number[] {
+function stepsWhere(values: (number | null)[], test: (value: number, step: number) => boolean): number[] {
   return values.flatMap((value, step) => (isFiniteNumber(value) && test(value, step) ? [step] : []));
 }

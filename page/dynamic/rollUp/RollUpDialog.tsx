@@ -1,11 +1,6 @@
 import {
   Button,
   Checkbox,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
   Dropdown,
   Field,
   makeStyles,
@@ -16,26 +11,19 @@ import {
 import { InfoRegular, WarningRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
+import type { FoldedRun } from '../../../common/routes/dynamicTypes';
+import { counted } from '../../../common/text/countTexts';
 import { rollUpDbn } from '../../engine/routes/dbnRoutes';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
-import { counted } from '../../kit/text/displayNumbers';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { type RemovedReferences, referenceRemovalMessages } from '../../model/links/removedReferences';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { withoutDerivedCases } from '../../model/networks/ownedNetworks';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import {
-  type FoldedRun,
-  foldedNetworksText,
-  foldedRunLines,
-  isFoldedRun,
-  replacementTexts,
-} from './rollUpTexts';
+import { foldedNetworksText, foldedRunLines, isFoldedRun, replacementTexts } from './rollUpTexts';
 
 const useStyles = makeStyles({
-  surface: { maxWidth: '640px' },
   head: { fontWeight: 600, color: 'var(--colorNeutralForeground1)' },
   line: { display: 'flex', gap: '6px' },
   icon: { flexShrink: 0, fontSize: '16px' },
@@ -45,7 +33,7 @@ const useStyles = makeStyles({
 
 /** Folds networks that were written out step by step into one dynamic network. */
 export function RollUpDialog() {
-  const networkIds = useModelStore((state) => state.rollUpFor);
+  const networkIds = useModelStore(({ dialog }) => (dialog?.kind === 'rollUp' ? dialog.networkIds : null));
   /** Kept from one opening to the next. */
   const [caseId, setCaseId] = useState<string | null>(null);
   if (!networkIds?.length) return null;
@@ -59,7 +47,6 @@ interface OpenDialogProps {
 }
 
 function OpenDialog({ networkIds, wantedCase, onCase }: OpenDialogProps) {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const cases = withoutDerivedCases(model).dataSets;
@@ -72,59 +59,58 @@ function OpenDialog({ networkIds, wantedCase, onCase }: OpenDialogProps) {
   const close = () => useModelStore.getState().openRollUp(null);
   const several = networkIds.length > 1;
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={close}>
-      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle className={dialog.title}>Roll up into a dynamic network</DialogTitle>
-          <DialogContent className={dialog.content}>
-            <div>
-              {foldedNetworksText(model, networkIds)}, written out over its steps, as one repeated step run
-              over a time table.
-            </div>
-            {cases.length > 1 && (
-              <Field
-                label="Observations for the time table"
-                hint="A dynamic network has one time table: the case whose observations fill it."
-              >
-                <Dropdown
-                  size="small"
-                  value={caseId}
-                  selectedOptions={[caseId]}
-                  onOptionSelect={(_, { optionValue }) => optionValue && onCase(optionValue)}
-                >
-                  {cases.map(({ id }) => (
-                    <Option key={id} value={id}>
-                      {id}
-                    </Option>
-                  ))}
-                </Dropdown>
-              </Field>
-            )}
-            {!run && !error && <Spinner size="tiny" label="Folding the steps…" labelPosition="after" />}
-            {error && (
-              <div role="alert" className={styles.line}>
-                <WarningRegular className={mergeClasses(styles.icon, styles.warning)} />
-                {error}
-              </div>
-            )}
-            {run && <FoldedRunView run={run} replaces={replaces} />}
-            {run && (
-              <Checkbox
-                label={`Replace the written-out network${several ? 's' : ''}${isReady ? '' : ' (they still calculate; the dynamic network does not yet)'}`}
-                checked={replaces}
-                onChange={(_, { checked }) => setReplacing({ run, value: checked === true })}
-              />
-            )}
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button onClick={close}>Cancel</Button>
-            <Button appearance="primary" disabled={!run} onClick={() => run && rollUp(run, replaces)}>
-              Roll up
-            </Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+    <ModalFrame
+      title="Roll up into a dynamic network"
+      width={640}
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={close}>Cancel</Button>
+          <Button appearance="primary" disabled={!run} onClick={() => run && rollUp(run, replaces)}>
+            Roll up
+          </Button>
+        </>
+      }
+    >
+      <div>
+        {foldedNetworksText(model, networkIds)}, written out over its steps, as one repeated step run over a
+        time table.
+      </div>
+      {cases.length > 1 && (
+        <Field
+          label="Observations for the time table"
+          hint="A dynamic network has one time table: the case whose observations fill it."
+        >
+          <Dropdown
+            size="small"
+            value={caseId}
+            selectedOptions={[caseId]}
+            onOptionSelect={(_, { optionValue }) => optionValue && onCase(optionValue)}
+          >
+            {cases.map(({ id }) => (
+              <Option key={id} value={id}>
+                {id}
+              </Option>
+            ))}
+          </Dropdown>
+        </Field>
+      )}
+      {!run && !error && <Spinner size="tiny" label="Folding the steps…" labelPosition="after" />}
+      {error && (
+        <div role="alert" className={styles.line}>
+          <WarningRegular className={mergeClasses(styles.icon, styles.warning)} />
+          {error}
+        </div>
+      )}
+      {run && <FoldedRunView run={run} replaces={replaces} />}
+      {run && (
+        <Checkbox
+          label={`Replace the written-out network${several ? 's' : ''}${isReady ? '' : ' (they still calculate; the dynamic network does not yet)'}`}
+          checked={replaces}
+          onChange={(_, { checked }) => setReplacing({ run, value: checked === true })}
+        />
+      )}
+    </ModalFrame>
   );
 }
 

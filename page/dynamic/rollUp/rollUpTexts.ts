@@ -1,6 +1,6 @@
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
-import type { RollUpAnswer } from '../../engine/routes/dbnRoutes';
+import type { FoldedRun } from '../../../common/routes/dynamicTypes';
 import { matchDbnOutputsToTarget } from '../../model/dynamic/rollUpRules';
 import { referenceRemovalMessages, removeNetworkReferences } from '../../model/links/removedReferences';
 import {
@@ -9,19 +9,9 @@ import {
   type StepLinkBundle,
   stepLinkBundleText,
 } from '../../model/links/stepLinkBundles';
-import type { RollUp } from '../../model/modelEdits/rollUpEdits';
 import { networkById } from '../../model/store/storeModelHelpers';
 
-/** The dynamic network that the engine made of a run of steps. */
-export interface FoldedRun extends RollUp {
-  steps: number;
-  /** How the run was read. */
-  notes?: string[];
-  /** What the calculation of dynamic networks does not take. */
-  notReady?: string[];
-}
-
-export function isFoldedRun(answer: RollUpAnswer | null): answer is RollUpAnswer & FoldedRun {
+export function isFoldedRun(answer: Partial<FoldedRun> | null): answer is FoldedRun {
   return !!answer?.network && !!answer.dataTable;
 }
 

@@ -19,6 +19,7 @@ export type BuilderStep = { content: ReactNode } | { none: string };
 
 const useStyles = makeStyles({
   shell: { display: 'flex', flexDirection: 'column', gap: '16px', fontSize: '12px', lineHeight: '16px' },
+  head: { display: 'flex', flexDirection: 'column', gap: '10px', maxWidth: '860px' },
   step: {
     display: 'flex',
     flexDirection: 'column',
@@ -96,7 +97,7 @@ export function BuilderShell({
   const label = busy ? (editing ? 'Updating…' : 'Creating…') : editing ? 'Analyse again' : 'Analyse';
   return (
     <div className={styles.shell}>
-      {head}
+      <div className={styles.head}>{head}</div>
       {BUILDER_STEPS.map(([key, title], i) => {
         const step = steps[key];
         const isEmpty = 'none' in step;

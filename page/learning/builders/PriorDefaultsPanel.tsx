@@ -1,6 +1,7 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
+import type { PriorDescription, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { describeConstruct } from '../../engine/routes/constructRoutes';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -10,33 +11,13 @@ import { LawEditor } from '../../tables/laws/LawEditor';
 /** So long must the settings rest before the engine is asked, in milliseconds. */
 const DELAY = 250;
 
-interface PriorSlot {
-  /** The member of the specification that holds another law. */
-  key: string;
-  label: string;
-  /** The law in use. */
-  value: string;
-  /** "conjugate": its conjugate law is set by fields of the form. */
-  form: string;
-  /** Learned in closed form. */
-  exact: boolean;
-  conjugate?: string;
-  default: string;
-}
-
-interface ConstructPriors {
-  /** The model, an equation a line. */
-  model: string[];
-  slots: PriorSlot[];
-}
-
 const useStyles = makeStyles({
   panel: { display: 'flex', flexDirection: 'column', gap: '8px' },
   model: {
     margin: 0,
     padding: '8px',
     borderRadius: '4px',
-    overflowX: 'auto',
+    whiteSpace: 'pre-wrap',
     fontFamily: 'var(--fontFamilyMonospace)',
     background: 'var(--colorNeutralBackground2)',
   },
@@ -92,13 +73,13 @@ export function PriorDefaultsPanel({ construct, specKey, only, ...props }: Prior
 }
 
 /** The last answer stays until the next one has come. */
-function useConstructPriors(construct: string, specKey: string): ConstructPriors | null {
-  const [priors, setPriors] = useState<ConstructPriors | null>(null);
+function useConstructPriors(construct: string, specKey: string): PriorDescription | null {
+  const [priors, setPriors] = useState<PriorDescription | null>(null);
   useEffect(() => {
     const stop = new AbortController();
-    const show = (answer: ConstructPriors | null) => !stop.signal.aborted && setPriors(answer);
+    const show = (answer: PriorDescription | null) => !stop.signal.aborted && setPriors(answer);
     const timer = setTimeout(() => {
-      describeConstruct<{ priors?: ConstructPriors }>(construct, JSON.parse(specKey), {
+      describeConstruct(construct, JSON.parse(specKey), {
         signal: stop.signal,
       }).then(
         (answer) => show(answer.priors ?? null),

@@ -27,6 +27,7 @@ export async function analyseNetwork(order: AnalysisOrder): Promise<void> {
   await calculationEnded();
   if (store().model.id !== modelId) throw new Error('The model changed meanwhile, so nothing was applied.');
 
+  const { model: before } = store();
   const id = constructId
     ? store().updateConstruct(constructId, subgraph, spec)
     : store().applyConstruct(subgraph, kind, spec, name);
@@ -34,7 +35,9 @@ export async function analyseNetwork(order: AnalysisOrder): Promise<void> {
   if (!id) throw new Error('Could not create the network.');
   onMade(id);
   const others = await bindData(id);
-  if (others.length) store().notify('Data set updated', alsoUpdatedText(others).trim());
+  // The network, its data and what else was built from them: Undo takes back all of it.
+  store().squashUndoSince(before);
+  if (others.length) store().showNotice('Data set updated', alsoUpdatedText(others).trim());
   store().analyseConstruct(id);
 }
 

@@ -1,12 +1,15 @@
-import { hiddenNodeIds, workingNodeIds } from '../../model/learning/workingNodes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { learningKindInfo, learningPreset } from '../../../common/learning/learningKinds';
+import {
+  FIRST_HIDDEN_NODES,
+  hiddenNodeIds,
+  MANY_HIDDEN_NODES,
+  workingNodeIds,
+} from '../../model/learning/workingNodes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-
-/** More hidden nodes than this are shown at once only when the user insists. */
-const MANY_HIDDEN = 60;
-const FIRST_SHOWN = 40;
 
 /**
  * Shows the hidden nodes that hold a learning network's data and working, or all hidden nodes of the active
@@ -20,7 +23,7 @@ export async function revealWorkingNodes(networkId: string, which: 'working' | '
   const count = hiddenNodeIds(network, which === 'working' ? workingNodeIds(construct) : undefined).length;
   const show = (limit?: number) =>
     which === 'all' ? showAllNodes(limit) : setShowWorkingNodes(networkId, true, limit);
-  if (count <= MANY_HIDDEN) {
+  if (count <= MANY_HIDDEN_NODES) {
     if (count) show();
     return count;
   }
@@ -28,11 +31,11 @@ export async function revealWorkingNodes(networkId: string, which: 'working' | '
   const answer = await askChoice(
     `Show ${count} hidden nodes?`,
     [
-      { id: 'first', label: `Show the first ${FIRST_SHOWN}` },
+      { id: 'first', label: `Show the first ${FIRST_HIDDEN_NODES}` },
       { id: 'all', label: `Show all ${count} anyway (the canvas will be very slow)` },
     ],
     {
-      message: `This network has ${count} hidden nodes${purpose}. Showing them all at once will make the canvas very slow, and it may stop responding for a while. Showing the first ${FIRST_SHOWN} keeps the rest hidden; you can show more later.`,
+      message: `This network has ${count} hidden nodes${purpose}. Showing them all at once will make the canvas very slow, and it may stop responding for a while. Showing the first ${FIRST_HIDDEN_NODES} keeps the rest hidden; you can show more later.`,
     },
   );
   if (answer === 'all') {
@@ -40,13 +43,30 @@ export async function revealWorkingNodes(networkId: string, which: 'working' | '
     return count;
   }
   if (answer !== 'first') return 0;
-  show(FIRST_SHOWN);
+  show(FIRST_HIDDEN_NODES);
   notify({
     id: 'reveal-hidden-nodes',
     intent: 'info',
-    title: `Showing ${FIRST_SHOWN} of ${count} hidden nodes`,
-    body: `${count - FIRST_SHOWN} are still hidden. The hidden-nodes button on the canvas toolbar shows more; double-click a node in the networks panel to show just that one.`,
+    title: `Showing ${FIRST_HIDDEN_NODES} of ${count} hidden nodes`,
+    body: `${count - FIRST_HIDDEN_NODES} are still hidden. The hidden-nodes button on the canvas toolbar shows more; double-click a node in the networks panel to show just that one.`,
     timeout: 8000,
   });
-  return FIRST_SHOWN;
+  return FIRST_HIDDEN_NODES;
+}
+
+/** Makes a learned network an ordinary one, when the user agrees. */
+export async function confirmConvertToBayesianNetwork(construct: LearningConstruct): Promise<void> {
+  const { model, askConfirm, convertConstructToStandard } = useModelStore.getState();
+  const hidden = hiddenNodeIds(networkById(model, construct.network), workingNodeIds(construct)).length;
+  const { label } = learningKindInfo(construct.kind, learningPreset(construct));
+  const manyText =
+    hidden > MANY_HIDDEN_NODES
+      ? ` Its ${hidden} hidden working nodes are too many to show at once: the first ${FIRST_HIDDEN_NODES} are shown and the rest stay hidden until you show them.`
+      : '';
+  const agreed = await askConfirm('Convert to a Bayesian network?', {
+    message: `The nodes stay as they are, but this network stops being a ${label} network you edit through its card. You can then add, remove and link nodes by hand.${manyText} You can undo it (Ctrl+Z).`,
+    confirmLabel: 'Convert',
+    danger: true,
+  });
+  if (agreed) convertConstructToStandard(construct.id);
 }

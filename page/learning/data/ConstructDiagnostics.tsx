@@ -3,28 +3,22 @@ import { CheckmarkCircleRegular, InfoRegular, WarningRegular } from '@fluentui/r
 import { useEffect, useState } from 'react';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
+import type { ConstructFinding } from '../../../common/routes/learningRouteTypes';
 import { describeConstruct } from '../../engine/routes/constructRoutes';
 import { MutedText } from '../../kit/text/MutedText';
 
-export interface Finding {
-  level: string;
-  text: string;
-}
-
 const useStyles = makeStyles({
   section: { display: 'flex', flexDirection: 'column', gap: '6px', fontSize: '12px', lineHeight: '16px' },
-  title: { margin: 0, fontSize: '12px', lineHeight: '16px', fontWeight: 600 },
   finding: { display: 'flex', gap: '6px', '& svg': { flexShrink: 0, fontSize: '16px' } },
   good: { color: 'var(--colorStatusSuccessForeground1)' },
   warning: { color: 'var(--colorStatusWarningForeground1)' },
 });
 
 /** What the engine finds odd about the data and the settings; null while it was not asked. */
-export function ConstructDiagnostics({ findings }: { findings: Finding[] | null }) {
+export function ConstructDiagnostics({ findings }: { findings: ConstructFinding[] | null }) {
   const styles = useStyles();
   return (
     <section className={styles.section} aria-label="Diagnostics">
-      <h3 className={styles.title}>Diagnostics</h3>
       {!findings && <MutedText>Checked once there is data.</MutedText>}
       {findings?.length === 0 && (
         <div className={styles.finding}>
@@ -55,11 +49,11 @@ function withCode(text: string) {
 
 /** The findings for a specification, asked for anew whenever it changes. */
 export function ConstructChecks({ kind, spec }: { kind: string; spec: LearningSpec }) {
-  const [findings, setFindings] = useState<Finding[] | null>(null);
+  const [findings, setFindings] = useState<ConstructFinding[] | null>(null);
   const key = JSON.stringify(spec);
   useEffect(() => {
     const stop = new AbortController();
-    describeConstruct<{ diagnostics: Finding[] }>(engineConstructKind(kind), JSON.parse(key), {
+    describeConstruct(engineConstructKind(kind), JSON.parse(key), {
       signal: stop.signal,
     }).then(
       ({ diagnostics }) => !stop.signal.aborted && setFindings(diagnostics),

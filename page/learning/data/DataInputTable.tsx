@@ -29,19 +29,28 @@ const useStyles = makeStyles({
   table: { display: 'flex', flexDirection: 'column', gap: '6px', minWidth: 0 },
   head: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px', fontSize: '12px' },
   filter: { width: '160px', minWidth: 0 },
+  end: { display: 'flex', alignItems: 'center', marginLeft: 'auto' },
   frame: {
-    alignSelf: 'flex-start',
     maxHeight: '340px',
+    // The remarks take what is left.
+    '& table': { width: '100%' },
+    '& th:last-child': { width: '100%' },
     '& thead th': { position: 'sticky', top: 0, zIndex: 1 },
   },
-  unused: { '& td': { color: 'var(--colorNeutralForeground3)' } },
+  unused: { color: 'var(--colorNeutralForeground3)' },
   name: { display: 'flex', alignItems: 'center', gap: '2px', whiteSpace: 'nowrap' },
   dot: { width: '24px', textAlign: 'center' },
-  role: { minWidth: '150px' },
+  role: {
+    minWidth: '170px',
+    color: 'inherit',
+    '& > button': { paddingLeft: 0, color: 'inherit' },
+    '& + *, &::after': { display: 'none' },
+  },
   warning: { color: 'var(--colorStatusWarningForeground1)' },
+  help: { minWidth: 0, padding: '0 4px', fontWeight: 400, textDecoration: 'underline dotted' },
   glyph: { display: 'inline-flex', alignItems: 'flex-end', gap: '1px', height: '14px' },
   bar: { width: '4px', background: 'var(--colorBrandStroke1)' },
-  textBar: { background: 'var(--colorPaletteMarigoldBorderActive)' },
+  textBar: { background: 'var(--colorPaletteGreenForeground1)' },
 });
 
 interface DataInputTableProps {
@@ -88,13 +97,19 @@ export function DataInputTable({ rows, roleWords = {}, ...props }: DataInputTabl
         <span>
           Using {used} of {others.length}
         </span>
-        <Button size="small" onClick={props.onSelectAll}>
-          Select all
-        </Button>
-        <Button size="small" onClick={props.onClearAll}>
-          Clear all
-        </Button>
-        <Switch label="Used first" checked={usedFirst} onChange={(_, { checked }) => setUsedFirst(checked)} />
+        <span className={styles.end}>
+          <Button size="small" appearance="subtle" onClick={props.onSelectAll}>
+            Select all
+          </Button>
+          <Button size="small" appearance="subtle" onClick={props.onClearAll}>
+            Clear all
+          </Button>
+          <Switch
+            label="Used first"
+            checked={usedFirst}
+            onChange={(_, { checked }) => setUsedFirst(checked)}
+          />
+        </span>
       </div>
       {props.limitNote && <WarningText>{props.limitNote}</WarningText>}
       {props.progress && <div>{props.progress}</div>}
@@ -173,6 +188,7 @@ function ColumnRow({ row, roleWords, onRole, onTick }: ColumnRowProps) {
         ) : (
           <Dropdown
             size="small"
+            appearance="filled-lighter"
             className={styles.role}
             aria-label={`Role of ${name}`}
             value={wordOf(role)}
@@ -200,7 +216,7 @@ function ColumnRow({ row, roleWords, onRole, onTick }: ColumnRowProps) {
       <td className={styles.warning}>
         {warning}
         {warningActions.map(({ label, onClick }) => (
-          <Button key={label} size="small" appearance="transparent" onClick={onClick}>
+          <Button key={label} size="small" appearance="transparent" className={styles.help} onClick={onClick}>
             {label}
           </Button>
         ))}

@@ -1,4 +1,5 @@
 import { makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
+import { countOf } from '../../../common/text/countTexts';
 import { MutedText } from '../../kit/text/MutedText';
 
 /** Above so many rows the summary is the better form. */
@@ -57,8 +58,4 @@ export function DataLayoutChoice(props: DataLayoutChoiceProps) {
       </div>
     </div>
   );
-}
-
-function countOf(count: number, word: string) {
-  return `${count.toLocaleString()} ${word}${count === 1 ? '' : 's'}`;
 }

@@ -2,8 +2,8 @@ import { Button } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { counted } from '../../../common/text/countTexts';
 import { Banner } from '../../kit/blocks/Banner';
-import { counted } from '../../kit/text/displayNumbers';
 import { deriveGroupSummaries } from '../../model/dataTables/constructTables';
 import {
   checkNormalDataShape,

@@ -1,5 +1,6 @@
-import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
-import { LibraryRegular, LinkRegular } from '@fluentui/react-icons';
+import { Button, Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import { ChevronDownRegular, ChevronRightRegular, LibraryRegular, LinkRegular } from '@fluentui/react-icons';
+import { type ReactNode, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { DataQuickLook } from '../../data/charts/DataQuickLook';
@@ -17,6 +18,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { openLibrary } from '../../model/views/libraryBrowserStore';
 import { ColumnRolesTable, type DataSetChoice } from './ColumnRolesTable';
 import { DataSetChecks } from './DataSetChecks';
+import { guessColumnsForRoles } from './guessColumnsForRoles';
 import { mapColumnsToRoles } from './mapColumnsToRoles';
 import { RowsFilterEditor } from './RowsFilterEditor';
 
@@ -34,11 +36,14 @@ const useStyles = makeStyles({
   },
   head: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
   tables: { minWidth: '260px' },
+  fold: { marginLeft: 'auto', fontWeight: 400 },
 });
 
 interface DataSetChooserProps {
   /** What the data are for; without it there are no roles and no checks. */
   construct?: LearningConstruct;
+  /** Of the network that the data are for, when there is no construct to give. */
+  constructId?: string;
   value: DataSetChoice;
   onChange(value: DataSetChoice): void;
   /** Told of the edits that are not saved yet. */
@@ -48,12 +53,16 @@ interface DataSetChooserProps {
   /** Where the data came from. */
   source?: string | null;
   showRoles?: boolean;
+  /** With it the rows open on request; this stands in their place until then. */
+  folded?: ReactNode;
 }
 
 /** The data that a network learns from: which data set, which of its columns and rows, and the cells themselves. */
 export function DataSetChooser(props: DataSetChooserProps) {
-  const { construct, value, onChange, onDraft, networkName, source, showRoles = true } = props;
+  const { construct, value, onChange, onDraft, networkName, source, showRoles = true, folded } = props;
   const styles = useStyles();
+  const [opened, setOpened] = useState<boolean>();
+  const isOpen = folded === undefined || !!opened;
   const model = useModelStore((state) => state.model);
   const { table, map, rows } = value;
   const { dataTables = [] } = model;
@@ -73,13 +82,14 @@ export function DataSetChooser(props: DataSetChooserProps) {
   };
   const choose = (id: string) => {
     const chosen = useModelStore.getState().model.dataTables?.find((each) => each.id === id);
-    if (chosen && id !== table.id)
-      onChange({ table: chosen, map: construct ? mapColumnsToRoles(construct, chosen, map) : {} });
+    if (!chosen || id === table.id) return;
+    const named = construct ? mapColumnsToRoles(construct, chosen, map) : {};
+    onChange({ table: chosen, map: construct ? guessColumnsForRoles(construct, chosen, named) : {} });
   };
   const link = () =>
     linkDataFile().then(
       (id) => id && choose(id),
-      (error: Error) => useModelStore.getState().notify('Link to a file', error.message),
+      (error: Error) => useModelStore.getState().showNotice('Link to a file', error.message),
     );
   return (
     <div className={styles.chooser}>
@@ -123,26 +133,46 @@ export function DataSetChooser(props: DataSetChooserProps) {
           onClick={() => openLibrary('dataSet')}
         />
         <MutedText>
-          From {source && `${source} · `}
+          {source && `From ${source} · `}
           {table.rows.length.toLocaleString('en-GB')} rows × {table.columns.length} columns
         </MutedText>
+        {folded !== undefined && (
+          <Button
+            size="small"
+            appearance="subtle"
+            className={styles.fold}
+            icon={isOpen ? <ChevronDownRegular /> : <ChevronRightRegular />}
+            aria-expanded={isOpen}
+            onClick={() => setOpened(!isOpen)}
+          >
+            {isOpen ? 'Hide the rows' : folded ? 'Edit the rows' : 'Show the rows'}
+          </Button>
+        )}
       </div>
-      {isStored && <OtherReaders tableId={table.id} constructId={construct?.id} />}
+      {isStored && <OtherReaders tableId={table.id} constructId={construct?.id ?? props.constructId} />}
       {showRoles && construct && <ColumnRolesTable construct={construct} value={value} onChange={onChange} />}
-      <RowsFilterEditor
-        table={table}
-        rows={rows}
-        onRows={(filter) => onChange({ table, map, ...(filter && { rows: filter }) })}
-      />
+      {!isOpen && folded}
+      {(isOpen || rows) && (
+        <RowsFilterEditor
+          table={table}
+          rows={rows}
+          onRows={(filter) => onChange({ table, map, ...(filter && { rows: filter }) })}
+        />
+      )}
       {construct && <DataSetChecks {...{ construct, value, onChange, newTable }} />}
       {isStored && <DataLinkBar table={table} />}
-      <DataTableEditor
-        key={table.id}
-        table={table}
-        onDraft={onDraft}
-        onSave={(saved) => onChange({ ...value, table: saved })}
-      />
-      <DataQuickLook key={`look ${table.id}`} table={table} />
+      {/* Once open it stays, with the edits that are not saved yet. */}
+      {(isOpen || opened !== undefined) && (
+        <div style={{ display: isOpen ? 'contents' : 'none' }}>
+          <DataTableEditor
+            key={table.id}
+            table={table}
+            onDraft={onDraft}
+            onSave={(saved) => onChange({ ...value, table: saved })}
+          />
+          <DataQuickLook key={`look ${table.id}`} table={table} />
+        </div>
+      )}
     </div>
   );
 }

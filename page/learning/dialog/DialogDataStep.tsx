@@ -1,6 +1,7 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import { fitFamilyEntry } from '../../../common/learning/fitFamilies';
+import type { ReducedGroup } from '../../../common/routes/learningRouteTypes';
 import { importConstructData } from '../../engine/routes/constructRoutes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
@@ -10,7 +11,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { DataSourceLine, SharedDataSetWarning } from '../builders/DataSourceNotes';
 import { ColumnRolesTable, type DataSetChoice } from '../data/ColumnRolesTable';
 import { DataSetChooser } from '../data/DataSetChooser';
-import { type DialogState, dialogConstruct, dialogNetworkName } from './dialogData';
+import { type DialogState, dialogConstruct, dialogName } from './dialogData';
 import { type DialogForm, hasRawValues, type RawGroup } from './dialogForm';
 import { dataNote } from './dialogTexts';
 import { changeDialog, changeForm } from './learnDialog';
@@ -29,6 +30,7 @@ export function DialogDataStep({ state }: { state: DialogState }) {
   const styles = useStyles();
   const model = useModelStore((store) => store.model);
   const { form, editId, data } = state;
+  const isStored = !!model.dataTables?.some(({ id }) => id === data?.table.id);
   return (
     <div className={styles.step}>
       {editId && <SharedDataSetWarning constructId={editId} />}
@@ -45,8 +47,10 @@ export function DialogDataStep({ state }: { state: DialogState }) {
             if (draft) changeDialog({ draft, userData: true });
             else if (state.draft) changeDialog({ draft: undefined });
           }}
-          networkName={() => dialogNetworkName(state, useModelStore.getState().model)}
+          networkName={() => dialogName(state, useModelStore.getState().model).inEffect}
           showRoles={false}
+          // A data set that was chosen is settled; what is typed here stands open.
+          folded={isStored ? null : undefined}
         />
       )}
       {hasRawValues(form) && <GroupSummary groups={form.groups} />}
@@ -76,22 +80,14 @@ function SeedNotice({ state: { editId, data } }: { state: DialogState }) {
   );
 }
 
-interface ReducedGroup {
-  group: string;
-  estimate: number | null;
-}
-
 function GroupSummary({ groups }: { groups: RawGroup[] }) {
   const table = useTableStyles();
   const [reduced, setReduced] = useState<{ of: RawGroup[]; groups: ReducedGroup[] }>();
   useEffect(() => {
     if (!groups.length) return;
     const stop = new AbortController();
-    importConstructData<{ normal: ReducedGroup[] }>(
-      { groups, reduce: 'normal' },
-      { signal: stop.signal },
-    ).then(
-      ({ normal }) => !stop.signal.aborted && setReduced({ of: groups, groups: normal }),
+    importConstructData({ groups, reduce: 'normal' }, { signal: stop.signal }).then(
+      ({ normal }) => !stop.signal.aborted && setReduced({ of: groups, groups: normal ?? [] }),
       () => undefined,
     );
     return () => stop.abort();

@@ -8,11 +8,12 @@ import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { useEngineEvaluate } from '../../tables/laws/engineEvaluation';
 import { LawEditor } from '../../tables/laws/LawEditor';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
+import { ChoiceRow, FormRowOf } from '../builders/ChoiceRow';
+import { DecimalField } from '../builders/DecimalField';
 import { PriorDefaultsPanel } from '../builders/PriorDefaultsPanel';
+import { TypicalSpreadFields } from '../builders/TypicalSpreadFields';
 import { DataLayoutChoice } from '../data/DataLayoutChoice';
-import { ChoiceRow, FormRowOf } from './ChoiceRow';
 import { learningChoiceNote, poolingAssumption } from './choiceNotes';
-import { DecimalField } from './DecimalField';
 import { fixedMeanProblem } from './dialogChecks';
 import {
   allValues,
@@ -39,9 +40,6 @@ const useStyles = makeStyles({
   name: { width: '96px', minWidth: 0 },
   notes: { display: 'flex', flexDirection: 'column', gap: '4px', maxWidth: '860px' },
   error: { color: 'var(--colorStatusDangerForeground1)' },
-  typical: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
-  size: { width: '72px', minWidth: 0 },
-  worth: { width: '56px', minWidth: 0 },
 });
 
 const setText = (key: FieldKey) => (text: string) => changeForm((form) => withText(form, key, text));
@@ -366,40 +364,13 @@ interface TypicalSpreadProps {
   tip: string;
 }
 
-function TypicalSpread({ form, member, label, tip }: TypicalSpreadProps) {
-  const styles = useStyles();
-  const spread = form[member];
-  const change = (part: Partial<typeof spread>) => changeForm({ [member]: { ...spread, ...part } });
+function TypicalSpread({ form, member, ...words }: TypicalSpreadProps) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out in a line of controls
-    <div role="group" aria-label={label} className={styles.typical}>
-      {label}
-      <AppTooltip content={tip} relationship="description">
-        <Input
-          size="small"
-          className={styles.size}
-          inputMode="decimal"
-          aria-label="Typical size"
-          value={spread.typical}
-          onChange={(_, { value }) => change({ typical: value })}
-        />
-      </AppTooltip>
-      typical size, worth
-      <AppTooltip
-        content="How sure you are of that typical size, as a number of observations' worth. 1 = barely a hunch; 20 = quite sure."
-        relationship="description"
-      >
-        <Input
-          size="small"
-          className={styles.worth}
-          inputMode="decimal"
-          aria-label="Worth, in observations"
-          value={spread.weight}
-          onChange={(_, { value }) => change({ weight: value })}
-        />
-      </AppTooltip>
-      observations
-    </div>
+    <TypicalSpreadFields
+      {...words}
+      value={form[member]}
+      onChange={(spread) => changeForm({ [member]: spread })}
+    />
   );
 }
 

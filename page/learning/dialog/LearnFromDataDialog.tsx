@@ -1,83 +1,94 @@
-import { Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
-import { useEffect, useId, useState } from 'react';
+import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { Model } from '../../../common/document/documentTypes';
+import type { LearningKind } from '../../../common/document/learningTypes';
 import {
   LEARNING_KIND_OPTIONS,
   learningKindInfo,
   learningKindLabel,
 } from '../../../common/learning/learningKinds';
 import { MutedText } from '../../kit/text/MutedText';
-import { networkNameProblem } from '../../model/document/modelTemplate';
+import { listMissingRoleColumns } from '../../model/dataTables/dataChecks';
+import { DATA_OPENED_NOTE, dismissNote } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { FloatingWindow } from '../../widgets/FloatingWindow';
+import type { ConstructDialog } from '../../model/store/storeRecords';
 import { BuilderShell } from '../builders/BuilderShell';
+import { LearningWindow } from '../builders/LearningWindow';
+import { NetworkNameField } from '../builders/NetworkNameField';
 import { ConstructChecks } from '../data/ConstructDiagnostics';
 import { analyseFromDialog } from './analyseFromDialog';
 import { DialogDataStep, DialogRolesStep, hasColumnRoles } from './DialogDataStep';
 import { DialogModelStep, useMeanProblem } from './DialogModelStep';
 import { DialogPredictionStep } from './DialogPredictionStep';
-import { defaultNetworkName, editedNetwork, typedNetworkName } from './dialogData';
-import { type DialogForm, formForKind, formPreset, isDialogKind } from './dialogForm';
+import { type DialogState, dialogConstruct, dialogName } from './dialogData';
+import { formPreset, isDialogKind } from './dialogForm';
 import { dialogSpec } from './dialogSpec';
 import { INTRODUCTIONS } from './dialogTexts';
 import { changeDialog, openLearnDialog, useLearnDialog } from './learnDialog';
+import { hasLearningForm, LEARNING_BUILDERS } from './learningForms';
+import { TestHypothesesButton } from './TestHypothesesButton';
 
 const useStyles = makeStyles({
-  head: { display: 'flex', flexDirection: 'column', gap: '10px', maxWidth: '860px' },
-  textbook: { marginLeft: '8px', fontSize: '12px', fontWeight: 400, color: 'var(--colorNeutralForeground3)' },
-  field: { display: 'flex', flexDirection: 'column', gap: '4px' },
-  line: { display: 'flex', alignItems: 'center', gap: '8px' },
-  name: { width: '320px' },
   type: { minWidth: '320px', alignSelf: 'flex-start' },
-  error: { color: 'var(--colorStatusDangerForeground1)' },
 });
 
 /** Learns a network from data, or changes what one was learned from. */
 export function LearnFromDataDialog() {
-  const isOpen = useModelStore((state) => state.constructDialogOpen);
-  const editId = useModelStore((state) => state.constructEditId);
-  const init = useModelStore((state) => state.constructDialogInit);
-  const kind = useModelStore(
-    ({ model }) =>
-      model.constructs?.find(({ id }) => id === editId)?.kind ?? init?.construct ?? 'betaBinomial',
-  );
-  const isShown = isOpen && isDialogKind(kind);
-  return isShown && <LearnWindow key={`${editId} ${kind} ${init?.preset}`} offersTypes={!editId && !init} />;
+  const opened = useModelStore((state) => state.constructDialog);
+  return opened && <OpenedDialog key={opened.editId} {...opened} />;
 }
 
-function LearnWindow({ offersTypes }: { offersTypes: boolean }) {
+function OpenedDialog({ editId, init }: ConstructDialog) {
+  // Who opened the dialog without saying for what may go on choosing.
+  const [offersTypes] = useState(!editId && !init);
+  // The notice would lie over the dialog's buttons.
+  useEffect(() => dismissNote(DATA_OPENED_NOTE), []);
+  const edited = useModelStore(({ model }) => model.constructs?.find(({ id }) => id === editId)?.kind);
+  const kind = edited ?? init?.construct ?? 'betaBinomial';
+  const typeChoice = offersTypes && <TypeChoice kind={kind} />;
+  const key = `${kind} ${init?.preset}`;
+  const Builder = LEARNING_BUILDERS[kind as LearningKind];
+  if (!Builder) return isDialogKind(kind) && <LearnWindow key={key} typeChoice={typeChoice} />;
+  return (
+    <Builder
+      key={key}
+      kind={kind as LearningKind}
+      preset={init?.preset}
+      {...{ editId, typeChoice }}
+      onClose={close}
+    />
+  );
+}
+
+const close = () => useModelStore.getState().setConstructDialogOpen(false);
+
+function LearnWindow({ typeChoice }: { typeChoice: ReactNode }) {
   const opening = useLearnDialog((state) => state.opening);
   // What was typed before is filled in for this analysis first.
   const [before] = useState(opening);
   useEffect(openLearnDialog, []);
-  return opening > before && <LearnForm offersTypes={offersTypes} />;
+  return opening > before && <LearnForm typeChoice={typeChoice} />;
 }
 
-function LearnForm({ offersTypes }: { offersTypes: boolean }) {
-  const styles = useStyles();
+function LearnForm({ typeChoice }: { typeChoice: ReactNode }) {
   const state = useLearnDialog();
+  const model = useModelStore((store) => store.model);
   const { form, editId, busy, error } = state;
   const meanProblem = useMeanProblem(form);
-  const close = () => useModelStore.getState().setConstructDialogOpen(false);
+  const missing = missingColumn(state, model);
   const { label, textbook } = learningKindInfo(form.kind, formPreset(form));
   return (
-    <FloatingWindow
-      title={
-        <>
-          {label}
-          {textbook && <span className={styles.textbook}>{textbook}</span>}
-        </>
-      }
-      titleSize={20}
-      initial={windowPlace()}
-      onClose={close}
-    >
+    <LearningWindow title={label} textbook={textbook} onClose={close}>
       <BuilderShell
         head={
-          <div className={styles.head}>
-            {offersTypes && !editId && <TypeChoice form={form} />}
+          <>
+            {typeChoice}
             <div>{INTRODUCTIONS[form.preset ?? form.kind]}</div>
-            <NetworkName />
-          </div>
+            <NetworkNameField
+              name={dialogName(state, model)}
+              onChange={(name) => changeDialog({ form: { ...form, name } })}
+            />
+          </>
         }
         steps={{
           data: { content: <DialogDataStep state={state} /> },
@@ -91,7 +102,9 @@ function LearnForm({ offersTypes }: { offersTypes: boolean }) {
           checks:
             form.kind === 'multinomial'
               ? { none: 'This network’s checks are on its analysis page once it is calculated.' }
-              : { content: <ConstructChecks kind={form.kind} spec={dialogSpec(form)} /> },
+              : missing
+                ? { none: 'The checks need the columns of step 2.' }
+                : { content: <ConstructChecks kind={form.kind} spec={dialogSpec(form)} /> },
           prediction: { content: <DialogPredictionStep form={form} /> },
         }}
         notes={
@@ -104,65 +117,45 @@ function LearnForm({ offersTypes }: { offersTypes: boolean }) {
             </MutedText>
           )
         }
+        missing={missing}
         error={error}
         busy={busy}
         editing={!!editId}
         onCancel={close}
         onAnalyse={() => analyseFromDialog(meanProblem)}
+        extraActions={<TestHypothesesButton meanProblem={meanProblem} />}
       />
-    </FloatingWindow>
+    </LearningWindow>
   );
 }
 
-/** Near the top, as wide as it is useful. */
-function windowPlace() {
-  const w = Math.min(window.innerWidth - 40, 1080);
-  return { x: Math.max(20, (window.innerWidth - w) / 2), y: 40, w, h: window.innerHeight * 0.9 };
+/** What the data set does not say yet. */
+function missingColumn(state: DialogState, model: Model) {
+  const { data, draft, userData } = state;
+  if (!data || !userData) return undefined;
+  const construct = dialogConstruct(state, model);
+  const [problem] = listMissingRoleColumns(construct, draft ?? data.table, data.map);
+  return problem && `${problem} Give the data set’s columns their roles in step 2.`;
 }
 
-function TypeChoice({ form }: { form: DialogForm }) {
+function TypeChoice({ kind }: { kind: string }) {
   const styles = useStyles();
   return (
     <Dropdown
       size="small"
       className={styles.type}
       aria-label="Type"
-      value={learningKindLabel(form.kind)}
-      selectedOptions={[form.kind]}
-      onOptionSelect={(_, { optionValue }) =>
-        isDialogKind(optionValue) && changeDialog({ form: formForKind(form, optionValue) })
+      value={learningKindLabel(kind)}
+      selectedOptions={[kind]}
+      onOptionSelect={(_, { optionValue: construct }) =>
+        construct && useModelStore.getState().openConstructDialog(null, { construct })
       }
     >
-      {LEARNING_KIND_OPTIONS.filter(({ value }) => isDialogKind(value)).map(({ value, label }) => (
-        <Option key={value} value={value}>
+      {LEARNING_KIND_OPTIONS.map(({ value, label }) => (
+        <Option key={value} value={value} disabled={!hasLearningForm(value)}>
           {label}
         </Option>
       ))}
     </Dropdown>
-  );
-}
-
-function NetworkName() {
-  const styles = useStyles();
-  const id = useId();
-  const state = useLearnDialog();
-  const model = useModelStore((store) => store.model);
-  const name = typedNetworkName(state, model);
-  const problem = networkNameProblem(model, name, editedNetwork(state, model)?.id);
-  return (
-    <div className={styles.field}>
-      <label htmlFor={id}>Network name</label>
-      <div className={styles.line}>
-        <Input
-          id={id}
-          size="small"
-          className={styles.name}
-          placeholder={defaultNetworkName(state, model)}
-          value={name}
-          onChange={(_, { value }) => changeDialog({ form: { ...state.form, name: value } })}
-        />
-        {problem && <span className={styles.error}>{problem}</span>}
-      </div>
-    </div>
   );
 }

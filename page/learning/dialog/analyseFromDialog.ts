@@ -1,10 +1,10 @@
-import { saveDataTableExcept } from '../../engine/constructs/rebuildFromTables';
 import { writeConstructDataBack } from '../../engine/constructs/sharedDataTables';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { analyseNetwork } from '../builders/analyseFlow';
+import { bindBuilderData } from '../builders/builderData';
 import { dialogProblem } from './dialogChecks';
-import { type DialogState, dialogNetworkName, specWithTable, typedNetworkName } from './dialogData';
+import { type DialogState, dialogName, specWithTable } from './dialogData';
 import { dialogSpec } from './dialogSpec';
 import { useLearnDialog } from './learnDialog';
 import { dataOfSpec } from './storedForm';
@@ -23,8 +23,7 @@ export async function analyseFromDialog(meanProblem?: string): Promise<void> {
       kind: state.form.kind,
       spec: specToBuild(state),
       constructId: state.editId,
-      // An edited network keeps its name when the field is blank.
-      name: (state.editId ? typedNetworkName : dialogNetworkName)(state, store().model).trim(),
+      name: dialogName(state, store().model).inEffect,
       onMade: (editId) => useLearnDialog.setState({ editId }),
       bindData: (constructId) => bindDialogData(state, constructId),
     });
@@ -48,17 +47,11 @@ function specToBuild(state: DialogState) {
 
 /** Lets the new or changed construct read the dialog's data; answers the other networks that were built again. */
 async function bindDialogData(state: DialogState, constructId: string): Promise<string[]> {
-  const { data, draft, userData, editId } = state;
+  const { data, userData, editId } = state;
   const { model } = store();
   const construct = model.constructs!.find(({ id }) => id === constructId)!;
   const readsTable = model.dataTables?.some(({ id }) => id === construct.dataTable?.id);
   if (!data || !(userData || !editId || !readsTable))
     return editId ? writeConstructDataBack(constructId) : [];
-
-  const table = draft ?? data.table;
-  const stored = model.dataTables?.find(({ id }) => id === table.id);
-  if (!stored) store().putDataTable(table);
-  const { map, rows } = data;
-  store().setConstructDataTable(constructId, { id: table.id, map, ...(rows && { rows }) });
-  return stored && stored !== table ? saveDataTableExcept(table, constructId) : [];
+  return bindBuilderData(constructId, { ...state, data });
 }

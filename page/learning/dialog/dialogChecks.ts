@@ -9,8 +9,7 @@ import {
   parseTrialBound,
   trialBoundText,
 } from '../../model/dataTables/roleCells';
-import { networkNameProblem } from '../../model/document/modelTemplate';
-import { type DialogState, dialogConstruct, editedNetwork, typedNetworkName } from './dialogData';
+import { type DialogState, dialogConstruct, dialogName } from './dialogData';
 import { allValues, type DialogForm, type DialogKind, fieldText, hasRawValues } from './dialogForm';
 import { caseSizeOf } from './dialogSpec';
 import { layoutNodesOf } from './layoutNodes';
@@ -29,7 +28,7 @@ export function dialogProblem(state: DialogState, model: Model, meanProblem?: st
     priorNumberProblem(form) ??
     spreadProblem(form) ??
     predictionSizeProblem(form) ??
-    networkNameProblem(model, typedNetworkName(state, model), editedNetwork(state, model)?.id) ??
+    dialogName(state, model).problem ??
     tableProblem(state, model) ??
     sizeProblem(form)
   );

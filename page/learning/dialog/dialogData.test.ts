@@ -16,10 +16,9 @@ const pumps: DataTable = {
 };
 const model: Model = { networks: [], dataSets: [], dataTables: [pumps] };
 const start: DialogState = { form: FIRST_FORM, editId: null, userData: false };
-const NO_SEED = { tableId: null, always: false };
 
 test('without a data set the dialog has a table that follows the form', () => {
-  const opened = openedData(start, model, NO_SEED);
+  const opened = openedData(start, model);
   expect(opened.data).toMatchObject({
     table: { name: 'Beta-Binomial learning data', columns: ['group', 'trials (n)', 'successes (x)'] },
     map: { trials: 'trials (n)' },
@@ -33,7 +32,7 @@ test('without a data set the dialog has a table that follows the form', () => {
 });
 
 test('the form follows a chosen data set, its row filter and its unsaved edits', () => {
-  const opened = openedData(start, model, { tableId: 'pumps', always: false });
+  const opened = openedData(start, model, { table: pumps });
   expect(opened.userData).toBe(true);
   expect(opened.form.rows).toEqual([
     { group: 'A', a: '10', b: '4' },
@@ -54,8 +53,8 @@ test('the form follows a chosen data set, its row filter and its unsaved edits',
 test('a data set whose columns say nothing is read only when it was asked for', () => {
   const other = { ...pumps, id: 'other', columns: ['a', 'b', 'c', 'd'] };
   const held = { ...model, dataTables: [other] };
-  expect(openedData(start, held, { tableId: 'other', always: false }).userData).toBe(false);
-  expect(openedData(start, held, { tableId: 'other', always: true }).data!.table).toBe(other);
+  expect(openedData(start, held, { table: other }).userData).toBe(false);
+  expect(openedData(start, held, { table: other, always: true }).data!.table).toBe(other);
 });
 
 test('columns are found by the saved choice, by name and by what the data set states', () => {

@@ -2,26 +2,23 @@ import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
 import { learningKindInfo } from '../../../common/learning/learningKinds';
 import { sameDataTable } from '../../engine/constructs/sharedDataTables';
-import { dataTableOfConstruct, injectDataTable } from '../../model/dataTables/constructTables';
+import { injectDataTable } from '../../model/dataTables/constructTables';
 import { columnTypesFromRoles, constructDataWithMap, dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
-import { uniqueNetworkName } from '../../model/document/modelTemplate';
 import { networkById } from '../../model/store/storeModelHelpers';
-import type { DataSetChoice } from '../data/ColumnRolesTable';
-import { mapColumnsToRoles } from '../data/mapColumnsToRoles';
+import { type BuilderData, storedData } from '../builders/builderData';
+import { type BuilderName, builderName } from '../builders/builderName';
+import { guessColumnsForRoles } from '../data/guessColumnsForRoles';
+import { mapColumnsToRoles, type RoleMap } from '../data/mapColumnsToRoles';
 import { type DialogForm, type DialogKind, formPreset } from './dialogForm';
 import { dialogSpec } from './dialogSpec';
 import { dataOfSpec } from './storedForm';
 
 /** The form, and the data table that belongs to it. */
-export interface DialogState {
+export interface DialogState extends BuilderData {
   form: DialogForm;
   /** The construct that is edited; null for a new one. */
   editId: string | null;
-  /** What the network will read. */
-  data?: DataSetChoice;
-  /** The table with edits that are not saved yet; it is read in place of the table. */
-  draft?: DataTable;
   /** The user chose or edited the table: the form's data follow it. Else the table follows the form. */
   userData: boolean;
 }
@@ -42,42 +39,32 @@ export function editedNetwork({ editId }: Pick<DialogState, 'editId'>, model: Mo
   return networkById(model, model.constructs?.find(({ id }) => id === editId)?.network);
 }
 
-/** What a network of the form's kind is called unless the user says otherwise. */
-export function defaultNetworkName(state: DialogState, model: Model): string {
+export function dialogName(state: DialogState, model: Model): BuilderName {
   const { defaultName } = learningKindInfo(state.form.kind, formPreset(state.form));
-  return uniqueNetworkName(model, defaultName, editedNetwork(state, model)?.id);
-}
-
-/** The text in the name field. */
-export function typedNetworkName(state: DialogState, model: Model): string {
-  return state.form.name ?? editedNetwork(state, model)?.name ?? '';
-}
-
-export function dialogNetworkName(state: DialogState, model: Model): string {
-  return typedNetworkName(state, model).trim() || defaultNetworkName(state, model);
+  return builderName(model, state.editId, state.form.name, defaultName);
 }
 
 /** The data that a dialog opens with: those of the edited network, or the data set that it was started from. */
-export function openedData(state: DialogState, model: Model, seed: Seed): DialogState {
+export function openedData(state: DialogState, model: Model, seed: Seed = {}): DialogState {
   const edited = model.constructs?.find(({ id }) => id === state.editId);
-  const table = dataTableOfConstruct(model, edited);
-  if (edited && table && edited.kind === state.form.kind) {
-    const { map = {}, rows } = edited.dataTable!;
-    return { ...state, data: { table, map, ...(rows && { rows }) } };
-  }
-  const seedTable = edited ? undefined : model.dataTables?.find(({ id }) => id === seed.tableId);
-  if (!seedTable) return followed(state, undefined, model);
-  const construct = dialogConstruct(state, model);
-  const map = mapColumnsToRoles(construct, seedTable, {});
-  const fits = dataRolesOf(construct).every(({ key, optional }) => optional || map[key]);
+  const stored = edited?.kind === state.form.kind ? storedData(model, edited) : undefined;
+  if (stored) return { ...state, data: stored };
+  if (edited || !seed.table) return followed(state, undefined, model);
+  const map = foundColumns(state, seed.table, model);
+  const fits = dataRolesOf(dialogConstruct(state, model)).every(({ key, optional }) => optional || map[key]);
   if (!seed.always && !fits) return followed(state, undefined, model);
-  return followed({ ...state, data: { table: seedTable, map }, userData: true }, state, model);
+  return followed({ ...state, data: { table: seed.table, map }, userData: true }, state, model);
+}
+
+function foundColumns(state: DialogState, table: DataTable, model: Model, saved: RoleMap = {}): RoleMap {
+  const construct = dialogConstruct(state, model);
+  return guessColumnsForRoles(construct, table, mapColumnsToRoles(construct, table, saved));
 }
 
 export interface Seed {
-  tableId: string | null;
-  /** It is read even when its columns do not name the roles. */
-  always: boolean;
+  table?: DataTable;
+  /** It is read even when nothing tells which columns have the roles. */
+  always?: boolean;
 }
 
 /** After a change: the table follows the form, or the form follows the table. */
@@ -103,7 +90,7 @@ function withDataOfTable(
   let { data = undefined as never, draft, userData } = state;
   const hasNewRoles = !!before && rolesOf(before) !== rolesOf(state);
   if (hasNewRoles) {
-    data = { ...data, map: mapColumnsToRoles(dialogConstruct(state, model), data.table, data.map) };
+    data = { ...data, map: foundColumns(state, data.table, model, data.map) };
     userData ||= before.form.kind === state.form.kind;
   }
   const name = isStored ? data.table.name : tableName(state, model);
@@ -118,7 +105,7 @@ function withDataOfTable(
 }
 
 function tableName(state: DialogState, model: Model) {
-  return uniqueTableName(model, `${dialogNetworkName(state, model)} data`);
+  return uniqueTableName(model, `${dialogName(state, model).inEffect} data`);
 }
 
 /** The specification with the data of the table. */

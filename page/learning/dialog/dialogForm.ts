@@ -3,6 +3,7 @@ import { centerAndSpread, fitFamilyEntry } from '../../../common/learning/fitFam
 import { FIT_FAMILY_PROFILES } from '../../../common/learning/fitFamilyProfiles';
 import { lifetimeLawEntry } from '../../../common/learning/lifetimeLaws';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
+import type { TypicalTexts } from '../builders/TypicalSpreadFields';
 import type { DataLayout } from '../data/DataLayoutChoice';
 import { EXAMPLE_ROWS, EXAMPLE_VALUES } from './dialogExamples';
 
@@ -78,12 +79,6 @@ export const FIELD_STARTS = {
 } as const;
 
 export type FieldKey = keyof typeof FIELD_STARTS;
-
-/** A spread's typical size and how many observations that guess is worth. */
-export interface TypicalTexts {
-  typical: string;
-  weight: string;
-}
 
 const WEAK: TypicalTexts = { typical: '1', weight: '1' };
 

@@ -2,6 +2,7 @@ import type { CasePrediction, LearningSpec } from '../../../common/document/lear
 import { centerAndSpread } from '../../../common/learning/fitFamilies';
 import { numberOrNull, numberOrZero } from '../../model/dataTables/columnTypes';
 import { isSurvivalWord, parseTrialBound } from '../../model/dataTables/roleCells';
+import type { TypicalTexts } from '../builders/TypicalSpreadFields';
 import {
   allValues,
   type DialogForm,
@@ -10,7 +11,6 @@ import {
   fieldText,
   groupNames,
   hasRawValues,
-  type TypicalTexts,
   typicalLifeOf,
 } from './dialogForm';
 import { hasLogLife, priorFieldsOf } from './priorFields';
@@ -51,10 +51,10 @@ function pooled({ pooling, priorTreatment }: DialogForm): LearningSpec {
 const isCompact = ({ layout }: DialogForm) => layout === 'summary';
 
 /** The members whose field is kept under another name. */
-const MEMBERS: Partial<Record<FieldKey, string>> = { 'lifetime.gammaShapePrior': 'shapePrior' };
+const MEMBERS: Partial<Record<FieldKey, keyof LearningSpec>> = { 'lifetime.gammaShapePrior': 'shapePrior' };
 
-export function memberOf(key: FieldKey): string {
-  return MEMBERS[key] ?? key.slice(key.indexOf('.') + 1);
+export function memberOf(key: FieldKey): keyof LearningSpec {
+  return MEMBERS[key] ?? (key.slice(key.indexOf('.') + 1) as keyof LearningSpec);
 }
 
 /** The prior fields that the form shows, each as the member that it stands for. */

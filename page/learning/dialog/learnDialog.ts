@@ -5,11 +5,14 @@ import { readConstruct } from '../../engine/routes/constructRoutes';
 import { memberNodeId } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
+import { takeDataSetHandoff } from '../builders/builderData';
 import { type DialogState, editedNetwork, followed, openedData } from './dialogData';
 import { type DialogForm, FIRST_FORM, formForKind, isDialogKind } from './dialogForm';
 import { dataOfSpec, formOfConstruct } from './storedForm';
 
 interface LearnDialog extends DialogState {
+  /** The form as it opened. */
+  stored: DialogForm;
   busy: boolean;
   error: string;
   /** Raised each time that the dialog opens. */
@@ -19,17 +22,17 @@ interface LearnDialog extends DialogState {
 /** The state of the dialog that learns from data. What was typed stays for the next analysis. */
 export const useLearnDialog = create<LearnDialog>()(() => ({
   ...{ form: FIRST_FORM, editId: null, userData: false },
-  ...{ busy: false, error: '', opening: 0 },
+  ...{ stored: FIRST_FORM, busy: false, error: '', opening: 0 },
 }));
 
 const modelNow = () => useModelStore.getState().model;
 
 /** Fills the form for what the workbench asks to learn or to edit. */
 export function openLearnDialog(): void {
-  const { constructEditId, constructDialogInit, dataSeed, seedForAnalysis, model } = useModelStore.getState();
+  const { constructDialog, seedForAnalysis, model } = useModelStore.getState();
   const { form: before, opening } = useLearnDialog.getState();
-  const edited = model.constructs?.find(({ id }) => id === constructEditId);
-  const { construct, preset } = constructDialogInit ?? {};
+  const edited = model.constructs?.find(({ id }) => id === constructDialog?.editId);
+  const { construct, preset } = constructDialog?.init ?? {};
   const kind = isDialogKind(construct) ? construct : 'betaBinomial';
   const form = edited
     ? formOfConstruct(before, { ...edited, spec: specWithPredictionInputs(model, edited) })
@@ -38,8 +41,14 @@ export function openLearnDialog(): void {
     ...{ form: { ...form, name: undefined }, editId: edited?.id ?? null },
     ...{ data: undefined, draft: undefined, userData: false },
   };
-  const opened = openedData(state, model, { tableId: dataSeed, always: seedForAnalysis });
-  useLearnDialog.setState({ ...opened, busy: false, error: '', opening: opening + 1 });
+  const opened = openedData(state, model, {
+    table: takeDataSetHandoff()?.table,
+    always: seedForAnalysis,
+  });
+  useLearnDialog.setState({
+    ...opened,
+    ...{ stored: opened.form, busy: false, error: '', opening: opening + 1 },
+  });
   if (edited?.kind === 'betaBinomial') readNetworkBack(opening + 1);
 }
 
@@ -62,7 +71,7 @@ async function readNetworkBack(opening: number) {
   const network = editedNetwork({ editId }, model) ?? networkById(model, activeNetworkId);
   if (!network) return;
   const group = model.nodeGroups?.find(({ id }) => id === edited.group);
-  const answer = await readConstruct<{ rows: BetaBinomialSpec['rows']; prior: Partial<BetaBinomialSpec> }>({
+  const answer = await readConstruct({
     construct: 'betaBinomial',
     spec: edited.spec,
     network: { id: network.id, nodes: network.nodes },
@@ -75,6 +84,7 @@ async function readNetworkBack(opening: number) {
   changeForm(
     withReadPrior({ ...loaded, ...dataOfSpec('betaBinomial', { rows: answer.rows }) }, answer.prior),
   );
+  useLearnDialog.setState({ stored: useLearnDialog.getState().form });
 }
 
 /** The network's own prior; one given by its mean and spread reads as a mean and a sample size. */

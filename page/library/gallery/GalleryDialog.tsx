@@ -1,34 +1,23 @@
-import {
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  makeStyles,
-  mergeClasses,
-  SearchBox,
-  Tab,
-  TabList,
-} from '@fluentui/react-components';
-import { DismissRegular } from '@fluentui/react-icons';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
-import { IconButton } from '../../kit/controls/IconButton';
+import { makeStyles, mergeClasses, SearchBox, Tab, TabList } from '@fluentui/react-components';
+import { type KeyboardEvent, memo, useEffect, useRef, useState } from 'react';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useModelStore } from '../../model/store/modelStore';
 import { usageModeOf } from '../../model/store/storeModelHelpers';
 import { GalleryEntryDetails } from './GalleryEntryDetails';
 import { NETWORK_KIND_FAMILIES } from './networkKindFamilies';
 import { networkKindsOfFamily, searchNetworkKinds } from './networkKindSearch';
 import { isOfferedKind, type NetworkKindEntry } from './networkKinds';
+import { previewOf } from './previews/galleryPreviews';
+import { SmallPreview } from './previews/PreviewFigure';
 
 const useStyles = makeStyles({
-  surface: { maxWidth: '1080px', width: '94vw' },
   columns: {
     display: 'grid',
     gridTemplateColumns: '170px minmax(220px, 1fr) minmax(300px, 1.25fr)',
+    gridTemplateRows: 'minmax(0, 1fr)',
     gap: '16px',
-    minHeight: '420px',
+    height: 'min(490px, 100vh - 240px)',
+    minHeight: '260px',
   },
   families: {
     '& .fui-Tab': { justifyContent: 'start', paddingInline: '10px 4px', textAlign: 'left' },
@@ -38,16 +27,16 @@ const useStyles = makeStyles({
     display: 'flex',
     flexDirection: 'column',
     gap: '4px',
-    maxHeight: '420px',
     padding: '2px',
     overflow: 'auto',
   },
   muted: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground3)' },
   entry: {
     display: 'flex',
-    flexDirection: 'column',
+    alignItems: 'center',
+    gap: '8px',
     flexShrink: 0,
-    padding: '6px 10px',
+    padding: '5px 8px 5px 10px',
     border: 'none',
     borderRadius: '4px',
     outline: '1px solid transparent',
@@ -57,6 +46,7 @@ const useStyles = makeStyles({
     textAlign: 'left',
     cursor: 'pointer',
   },
+  names: { display: 'flex', flex: 1, flexDirection: 'column', minWidth: 0 },
   highlighted: {
     outline: '1px solid var(--colorBrandStroke1)',
     background: 'var(--colorSubtleBackgroundHover)',
@@ -65,13 +55,11 @@ const useStyles = makeStyles({
 
 /** What a new model starts with, a network for the open one, or an analysis of data. */
 export function GalleryDialog() {
-  const open = useModelStore((state) => state.galleryOpen);
-  const family = useModelStore((state) => state.galleryFamily);
-  return open && <OpenGallery key={family} family={family} />;
+  const gallery = useModelStore(({ dialog }) => (dialog?.kind === 'gallery' ? dialog : null));
+  return gallery && <OpenGallery key={gallery.family} family={gallery.family} />;
 }
 
 function OpenGallery({ family }: { family: string | null }) {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const isNew = useModelStore((state) => state.galleryMode === 'newModel');
   const analyses = useModelStore((state) => usageModeOf(state.usageMode, state.model) === 'analyse');
@@ -106,79 +94,66 @@ function OpenGallery({ family }: { family: string | null }) {
   };
   const what = analyses ? 'analysis' : 'network';
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={closeGallery}>
-      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle
-            className={dialog.title}
-            action={<IconButton icon={<DismissRegular />} tip="Close" onClick={closeGallery} />}
-          >
-            {titleOf(isNew, analyses)}
-          </DialogTitle>
-          <DialogContent className={dialog.content}>
-            {isNew && (
-              <div>
-                {analyses
-                  ? 'Choose the first analysis. You can add more later, and test hypotheses or compare analyses once they are calculated.'
-                  : 'Choose what the model starts with. Bayesian network (or Esc) gives an empty model; you can add networks of any type later.'}
-              </div>
-            )}
-            <SearchBox
-              autoFocus
-              size="small"
-              style={{ maxWidth: 'none' }}
-              placeholder={`Search ${what} types`}
-              aria-label={`Search ${what} types`}
-              value={query}
-              onChange={(_, { value }) => search(value)}
-              onKeyDown={onKeyDown}
-            />
-            <div className={styles.columns}>
-              <TabList
-                vertical
-                size="small"
-                aria-label="Families"
-                className={styles.families}
-                selectedValue={isSearch ? null : current.id}
-                onTabSelect={(_, { value }) => {
-                  setChosen(value as string);
-                  search('');
-                }}
-              >
-                {families.map(({ id, label, entries: { length } }) => (
-                  <Tab key={id} value={id}>
-                    {label} ({length})
-                  </Tab>
-                ))}
-              </TabList>
-              <section className={styles.list} aria-label="Network types">
-                {!isSearch && <div className={styles.muted}>{current.description}</div>}
-                {!entries.length && (
-                  <div className={styles.muted}>
-                    No {what} type matches “{query}”.
-                  </div>
-                )}
-                {entries.map((entry, i) => (
-                  <EntryButton
-                    key={entry.id}
-                    entry={entry}
-                    highlighted={i === place}
-                    withFamily={isSearch}
-                    onHighlight={() => setPlace(i)}
-                    onCreate={() => startGalleryEntry(entry)}
-                  />
-                ))}
-              </section>
-              {highlighted ? (
-                <GalleryEntryDetails entry={highlighted} onCreate={() => startGalleryEntry(highlighted)} />
-              ) : (
-                <div />
-              )}
+    <ModalFrame title={titleOf(isNew, analyses)} withCross width={1080} onClose={closeGallery}>
+      {isNew && (
+        <div>
+          {analyses
+            ? 'Choose the first analysis. You can add more later, and test hypotheses or compare analyses once they are calculated.'
+            : 'Choose what the model starts with. Bayesian network (or Esc) gives an empty model; you can add networks of any type later.'}
+        </div>
+      )}
+      <SearchBox
+        size="small"
+        style={{ maxWidth: 'none' }}
+        placeholder={`Search ${what} types`}
+        aria-label={`Search ${what} types`}
+        value={query}
+        onChange={(_, { value }) => search(value)}
+        onKeyDown={onKeyDown}
+      />
+      <div className={styles.columns}>
+        <TabList
+          vertical
+          size="small"
+          aria-label="Families"
+          className={styles.families}
+          selectedValue={isSearch ? null : current.id}
+          onTabSelect={(_, { value }) => {
+            setChosen(value as string);
+            search('');
+          }}
+        >
+          {families.map(({ id, label, entries: { length } }) => (
+            <Tab key={id} value={id}>
+              {label} ({length})
+            </Tab>
+          ))}
+        </TabList>
+        <section className={styles.list} aria-label="Network types">
+          {!isSearch && <div className={styles.muted}>{current.description}</div>}
+          {!entries.length && (
+            <div className={styles.muted}>
+              No {what} type matches “{query}”.
             </div>
-          </DialogContent>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+          )}
+          {entries.map((entry, i) => (
+            <EntryButton
+              key={entry.id}
+              entry={entry}
+              highlighted={i === place}
+              withFamily={isSearch}
+              onHighlight={() => setPlace(i)}
+              onCreate={() => startGalleryEntry(entry)}
+            />
+          ))}
+        </section>
+        {highlighted ? (
+          <GalleryEntryDetails entry={highlighted} onCreate={() => startGalleryEntry(highlighted)} />
+        ) : (
+          <div />
+        )}
+      </div>
+    </ModalFrame>
   );
 }
 
@@ -186,6 +161,12 @@ function titleOf(isNew: boolean, analyses: boolean) {
   if (analyses) return isNew ? 'New data analysis' : 'New analysis';
   return isNew ? 'New model' : 'Add network';
 }
+
+/** Drawn once: the list is drawn again with every step through it. */
+const EntryPicture = memo(({ entry }: { entry: NetworkKindEntry }) => {
+  const preview = previewOf(entry);
+  return preview && <SmallPreview preview={preview} />;
+});
 
 interface EntryButtonProps {
   entry: NetworkKindEntry;
@@ -212,8 +193,11 @@ function EntryButton({ entry, highlighted, withFamily, onHighlight, onCreate }: 
       onFocus={onHighlight}
       onClick={onCreate}
     >
-      <b>{entry.label}</b>
-      {more && <span className={styles.muted}>{more}</span>}
+      <span className={styles.names}>
+        <b>{entry.label}</b>
+        {more && <span className={styles.muted}>{more}</span>}
+      </span>
+      <EntryPicture entry={entry} />
     </button>
   );
 }

@@ -1,5 +1,5 @@
 /** A group of the things that can be started from the gallery. */
-export interface NetworkKindFamily {
+interface NetworkKindFamily {
   id: string;
   description: string;
   /** What it is called where data are analysed; absent: it is not offered there. */

@@ -1,3 +1,5 @@
+import { DATA_FIT_KINDS } from '../../engine/figures/dataFitNetworks';
+import { HYPOTHESIS_KINDS } from '../../engine/figures/hypothesisNetworks';
 import { NETWORK_KINDS, type NetworkKindEntry } from './networkKinds';
 
 /** What can be done with a kind's network once it is calculated. */
@@ -7,31 +9,10 @@ export interface KindFollowUps {
   dataFit: boolean;
 }
 
-/** Networks learned from data that can be tested and compared with one another. */
-const COMPARED = new Set([
-  'betaBinomial',
-  'normal',
-  'eventRate',
-  'lifetime',
-  'distributionFit',
-  'reliabilityGrowth',
-  'multinomial',
-  'glm',
-  'timeSeries',
-  'multivariateNormal',
-  'factorModel',
-  'multiResponse',
-]);
-
-const WITHOUT_FIT_PLOTS = new Set(['timeSeries', 'multivariateNormal', 'factorModel', 'multiResponse']);
-
 export function kindFollowUps({ action }: NetworkKindEntry): KindFollowUps {
-  const isCompared = action.kind === 'generated' && COMPARED.has(action.construct);
-  return {
-    hypothesis: isCompared,
-    comparison: isCompared,
-    dataFit: isCompared && !WITHOUT_FIT_PLOTS.has(action.construct),
-  };
+  const isIn = (kinds: readonly string[]) => action.kind === 'generated' && kinds.includes(action.construct);
+  const hypothesis = isIn(HYPOTHESIS_KINDS);
+  return { hypothesis, comparison: hypothesis, dataFit: isIn(DATA_FIT_KINDS) };
 }
 
 export function networkKindsOfFamily(family: string): NetworkKindEntry[] {

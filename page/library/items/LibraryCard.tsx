@@ -109,7 +109,7 @@ export function LibraryCard({ entry, favourite, onFavourite, onOpen }: LibraryCa
 
 const PICTURE_HEIGHT = 86;
 
-export function LibraryCardPicture({ entry }: { entry: LibraryIndexEntry }) {
+function LibraryCardPicture({ entry }: { entry: LibraryIndexEntry }) {
   const styles = useStyles();
   const { images, diagram, preview } = entry;
   if (images?.length)
@@ -126,7 +126,7 @@ export function LibraryCardPicture({ entry }: { entry: LibraryIndexEntry }) {
 const SPARK = { width: 250, height: 50 };
 
 /** The course or the spread of a data set's values, without any words. */
-export function LibrarySparkline({ preview }: { preview?: DataPreview }) {
+function LibrarySparkline({ preview }: { preview?: DataPreview }) {
   const styles = useStyles();
   const line = sparkPoints(preview?.series?.y ?? []);
   const counts = preview?.histogram?.counts ?? [];
@@ -233,7 +233,7 @@ interface LibraryBadgeProps {
   tone?: 'neutral' | 'warn';
 }
 
-export function LibraryBadge({ text, tip, tone = 'neutral' }: LibraryBadgeProps) {
+function LibraryBadge({ text, tip, tone = 'neutral' }: LibraryBadgeProps) {
   const styles = useStyles();
   return (
     <AppTooltip content={tip} relationship="description">

@@ -151,7 +151,7 @@ export function shownFacets(facets: LibraryFacet[] = [], shelf: BrowserShelf, on
     .filter(({ values }) => values.length);
 }
 
-export function LibrarySectionTitle({ children }: { children: ReactNode }) {
+function LibrarySectionTitle({ children }: { children: ReactNode }) {
   return <h2 className={useStyles().section}>{children}</h2>;
 }
 
@@ -164,7 +164,7 @@ interface LibraryFilterButtonProps {
   onClick(): void;
 }
 
-export function LibraryFilterButton({ active, label, count, check, onClick }: LibraryFilterButtonProps) {
+function LibraryFilterButton({ active, label, count, check, onClick }: LibraryFilterButtonProps) {
   const styles = useStyles();
   return (
     <button

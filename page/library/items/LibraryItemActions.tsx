@@ -9,7 +9,10 @@ import {
   openLibraryItemModel,
   saveLibraryCsv,
   startAnalysisFromLibrary,
+  suggestedAnalyses,
 } from './openLibraryItem';
+
+const MOST_SUGGESTED = 4;
 
 const useStyles = makeStyles({
   actions: { display: 'flex', flexWrap: 'wrap', gap: '8px' },
@@ -72,6 +75,13 @@ function dataSetActions(entry: LibraryIndexEntry, atStart: boolean): Action[] {
       look: 'primary',
       run: () => startAnalysisFromLibrary(entry),
     },
+    ...suggestedAnalyses(entry)
+      .slice(0, MOST_SUGGESTED)
+      .map((kind) => ({
+        label: kind.label,
+        tip: `A new analysis of this data set: ${kind.description}`,
+        run: () => startAnalysisFromLibrary(entry, kind),
+      })),
     {
       ...(atStart
         ? {

@@ -1,7 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { ArrowLeftRegular } from '@fluentui/react-icons';
 import { useCallback } from 'react';
-import { counted } from '../../kit/text/displayNumbers';
+import { counted } from '../../../common/text/countTexts';
 import { MarkdownView } from '../../kit/text/MarkdownView';
 import { MutedText } from '../../kit/text/MutedText';
 import { ModelDiagramView } from '../../widgets/notes/ModelDiagramView';

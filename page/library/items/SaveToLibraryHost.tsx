@@ -11,7 +11,7 @@ interface SaveToLibrary {
   close(): void;
 }
 
-export const useSaveToLibrary = create<SaveToLibrary>()((set) => ({
+const useSaveToLibrary = create<SaveToLibrary>()((set) => ({
   open: false,
   origin: null,
   close: () => set({ open: false, origin: null }),
@@ -33,7 +33,7 @@ export function SaveToLibraryHost() {
     if (slug !== undefined)
       useModelStore
         .getState()
-        .notify('Saved to My Library', `"${slug}" is in My Library (File > My Library).`);
+        .showNotice('Saved to My Library', `"${slug}" is in My Library (File > My Library).`);
   };
   return <UserItemDialog fromOpenModel origin={origin} onClose={done} />;
 }

@@ -1,15 +1,9 @@
 import {
   Button,
   Checkbox,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
   Field,
   Input,
   makeStyles,
-  mergeClasses,
   Radio,
   RadioGroup,
   Textarea,
@@ -17,8 +11,7 @@ import {
 import { DismissRegular, ImageAddRegular } from '@fluentui/react-icons';
 import { type ReactNode, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { IconButton } from '../../kit/controls/IconButton';
 import { parseModelText } from '../../model/document/readModelText';
 import { serializeModel } from '../../model/document/writeModelText';
@@ -33,8 +26,7 @@ import type { LibraryIndexEntry } from './libraryItem';
 import { saveMyLibraryItem } from './saveMyLibraryItem';
 
 const useStyles = makeStyles({
-  surface: { maxWidth: '640px' },
-  content: { maxHeight: 'calc(100vh - 160px)', paddingRight: '4px', overflow: 'auto' },
+  content: { paddingRight: '4px' },
   pair: { display: 'grid', gridTemplateColumns: '1fr 1fr', gap: '12px' },
   pictures: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
   tile: { position: 'relative', width: '96px', height: '72px' },
@@ -67,7 +59,6 @@ interface ModelFile {
 
 /** Adds an item to My Library, or changes one. */
 export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }: UserItemDialogProps) {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const fileName = useModelStore((state) => state.fileName);
@@ -131,101 +122,92 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
     </Button>
   );
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={() => onClose()}>
-      <DialogSurface className={mergeClasses(dialog.surface, styles.surface)}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle className={dialog.title}>
-            {item ? `Edit “${item.title}”` : fromOpenModel ? 'Save to My Library' : 'Add to My Library'}
-          </DialogTitle>
-          <DialogContent className={mergeClasses(dialog.content, styles.content)}>
-            <TextField label="Title" required value={title} onChange={setTitle} />
-            <TextField
-              label="Summary"
-              hint="One or two sentences for the card."
-              value={summary}
-              onChange={setSummary}
-            />
-            <Field
-              label="Description"
-              hint="Shown on the item’s page. Markdown: ## headings, - lists, **bold**, | tables |."
-            >
-              <Textarea
-                rows={7}
-                resize="vertical"
-                value={description}
-                onChange={(_, { value }) => setDescription(value)}
-              />
-            </Field>
-            <div className={styles.pair}>
-              <TextField
-                label="Domain"
-                hint="Comma-separated, e.g. finance, reliability."
-                value={domain}
-                onChange={setDomain}
-              />
-              <TextField
-                label="Tags"
-                hint="Comma-separated words to search by."
-                value={tags}
-                onChange={setTags}
-              />
-            </div>
-            {item && (
-              <Checkbox
-                label="Replace the item’s model"
-                checked={replaces}
-                onChange={(_, { checked }) => setReplaces(checked === true)}
-              />
-            )}
-            {needsModel && (
-              <ModelSource {...{ source, setSource, file, setFile, fileName }} isEmpty={!hasNodes} />
-            )}
-            <Field
-              label="Images"
-              hint="The first image is the card’s picture; without one the card shows the model."
-            >
-              <div className={styles.pictures}>
-                {known &&
-                  kept.map((name) => (
-                    <PictureTile key={name} onRemove={() => setRemoveImages([...removeImages, name])}>
-                      <LibraryPicture entry={known} file={name} height={72} fit="cover" />
-                    </PictureTile>
-                  ))}
-                {addImages.map((picture, i) => (
-                  <PictureTile key={i} onRemove={() => setAddImages(addImages.filter((_, at) => at !== i))}>
-                    <img src={picture} alt="" className={styles.added} />
-                  </PictureTile>
-                ))}
-                <Button
-                  size="small"
-                  icon={<ImageAddRegular />}
-                  onClick={async () => {
-                    const picked = await pickPictureFile();
-                    if (picked) setAddImages((before) => [...before, picked.src]);
-                  }}
-                >
-                  Add image
-                </Button>
-              </div>
-            </Field>
-            {failure && (
-              <div role="alert" className={styles.error}>
-                {failure}
-              </div>
-            )}
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button onClick={() => onClose()}>Cancel</Button>
-            {origin && (
-              <Button disabled={disabled} onClick={() => save()}>
-                Save as new
-              </Button>
-            )}
-            {origin ? saveButton('Update in My Library', origin) : saveButton(item ? 'Save' : 'Add', item)}
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+    <ModalFrame
+      title={item ? `Edit “${item.title}”` : fromOpenModel ? 'Save to My Library' : 'Add to My Library'}
+      width={640}
+      contentClass={styles.content}
+      onClose={() => onClose()}
+      actions={
+        <>
+          <Button onClick={() => onClose()}>Cancel</Button>
+          {origin && (
+            <Button disabled={disabled} onClick={() => save()}>
+              Save as new
+            </Button>
+          )}
+          {origin ? saveButton('Update in My Library', origin) : saveButton(item ? 'Save' : 'Add', item)}
+        </>
+      }
+    >
+      <TextField label="Title" required value={title} onChange={setTitle} />
+      <TextField
+        label="Summary"
+        hint="One or two sentences for the card."
+        value={summary}
+        onChange={setSummary}
+      />
+      <Field
+        label="Description"
+        hint="Shown on the item’s page. Markdown: ## headings, - lists, **bold**, | tables |."
+      >
+        <Textarea
+          rows={7}
+          resize="vertical"
+          value={description}
+          onChange={(_, { value }) => setDescription(value)}
+        />
+      </Field>
+      <div className={styles.pair}>
+        <TextField
+          label="Domain"
+          hint="Comma-separated, e.g. finance, reliability."
+          value={domain}
+          onChange={setDomain}
+        />
+        <TextField label="Tags" hint="Comma-separated words to search by." value={tags} onChange={setTags} />
+      </div>
+      {item && (
+        <Checkbox
+          label="Replace the item’s model"
+          checked={replaces}
+          onChange={(_, { checked }) => setReplaces(checked === true)}
+        />
+      )}
+      {needsModel && <ModelSource {...{ source, setSource, file, setFile, fileName }} isEmpty={!hasNodes} />}
+      <Field
+        label="Images"
+        hint="The first image is the card’s picture; without one the card shows the model."
+      >
+        <div className={styles.pictures}>
+          {known &&
+            kept.map((name) => (
+              <PictureTile key={name} onRemove={() => setRemoveImages([...removeImages, name])}>
+                <LibraryPicture entry={known} file={name} height={72} fit="cover" />
+              </PictureTile>
+            ))}
+          {addImages.map((picture, i) => (
+            <PictureTile key={i} onRemove={() => setAddImages(addImages.filter((_, at) => at !== i))}>
+              <img src={picture} alt="" className={styles.added} />
+            </PictureTile>
+          ))}
+          <Button
+            size="small"
+            icon={<ImageAddRegular />}
+            onClick={async () => {
+              const picked = await pickPictureFile();
+              if (picked) setAddImages((before) => [...before, picked.src]);
+            }}
+          >
+            Add image
+          </Button>
+        </div>
+      </Field>
+      {failure && (
+        <div role="alert" className={styles.error}>
+          {failure}
+        </div>
+      )}
+    </ModalFrame>
   );
 }
 

@@ -32,11 +32,19 @@ const TOLD: [string, string, string, number][] = [
   ['seeing-is-not-doing', 'Seen: took the course', 'faultless', 0.84],
   ['seeing-is-not-doing', 'Done: everybody is sent', 'faultless', 0.75],
   ['seeing-is-not-doing', 'Done: nobody is', 'faultless', 0.675],
+  ['kidney-stones', 'Seen: open surgery', 'cured', 0.78],
+  ['kidney-stones', 'Seen: small cut', 'cured', 0.826],
   ['will-the-money-last', 'No quotes yet', 'over', 0.68],
   ['will-the-money-last', 'Timber quoted at 62', 'over', 0.8],
   ['footbridge', 'As planned', 'late', 0.26],
   ['footbridge', 'Borehole: soft', 'late', 0.35],
   ['footbridge', 'Steel in week 8', 'late', 0.09],
+];
+
+/** The same of means. */
+const TOLD_MEANS: typeof TOLD = [
+  ['cholera', 'Autumn of 1854', 'Deaths_in_100_houses_SouthwarkandVauxhall', 3.15],
+  ['cholera', 'Autumn of 1854', 'Deaths_in_100_houses_Lambeth', 0.38],
 ];
 
 const models = items.flatMap((item) =>
@@ -63,6 +71,11 @@ test.each(models)(
       const values = results.find((result) => result.node === node)!.resultValues;
       const exact = model.settings?.engine === 'dd';
       expect(values.find(({ label }) => label === 'True')!.value).toBeCloseTo(chance, exact ? 3 : 1);
+    }
+    for (const [, caseId, node, mean] of TOLD_MEANS.filter(([item]) => id === `zorvik/${item}`)) {
+      const { results } = model.dataSets.find((each) => each.id === caseId)!;
+      const { summaryStatistics } = results.find((result) => result.node === node)!;
+      expect(summaryStatistics!.mean).toBeCloseTo(mean, 2);
     }
   },
 );

@@ -58,12 +58,11 @@ export interface LibraryColumn {
   trials?: number;
 }
 
-export interface LibrarySource {
+interface LibrarySource {
   citation?: string;
   licence?: string;
   retrieved?: string;
   url?: string;
-  [key: string]: unknown;
 }
 
 /** An item as the browser lists it. */

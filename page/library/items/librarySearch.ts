@@ -2,7 +2,7 @@ import type { BrowserShelf } from '../../model/views/libraryBrowserStore';
 import { itemFacetValues } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';
 
-export interface LibraryQuery {
+interface LibraryQuery {
   shelf: BrowserShelf;
   text: string;
   facets: Record<string, string[]>;
@@ -38,7 +38,7 @@ function scoreOf({ title, summary, tags = [] }: LibraryIndexEntry, words: string
 }
 
 /** All that the words of a search are looked for in. */
-export function librarySearchText(entry: LibraryIndexEntry): string {
+function librarySearchText(entry: LibraryIndexEntry): string {
   const { columns = [], diagram } = entry;
   return [
     entry.title,

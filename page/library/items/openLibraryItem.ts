@@ -1,5 +1,5 @@
-import type { DataTable } from '../../../common/document/documentTypes';
 import { openDataTable } from '../../data/tables/openDataTable';
+import { startWithTables } from '../../data/tables/startWithTables';
 import { confirmDiscardChanges } from '../../files/discardChanges';
 import { writeEnded } from '../../files/fileActions';
 import { uniqueTableName } from '../../model/dataTables/dataTables';
@@ -9,6 +9,7 @@ import { saveTextFile } from '../../model/files/saveFiles';
 import { readyToReplaceModel, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { closeLibrary } from '../../model/views/libraryBrowserStore';
+import { isOfferedKind, NETWORK_KINDS, type NetworkKindEntry } from '../gallery/networkKinds';
 import { libraryDataTable } from './libraryDataTable';
 import { readLibraryFile } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';
@@ -46,17 +47,23 @@ export async function openLibraryItemModel(entry: LibraryIndexEntry, key = 'mode
   });
 }
 
-/** A new analysis that holds the data set. */
-export async function startAnalysisFromLibrary(entry: LibraryIndexEntry) {
+/** The kinds of analyses that the data set was chosen for, as far as they can be started. */
+export function suggestedAnalyses({ suggests = [] }: LibraryIndexEntry): NetworkKindEntry[] {
+  return suggests.flatMap((id) => NETWORK_KINDS.find((kind) => kind.id === id && isOfferedKind(kind)) ?? []);
+}
+
+/** A new analysis that holds the data set; the gallery asks for its kind when none is given. */
+export async function startAnalysisFromLibrary(entry: LibraryIndexEntry, kind?: NetworkKindEntry) {
   if (!(await mayReplace(`Start a new analysis of “${entry.title}”?`, 'Start'))) return;
   await orNotice('Could not start the analysis', async () => {
     const table = await libraryDataTable(entry);
-    if (!(await startWithTable(table))) return;
+    if (!(await startWithTables([table]))) return;
     store().setSeedForAnalysis(true);
     // The data stand behind the gallery, as those of a data file do.
     openDataTable(table.id);
     closeLibrary();
     store().openGallery(null, 'newModel');
+    if (kind) store().startGalleryEntry(kind);
   });
 }
 
@@ -65,7 +72,7 @@ export async function addLibraryDataSet(entry: LibraryIndexEntry) {
   await orNotice('Could not add the data set', async () => {
     const table = await libraryDataTable(entry);
     if (store().showWelcome) {
-      if (!(await startWithTable(table))) return;
+      if (!(await startWithTables([table]))) return;
     } else {
       if (refusedWhileCalculating()) return;
       const { model, putDataTable } = store();
@@ -93,18 +100,6 @@ async function mayReplace(question: string, confirmLabel: string): Promise<boole
   );
 }
 
-/** A new model to analyse the table in; false when a calculation stands in the way. */
-async function startWithTable(table: DataTable): Promise<boolean> {
-  if (!(await readyToReplaceModel()) || !store().newModel()) return false;
-  store().setAppMode('analyse');
-  store().putDataTable({ ...table, name: uniqueTableName(store().model, table.name) });
-  store().setDataSeed(table.id);
-  store().setFileName(null);
-  store().setSaveTarget(null);
-  store().markSaved(store().model);
-  return true;
-}
-
 async function orNotice(title: string, act: () => Promise<void>) {
   try {
     await act();
@@ -114,5 +109,5 @@ async function orNotice(title: string, act: () => Promise<void>) {
 }
 
 export function notifyError(title: string, error: unknown) {
-  store().notify(title, error instanceof Error ? error.message : String(error));
+  store().showNotice(title, error instanceof Error ? error.message : String(error));
 }

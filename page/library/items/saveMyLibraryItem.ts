@@ -124,7 +124,7 @@ const PICTURE_EXTENSIONS: Record<string, string> = {
 };
 
 /** The parts of a base64 data address; null for any other text. */
-export function parseDataUri(uri: string): { mime: string; base64: string } | null {
+function parseDataUri(uri: string): { mime: string; base64: string } | null {
   const parts = /^data:([^;,]+);base64,([\s\S]*)$/.exec(uri);
   return parts && { mime: parts[1], base64: parts[2] };
 }

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../NetworkContext';
 import { DistributionChartView } from './DistributionChartView';
 import { type ChartView, type ListedCase, listedCases, storedChartView } from './nodeChartView';
@@ -29,7 +30,7 @@ const useStyles = makeStyles({
 /** The calculated distribution of a node, for one or several cases. */
 export function NodeChartPanel({ nodeId }: { nodeId: string }) {
   const networkId = useCurrentNetworkId();
-  const network = useModelStore(({ model }) => model.networks.find(({ id }) => id === networkId));
+  const network = useModelStore(({ model }) => networkById(model, networkId));
   const node = network?.nodes.find(({ id }) => id === nodeId);
   // The saved view is read once for each node; what the user changes then stays until it is saved.
   return network && node ? <NodeChart key={`${networkId} ${nodeId}`} {...{ network, node }} /> : null;

@@ -69,6 +69,11 @@ export function pValueText(p: Maybe): string {
   return isFiniteNumber(p) && p < 0.001 ? '< 0.001' : fourSignificant(p);
 }
 
+/** A p value beside figures of five digits. */
+export function fitPValueText(p: Maybe): string {
+  return isFiniteNumber(p) && p < 0.001 ? '< 0.001' : figureText(p);
+}
+
 /** How far each value lies from the mean of all; a gap stays one. */
 export function absoluteDeviations(values: readonly Maybe[]): (number | null)[] {
   const finite = values.filter(isFiniteNumber);

@@ -1,17 +1,8 @@
-import {
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  makeStyles,
-} from '@fluentui/react-components';
-import { DismissRegular, NoteRegular } from '@fluentui/react-icons';
+import { Button, makeStyles } from '@fluentui/react-components';
+import { NoteRegular } from '@fluentui/react-icons';
 import { useEffect, useRef } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { MutedText } from '../../kit/text/MutedText';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
@@ -22,7 +13,6 @@ import type { NotesTarget } from '../../model/store/storeRecords';
 import { useDraftText } from './useDraftText';
 
 const useStyles = makeStyles({
-  title: { display: 'flex', alignItems: 'center', gap: '8px' },
   field: {
     boxSizing: 'border-box',
     width: '100%',
@@ -83,60 +73,42 @@ function notesOf(model: Model, target: NotesTarget): Notes | null {
 }
 
 function OpenNotes({ title, subtitle, ...notes }: Notes & { owner: string }) {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
   const { text, setText, commit, finish } = useDraftText(notes);
   const field = useRef<HTMLTextAreaElement>(null);
   const { owner } = notes;
-  // The dialog itself goes to its first button.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it may turn to other notes while it is open
   useEffect(() => field.current?.focus(), [owner]);
   const close = () => {
     if (!builds || finish()) useModelStore.getState().closeNotes();
   };
   return (
-    <Dialog open modalType="non-modal" surfaceMotion={fadeMotion} onOpenChange={close}>
-      <DialogSurface className={dialog.surface}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle
-            className={dialog.title}
-            action={
-              <Button
-                size="small"
-                appearance="subtle"
-                aria-label="Close"
-                icon={<DismissRegular />}
-                onClick={close}
-              />
-            }
-          >
-            <span className={styles.title}>
-              <NoteRegular /> {title}
-            </span>
-          </DialogTitle>
-          <DialogContent className={dialog.content}>
-            {subtitle && <MutedText>{subtitle}</MutedText>}
-            <textarea
-              ref={field}
-              spellCheck
-              aria-label={title}
-              className={styles.field}
-              placeholder={builds ? 'Description, assumptions, provenance…' : 'No notes.'}
-              readOnly={!builds}
-              value={text}
-              onChange={(event) => setText(event.target.value)}
-              onBlur={builds ? commit : undefined}
-            />
-            {!builds && <MutedText>Read-only in run mode — switch to build mode to edit.</MutedText>}
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button appearance="primary" onClick={close}>
-              {builds ? 'Done' : 'Close'}
-            </Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+    <ModalFrame
+      title={title}
+      icon={<NoteRegular />}
+      besideWork
+      withCross
+      onClose={close}
+      actions={
+        <Button appearance="primary" onClick={close}>
+          {builds ? 'Done' : 'Close'}
+        </Button>
+      }
+    >
+      {subtitle && <MutedText>{subtitle}</MutedText>}
+      <textarea
+        ref={field}
+        spellCheck
+        aria-label={title}
+        className={styles.field}
+        placeholder={builds ? 'Description, assumptions, provenance…' : 'No notes.'}
+        readOnly={!builds}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onBlur={builds ? commit : undefined}
+      />
+      {!builds && <MutedText>Read-only in run mode — switch to build mode to edit.</MutedText>}
+    </ModalFrame>
   );
 }

@@ -181,7 +181,7 @@ async function storeCapped(source: string): Promise<string | null> {
 export function notifyPictureTooLarge() {
   useModelStore
     .getState()
-    .notify('Picture not added', `It is too large even when shrunk. ${IMAGE_CAP_WORDS}`);
+    .showNotice('Picture not added', `It is too large even when shrunk. ${IMAGE_CAP_WORDS}`);
 }
 
 /** How a Markdown text shows a picture of the model. */

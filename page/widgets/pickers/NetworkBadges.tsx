@@ -1,8 +1,8 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleRegular, WarningRegular } from '@fluentui/react-icons';
+import { counted } from '../../../common/text/countTexts';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../charts/useInk';

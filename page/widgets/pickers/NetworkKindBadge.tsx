@@ -13,6 +13,7 @@ import { memo } from 'react';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { type NetworkKindMark, networkKindOf } from '../../model/document/networkKind';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 const KIND_ICONS: Partial<Record<NetworkKindMark['kind'], FluentIcon>> = {
   dynamic: ArrowRepeatAllRegular,
@@ -61,7 +62,7 @@ export const NetworkKindBadge = memo(function NetworkKindBadge({
   const styles = useStyles();
   // As text, so that only another mark draws the badge again.
   const text = useModelStore(({ model }) => {
-    const network = model.networks.find(({ id }) => id === networkId);
+    const network = networkById(model, networkId);
     return network ? JSON.stringify(networkKindOf(model, network)) : '';
   });
   if (!text) return null;

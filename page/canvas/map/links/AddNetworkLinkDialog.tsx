@@ -1,23 +1,10 @@
-import {
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  Dropdown,
-  Field,
-  makeStyles,
-  Option,
-} from '@fluentui/react-components';
-import { DismissRegular, LinkRegular } from '@fluentui/react-icons';
+import { Button, Dropdown, Field, makeStyles, Option } from '@fluentui/react-components';
+import { LinkRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { DbnLinkStepPicker } from '../../../calculation/dynamicReport/DbnLinkStepPicker';
 import { LinkKindChooser } from '../../../inspector/network/LinkKindChooser';
-import { fadeMotion } from '../../../kit/blocks/fadeMotion';
+import { ModalFrame } from '../../../kit/blocks/ModalFrame';
 import { NodeStackLabel } from '../../../kit/blocks/NodeStackLabel';
-import { useDialogStyles } from '../../../kit/blocks/useDialogStyles';
-import { IconButton } from '../../../kit/controls/IconButton';
 import { MutedText } from '../../../kit/text/MutedText';
 import {
   isGeneratedOrLearningNetwork,
@@ -53,7 +40,6 @@ const useStyles = makeStyles({
 /** Adds a link between two networks whose ends are chosen by name. */
 export function AddNetworkLinkDialog({ onClose }: { onClose(): void }) {
   const styles = useStyles();
-  const dialog = useDialogStyles();
   const model = useModelStore((state) => withoutDerivedCases(withoutGeneratedNetworks(state.model)));
   const [draft, setDraft] = useState(() => newLinkDraft(model, useModelStore.getState().activeNetworkId));
   const { source, output, target, node, step } = draft;
@@ -61,91 +47,85 @@ export function AddNetworkLinkDialog({ onClose }: { onClose(): void }) {
   const receivers = receivingNodes(model, target, step);
   const check = checkLinkDraft(model, draft);
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={onClose}>
-      <DialogSurface className={dialog.surface}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle
-            className={dialog.title}
-            action={<IconButton tip="Close" icon={<DismissRegular />} onClick={onClose} />}
+    <ModalFrame
+      title="Add link between networks"
+      withCross
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            appearance="primary"
+            icon={<LinkRegular />}
+            disabled={!check.ok}
+            onClick={() => {
+              addDraftedLink(draft);
+              onClose();
+            }}
           >
-            Add link between networks
-          </DialogTitle>
-          <DialogContent className={dialog.content}>
-            <div className={styles.ends}>
-              <EndPicker
-                label="From network"
-                items={sourceNetworks(model)}
-                chosen={source}
-                onChoose={(id) => setDraft(withSource(model, draft, id))}
-              />
-              <EndPicker
-                label="Output node"
-                items={outputs}
-                chosen={output}
-                onChoose={(id) => setDraft({ ...draft, output: id })}
-              />
-              <EndPicker
-                label="To network"
-                items={targetNetworks(model)}
-                chosen={target}
-                onChoose={(id) => setDraft(withTarget(model, draft, id))}
-              />
-              <EndPicker
-                label={step === 0 ? 'Node (its first step)' : 'Input node'}
-                items={receivers}
-                chosen={node}
-                onChoose={(id) => setDraft({ ...draft, node: id })}
-              />
-            </div>
-            <DbnLinkStepPicker
-              model={model}
-              sourceNetwork={source}
-              targetNetwork={target}
-              step={step}
-              onStep={(chosen) => setDraft(withStep(model, draft, chosen))}
-            />
-            <div>
-              <div className={styles.label}>How is the value passed?</div>
-              <LinkKindChooser
-                model={model}
-                sourceNetwork={source}
-                sourceNode={output}
-                type={draft.type}
-                summaryStat={draft.statistic}
-                percentile={draft.percentile}
-                passState={draft.passState}
-                onType={(...passed) => setDraft(withType(draft, ...passed))}
-                onSummary={(...passed) => setDraft(withStatistic(draft, ...passed))}
-              />
-            </div>
-            {isGeneratedOrLearningNetwork(model, source) && <MutedText>{LEARNING_ONE_WAY_NOTE}</MutedText>}
-            <div className={styles.check} role="status">
-              {check.ok ? (
-                <span className={styles.valid}>
-                  ✓ {nameIn(outputs, output)} → {nameIn(receivers, node)}
-                </span>
-              ) : (
-                <span className={styles.invalid}>{check.reason}</span>
-              )}
-            </div>
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button onClick={onClose}>Cancel</Button>
-            <Button
-              appearance="primary"
-              icon={<LinkRegular />}
-              disabled={!check.ok}
-              onClick={() => {
-                addDraftedLink(draft);
-                onClose();
-              }}
-            >
-              Add link
-            </Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+            Add link
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.ends}>
+        <EndPicker
+          label="From network"
+          items={sourceNetworks(model)}
+          chosen={source}
+          onChoose={(id) => setDraft(withSource(model, draft, id))}
+        />
+        <EndPicker
+          label="Output node"
+          items={outputs}
+          chosen={output}
+          onChoose={(id) => setDraft({ ...draft, output: id })}
+        />
+        <EndPicker
+          label="To network"
+          items={targetNetworks(model)}
+          chosen={target}
+          onChoose={(id) => setDraft(withTarget(model, draft, id))}
+        />
+        <EndPicker
+          label={step === 0 ? 'Node (its first step)' : 'Input node'}
+          items={receivers}
+          chosen={node}
+          onChoose={(id) => setDraft({ ...draft, node: id })}
+        />
+      </div>
+      <DbnLinkStepPicker
+        model={model}
+        sourceNetwork={source}
+        targetNetwork={target}
+        step={step}
+        onStep={(chosen) => setDraft(withStep(model, draft, chosen))}
+      />
+      <div>
+        <div className={styles.label}>How is the value passed?</div>
+        <LinkKindChooser
+          model={model}
+          sourceNetwork={source}
+          sourceNode={output}
+          type={draft.type}
+          summaryStat={draft.statistic}
+          percentile={draft.percentile}
+          passState={draft.passState}
+          onType={(...passed) => setDraft(withType(draft, ...passed))}
+          onSummary={(...passed) => setDraft(withStatistic(draft, ...passed))}
+        />
+      </div>
+      {isGeneratedOrLearningNetwork(model, source) && <MutedText>{LEARNING_ONE_WAY_NOTE}</MutedText>}
+      <div className={styles.check} role="status">
+        {check.ok ? (
+          <span className={styles.valid}>
+            ✓ {nameIn(outputs, output)} → {nameIn(receivers, node)}
+          </span>
+        ) : (
+          <span className={styles.invalid}>{check.reason}</span>
+        )}
+      </div>
+    </ModalFrame>
   );
 }
 

@@ -7,9 +7,8 @@ import { LinkKindChooser } from '../../../inspector/network/LinkKindChooser';
 import { AppTooltip } from '../../../kit/controls/Tooltips';
 import { summaryOfLink } from '../../../model/links/linkStatistics';
 import { isBuildMode } from '../../../model/storage/appSettings';
-import { sameNetworkLink } from '../../../model/store/invalidation';
 import { useModelStore } from '../../../model/store/modelStore';
-import { caseById, networkById } from '../../../model/store/storeModelHelpers';
+import { caseById, networkById, sameNetworkLink } from '../../../model/store/storeModelHelpers';
 import { linkRoutingNote } from '../../../rules/links/linkWords';
 import { mapModelOf } from '../mapModel';
 

@@ -11,7 +11,7 @@ import { useModelStore } from '../../../model/store/modelStore';
 import { networkById } from '../../../model/store/storeModelHelpers';
 
 /** What the dialog of a new link holds. An empty id stands for nothing chosen. */
-export interface LinkDraft {
+interface LinkDraft {
   source: string;
   output: string;
   target: string;

@@ -25,7 +25,7 @@ export function linkKindIn(model: Model, particle: boolean, link: MapLink): Link
 let known: { links?: NetworkLink[]; pairs: Set<string> } | undefined;
 
 /** The `statisticLinkPairs`, for all links of the map that ask. */
-export function cachedStatisticLinkPairs(model: Model): Set<string> {
+function cachedStatisticLinkPairs(model: Model): Set<string> {
   if (!known || known.links !== model.links) known = { links: model.links, pairs: statisticLinkPairs(model) };
   return known.pairs;
 }

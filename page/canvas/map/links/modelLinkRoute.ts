@@ -21,7 +21,7 @@ const CLEARANCES = [22, 11, 4];
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
-export interface LinkRoute {
+interface LinkRoute {
   path: string;
   label: Point;
 }

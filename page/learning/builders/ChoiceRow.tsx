@@ -5,9 +5,19 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 
 const useStyles = makeStyles({
-  row: { display: 'flex', alignItems: 'baseline', fontSize: '12px', lineHeight: '16px' },
-  label: { width: '96px', flexShrink: 0 },
-  content: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
+  row: { display: 'flex', alignItems: 'flex-start', fontSize: '12px', lineHeight: '16px' },
+  // As high as a control.
+  label: { width: '108px', flexShrink: 0, lineHeight: '24px', color: 'var(--colorNeutralForeground2)' },
+  content: {
+    display: 'flex',
+    flexDirection: 'column',
+    justifyContent: 'center',
+    gap: '4px',
+    minWidth: 0,
+    minHeight: '24px',
+    // Boxes and rings stand under the other controls.
+    '& .fui-RadioGroup, & .fui-Checkbox:first-child': { marginLeft: '-8px' },
+  },
 });
 
 /** A line of the form: what it is about, and what can be set. */

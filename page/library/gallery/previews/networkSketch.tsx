@@ -1,5 +1,5 @@
-import type { NetworkKind } from '../../../common/document/documentTypes';
-import { PreviewFigure } from './PreviewFigure';
+import type { NetworkKind } from '../../../../common/document/documentTypes';
+import type { Preview } from './preview';
 
 type Point = [x: number, y: number];
 
@@ -89,19 +89,22 @@ const SKETCHES: Partial<Record<NetworkKind, Sketch>> = {
 };
 
 /** A kind of network in a few nodes and arrows. */
-export function NetworkSketchPreview({ kind }: { kind?: NetworkKind }) {
+export function networkSketch(kind?: NetworkKind): Preview {
   const { caption, arrows, nodes, lagged } = (kind && SKETCHES[kind]) ?? STANDARD;
-  return (
-    <PreviewFigure caption={caption}>
-      {lagged && <LagArrow />}
-      {arrows.map((arrow) => (
-        <Arrow key={String(arrow.from)} {...arrow} />
-      ))}
-      {nodes.map((node) => (
-        <NodeShape key={node.label} {...node} />
-      ))}
-    </PreviewFigure>
-  );
+  return {
+    caption,
+    marks: (
+      <>
+        {lagged && <LagArrow />}
+        {arrows.map((arrow) => (
+          <Arrow key={String(arrow.from)} {...arrow} />
+        ))}
+        {nodes.map((node) => (
+          <NodeShape key={node.label} {...node} />
+        ))}
+      </>
+    ),
+  };
 }
 
 function LagArrow() {

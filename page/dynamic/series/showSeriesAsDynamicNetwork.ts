@@ -1,0 +1,53 @@
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { seriesStep } from '../../engine/routes/dbnRoutes';
+import { seriesDataBinding, seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
+import type { BuiltSeriesView } from '../../model/modelEdits/builtNetworks';
+import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { notify } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+
+const store = useModelStore.getState;
+
+/** Shows a learned series as the dynamic network that steps through it; adds that when there is none yet. */
+export async function showSeriesAsDynamicNetwork(networkId: string): Promise<void> {
+  const { model } = store();
+  const construct = constructOfNetwork(model, networkId);
+  if (construct?.kind !== 'timeSeries') return;
+  const shown = seriesViewNetworkOf(model, networkId);
+  if (shown) {
+    store().setActiveNetwork(shown.id);
+    return;
+  }
+  if (refusedWhileCalculating()) return;
+  const name = networkById(model, networkId)?.name || networkId;
+  try {
+    const spec = construct.spec as SeriesSpec;
+    const built = await seriesStep<BuiltSeriesView>(spec, name);
+    await calculationEnded();
+    const { model: now, addSeriesView } = store();
+    if (constructOfNetwork(now, networkId)?.spec !== spec)
+      throw new Error('The series was changed meanwhile. Try again.');
+    const covariates = spec.covariates?.length ?? 0;
+    const binding = seriesDataBinding(now, construct.dataTable, built.network.nodes, covariates);
+    if (!addSeriesView(networkId, built, binding))
+      throw new Error('The model could not be changed. Try again.');
+    const shares = binding
+      ? `It reads the series' data set (${binding.valueColumn}), so the two share their data. `
+      : '';
+    notify({
+      intent: 'success',
+      timeout: 8000,
+      title: `${name} shown as a dynamic network`,
+      body: `${shares}One time step run over the series' values. While its nodes and links are the series' own it calculates as the series; Back to the series on its bar returns here.`,
+    });
+  } catch (error) {
+    notify({
+      intent: 'error',
+      timeout: 0,
+      title: `${name} was not shown as a dynamic network`,
+      body: (error as Error).message,
+    });
+  }
+}

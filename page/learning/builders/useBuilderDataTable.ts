@@ -1,0 +1,131 @@
+import { useMemo, useState } from 'react';
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { DataSourceInfo } from '../../../common/document/learningTypes';
+import { dataRolesOf } from '../../model/dataTables/dataRoles';
+import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { useModelStore } from '../../model/store/modelStore';
+import type { DataSetChoice } from '../data/ColumnRolesTable';
+import {
+  type BuilderData,
+  bindBuilderData,
+  dataOfConstruct,
+  hasOtherColumns,
+  tableToRead,
+  takeDataSetHandoff,
+} from './builderData';
+
+interface BuilderDataOptions {
+  /** The construct that is edited; null for a new network. */
+  editId: string | null;
+  /** Shown until the user brings data. The same object as long as it is the same example. */
+  example: Pick<DataTable, 'columns' | 'rows'>;
+  /** Called when other data take the place of these: what was chosen for their columns no longer holds. */
+  onOtherData(): void;
+}
+
+export interface BuilderDataTable extends BuilderData {
+  /** What the chooser shows. */
+  data: DataSetChoice;
+  /** The rows to learn from, with the columns' stated types, levels and roles. */
+  table: DataTable;
+  /** The user has not brought data yet. */
+  isExample: boolean;
+  source?: DataSourceInfo;
+  clearSource(): void;
+  choose(data: DataSetChoice): void;
+  /** Takes the edits that are not saved yet. */
+  edit(draft: DataTable | undefined): void;
+  /** Changes the data for this network only: a data set of the model stays as it is, and a copy is read. */
+  changeRows(change: (rows: string[][]) => string[][]): void;
+  /**
+   * Binds the construct to the data. Roles whose column bears their name are found; `roles` says which columns the
+   * others have, or with `undefined` that a role has none.
+   */
+  commit(
+    constructId: string,
+    networkName: string,
+    roles?: Record<string, string | undefined>,
+  ): Promise<string[]>;
+}
+
+interface Held extends BuilderData {
+  source?: DataSourceInfo;
+}
+
+/** The data of a form that reads a table: those of the edited network, the data set it was started from, or an example. */
+export function useBuilderDataTable({ editId, example, onOtherData }: BuilderDataOptions): BuilderDataTable {
+  const [held, setHeld] = useState<Held>(() => openedData(editId));
+  const [exampleId] = useState(newDataTableId);
+  const shownExample = useMemo(
+    (): DataSetChoice => ({
+      table: { id: exampleId, name: 'Example data', ...example, origin: { kind: 'dialog' } },
+      map: {},
+    }),
+    [exampleId, example],
+  );
+  const { draft, source } = held;
+  const data = held.data ?? shownExample;
+  const table = useMemo(() => tableToRead({ data, draft }), [data, draft]);
+
+  const hold = (next: Held, columns: readonly string[]) => {
+    setHeld(next);
+    if (hasOtherColumns(table.columns, columns)) onOtherData();
+  };
+  return {
+    ...{ data, draft, table, source },
+    isExample: !draft && data.table.rows === example.rows,
+    clearSource: () => setHeld({ ...held, source: undefined }),
+    choose: (next) => hold({ data: next }, next.table.columns),
+    edit(edited) {
+      const isExample = data.table.rows === example.rows;
+      // It is the user's own from now on, also when another example would be shown.
+      const own = isExample ? { ...data, table: { ...data.table, name: 'New data' } } : data;
+      if (edited) hold({ data: own, draft: edited, source }, edited.columns);
+      else if (draft) hold({ data: isExample ? undefined : data, source }, data.table.columns);
+    },
+    changeRows(change) {
+      const { link: _file, ...before } = draft ?? data.table;
+      const isStored = useModelStore.getState().model.dataTables?.some(({ id }) => id === before.id);
+      const copy: DataTable = {
+        ...before,
+        rows: change(before.rows),
+        ...(isStored && {
+          id: newDataTableId(),
+          name: uniqueTableName(useModelStore.getState().model, `${before.name} (copy)`),
+          origin: { kind: 'copy', from: before.name },
+        }),
+      };
+      setHeld({ data: { ...data, table: copy }, source });
+    },
+    commit(constructId, networkName, roles = {}) {
+      const { model } = useModelStore.getState();
+      const construct = model.constructs!.find(({ id }) => id === constructId)!;
+      const { columns } = table;
+      const named = dataRolesOf(construct).map(({ key, label }) => [key, label] as const);
+      const all: Record<string, string | undefined> = { ...Object.fromEntries(named), ...roles };
+      const map = Object.entries(all).flatMap(([key, column]) =>
+        column !== undefined && columns.includes(column) ? [[key, column]] : [],
+      );
+      const chosen = draft ?? data.table;
+      const isStored = model.dataTables?.some(({ id }) => id === chosen.id);
+      const toBind = isStored ? chosen : { ...chosen, name: nameFor(chosen, networkName) };
+      return bindBuilderData(constructId, {
+        data: { ...data, table: toBind, map: Object.fromEntries(map) },
+      });
+    },
+  };
+}
+
+function openedData(editId: string | null): Held {
+  const { model } = useModelStore.getState();
+  const edited = model.constructs?.find(({ id }) => id === editId);
+  if (edited) return { data: dataOfConstruct(model, edited), source: edited.spec.dataSource };
+  const handoff = takeDataSetHandoff();
+  return handoff ? { data: { table: handoff.table, map: {} }, source: handoff.source } : {};
+}
+
+/** A new data set bears the name of the network that it was made for. */
+function nameFor({ origin }: DataTable, networkName: string) {
+  const name = origin?.kind === 'copy' ? `${origin.from} (${networkName})` : `${networkName} data`;
+  return uniqueTableName(useModelStore.getState().model, name);
+}

@@ -1,0 +1,69 @@
+import type { LearningConstruct, LearningKind } from '../../../common/document/learningTypes';
+import type { Variation } from './compareAlternatives';
+
+const LATER = 'in the Analyses section. It is not calculated until you say.';
+const LATER_ALL = 'in the Analyses section. They are not calculated until you say.';
+const POOLINGS = `Make this network’s data into the other forms - one shared value (pooled), one per group (separate), one per group from a learned population (hierarchical) - as networks of their own, and compare which the data favour, ${LATER_ALL}`;
+
+const TIPS: Partial<Record<LearningKind, string>> = {
+  reliabilityGrowth: `Make a version of this network with no growth (a constant failure rate) and compare whether the data show the system improving, ${LATER}`,
+  multinomial: `Make a version of this network with every category equally likely and compare whether the data favour learned shares, ${LATER}`,
+  multiResponse: `Make versions of this network with the outcomes uncorrelated, without the grouping factor and without each covariate, and compare which the data favour, by their evidence, ${LATER_ALL}`,
+  factorModel: `Make versions of this model with 1, 2 and 3 factors and compare how many the data favour, by their evidence, ${LATER_ALL}`,
+  multivariateNormal:
+    'Make a version of this network with the variables independent (no correlations) and compare whether the data favour them being related, in the Analyses section. Both are exact. It is not calculated until you say.',
+  glm: `Make versions of this regression without each regressor (or with the other link) and compare which the data favour, ${LATER_ALL}`,
+};
+
+/** What "Compare with" does for the network. */
+export function compareTip({ kind, spec }: LearningConstruct): string {
+  return kind === 'timeSeries' ? timeSeriesCompareTip(String(spec?.model)) : (TIPS[kind] ?? POOLINGS);
+}
+
+const RATE_CHANGES = 'a count series, a constant rate (no change) and one, two and three changes in rate';
+const VOLATILITIES = 'GARCH(1, 1) and stochastic volatility networks';
+const SERIES_SETS: Record<string, string> = {
+  var: 'VAR(1), VAR(2) and VAR(3) networks',
+  counts: RATE_CHANGES,
+  changeRate: RATE_CHANGES,
+  changePoint: 'no change and one, two and three changes',
+  garch: VOLATILITIES,
+  stochasticVolatility: VOLATILITIES,
+};
+
+export function timeSeriesCompareTip(model: string): string {
+  const set =
+    SERIES_SETS[model] ??
+    'AR(1), AR(2), ARMA(1, 1), local level, local and damped trend networks (and seasonal ones for a seasonal series)';
+  return `Make the same series as ${set}, all explaining the same values, and compare which the data favour, ${LATER_ALL}`;
+}
+
+/** In what the versions of a network can differ: the entries of a menu, or the one way where a menu has no use. */
+export function compareChoices({
+  kind,
+  spec,
+}: LearningConstruct): { vary: Variation; label: string }[] | Variation {
+  const { family, factors } = spec ?? {};
+  if (kind === 'glm')
+    return [
+      { vary: 'regressor', label: 'Without each regressor — and the intercept alone' },
+      ...(Array.isArray(factors) && factors.length
+        ? [{ vary: 'factor' as const, label: 'Grouping factors — fixed, random, left out' }]
+        : []),
+      ...(family === 'bernoulli' || family === 'binomial'
+        ? [{ vary: 'link' as const, label: 'The other link — logit or probit' }]
+        : []),
+    ];
+  if (kind === 'lifetime' || kind === 'distributionFit')
+    return [
+      { vary: 'pooling', label: 'Other poolings — pooled, separate, hierarchical' },
+      {
+        vary: 'family',
+        label:
+          kind === 'lifetime'
+            ? 'Other families — exponential, Weibull, LogNormal, Gamma'
+            : 'Other families — every one the values allow',
+      },
+    ];
+  return kind === 'timeSeries' ? 'model' : 'pooling';
+}

@@ -1,0 +1,37 @@
+import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
+import { buildConstructSubgraph, describeAlternatives } from '../../engine/routes/constructRoutes';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { useModelStore } from '../../model/store/modelStore';
+
+/** Builds a regression anew as one of its alternatives; `missingText` is the error when that is not offered. */
+export async function applyGlmAlternative(
+  networkId: string,
+  alternativeId: string,
+  missingText: string,
+): Promise<void> {
+  const { model } = useModelStore.getState();
+  const construct = constructOfNetwork(model, networkId);
+  if (construct?.kind !== 'glm') return;
+  const spec = specWithPredictionInputs(model, construct);
+  const { alternatives = [] } = await describeAlternatives('glm', spec, [alternativeId]);
+  const chosen = alternatives.find(({ id }) => id === alternativeId);
+  if (!chosen) throw new Error(missingText);
+  const subgraph = await buildConstructSubgraph({ construct: 'glm', spec: chosen.spec });
+  await calculationEnded();
+  const now = constructOfNetwork(useModelStore.getState().model, networkId);
+  if (now?.spec !== construct.spec) throw new Error('The network changed meanwhile, so it stays as it is.');
+  useModelStore.getState().updateConstruct(construct.id, subgraph, chosen.spec);
+}
+
+export function compareWithoutRegressor(networkId: string, regressor: string): Promise<void> {
+  return applyGlmAlternative(
+    networkId,
+    `without:${regressor}`,
+    `${regressor} is not a regressor of this network.`,
+  );
+}
+
+export function restoreRegressor(networkId: string, alternativeId: string): Promise<void> {
+  return applyGlmAlternative(networkId, alternativeId, 'That is no longer left out of this network.');
+}

@@ -1,0 +1,99 @@
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { GlmFactor } from '../../../common/document/learningTypes';
+import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
+import { columnFacts } from '../../model/dataTables/columnTypes';
+import { columnOutline } from '../data/columnProfile';
+import { REGRESSION_EXAMPLES } from './regressionExamples';
+import type { RegressionForm } from './regressionForm';
+
+/** More levels than these are drawn from one population. */
+export const MANY_LEVELS = 12;
+
+/** The levels of a column, in the order in which they appear. */
+export function levelsOf({ columns, rows }: DataTable, name: string): readonly string[] {
+  const column = columns.indexOf(name);
+  return column < 0 ? [] : columnFacts(rows, column).present;
+}
+
+/**
+ * How columns of groups enter until the user says otherwise: as the example's design has them, else every column of
+ * text and every one that the data set states as a group.
+ */
+export function defaultFactors({ kind }: RegressionForm, table: DataTable, roles: string[]): GlmFactor[] {
+  const design = experimentDesignEntry(kind);
+  if (design && table.rows === REGRESSION_EXAMPLES[kind].rows)
+    return design.factors.map(({ slopes, interaction, ...factor }) => ({
+      ...factor,
+      ...(slopes && { slopes: [...slopes] }),
+      ...(interaction && { interaction: [...interaction] }),
+    }));
+  const { columns, rows, stated } = table;
+  return columns.flatMap((name, column): GlmFactor[] => {
+    const isGroup = columnOutline(rows, column).label || stated?.groups?.includes(name);
+    if (!isGroup || roles.includes(name)) return [];
+    const hasBlank = rows.some((row) => !row[column]?.trim());
+    const levels = levelsOf(table, name).length + Number(hasBlank);
+    return [{ name, effect: levels > MANY_LEVELS ? 'random' : 'fixed' }];
+  });
+}
+
+/** The factors that the regression has: of columns that are read, and the interactions of two fixed ones of them. */
+export function factorsInUse(factors: readonly GlmFactor[], used: readonly string[]): GlmFactor[] {
+  const main = factors.filter(({ name, interaction }) => !interaction && used.includes(name));
+  const fixed = main.filter(({ effect }) => effect === 'fixed').map(({ name }) => name);
+  const crossed = factors.filter(
+    ({ interaction }) => interaction?.length === 2 && interaction.every((name) => fixed.includes(name)),
+  );
+  return [...main, ...crossed];
+}
+
+/** The factors with a changed or a new entry; with null without it, and without what rests on it. */
+export function withFactor(
+  factors: readonly GlmFactor[],
+  name: string,
+  patch: Partial<GlmFactor> | null,
+): GlmFactor[] {
+  if (!patch)
+    return factors
+      .filter((factor) => factor.name !== name && !factor.interaction?.includes(name))
+      .map((factor) => {
+        if (factor.nestedIn !== name) return factor;
+        const { nestedIn: _gone, ...rest } = factor;
+        return rest;
+      });
+  if (!factors.some((factor) => factor.name === name))
+    return [...factors, { name, effect: 'random', ...patch }];
+  return factors.map((factor) => (factor.name === name ? { ...factor, ...patch } : factor));
+}
+
+/** The factor as the specification holds it: only what applies to it. */
+export function factorForSpec(
+  { name, effect, slopes, nestedIn, spreadPrior, interaction }: GlmFactor,
+  covariates: readonly string[],
+  inUse: readonly GlmFactor[],
+): GlmFactor {
+  if (interaction) return { name, effect: 'fixed', interaction };
+  const varying = effect === 'random' ? (slopes ?? []).filter((slope) => covariates.includes(slope)) : [];
+  return {
+    ...{ name, effect },
+    ...(varying.length && { slopes: varying }),
+    ...(nestedIn && inUse.some((factor) => factor.name === nestedIn) && { nestedIn }),
+    ...(effect === 'random' && spreadPrior?.trim() && { spreadPrior }),
+  };
+}
+
+/** What the factor takes for granted, in a sentence or more. */
+export function factorAssumption({ name, effect, slopes = [], nestedIn }: GlmFactor): string {
+  const first =
+    effect === 'fixed'
+      ? `${name}: fixed effects — an effect for each level of ${name}, compared with the first; the levels share nothing (classically, a block or treatment factor).`
+      : `${name}: random effects — the levels of ${name} are drawn from one population whose spread is learned (partial pooling); conclusions extend to levels not in the data.`;
+  const several = slopes.length > 1;
+  const varying = slopes.length
+    ? ` The slope${several ? 's' : ''} of ${slopes.join(', ')} also ${several ? 'vary' : 'varies'} by ${name} (random slopes).`
+    : '';
+  const nested = nestedIn
+    ? ` Nested in ${nestedIn}: a level of ${name} is identified within its level of ${nestedIn}.`
+    : '';
+  return `${first}${varying}${nested}`;
+}

@@ -1,0 +1,213 @@
+import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
+import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
+import {
+  REGRESSION_KINDS,
+  type RegressionKind,
+  type RegressionLink,
+  regressionLink,
+} from '../../../common/learning/regressionKinds';
+import { mainFactors } from '../../../common/learning/regressionRows';
+import { regressionTerms } from '../../../common/learning/regressionTerms';
+import type { DataSetChoice } from '../data/ColumnRolesTable';
+import type { DataLayout } from '../data/DataLayoutChoice';
+
+/** The coefficients' priors as an expert's table gives them, with the node of that table. */
+export interface ElicitedStart {
+  from: { network: string; node: string };
+  coefPriors: Record<string, unknown>;
+}
+
+/** What was set on the network in place of a field; it holds as long as the field still says `field`. */
+export interface SetOnNetwork<Value> {
+  value: Value;
+  field: string;
+}
+
+export interface RegressionPredictionForm {
+  on: boolean;
+  /** By covariate. */
+  values: Record<string, string>;
+  /** By grouping factor; "" for a new level of a random one. */
+  levels: Record<string, string>;
+  /** The trials or the exposure of the new row. */
+  size: string;
+  /** By covariate. */
+  expressions: Record<string, SetOnNetwork<string>>;
+  sizeExpression?: SetOnNetwork<string>;
+  /** Shares over a factor's levels. */
+  shares: Record<string, SetOnNetwork<number[]>>;
+}
+
+const NO_PREDICTION: RegressionPredictionForm = {
+  ...{ on: false, values: {}, levels: {}, size: '', expressions: {}, shares: {} },
+};
+
+/**
+ * What the user has chosen. The columns' parts are absent until then: `regressionColumns` says what holds. Names are
+ * those of the data table's columns.
+ */
+export interface RegressionForm {
+  kind: RegressionKind['value'];
+  link: RegressionLink;
+  /** Each row counts successes among trials. */
+  isCounted?: boolean;
+  outcome?: string;
+  outcomeName?: string;
+  /** null: none. */
+  trials?: string | null;
+  exposure?: string | null;
+  /** The trials of every row as typed; null when a column holds them. */
+  trialsEach?: string | null;
+  /** The columns that are left out. */
+  unused?: readonly string[];
+  /** How columns enter as groups; also those that are left out. */
+  factors?: readonly GlmFactor[];
+  /** The outcome's levels, lowest first. */
+  levels?: readonly string[];
+  /** Why a column could not be added. */
+  limitNote?: string;
+  intercept: boolean;
+  standardise: boolean;
+  selection: boolean;
+  inclusionPrior: string;
+  coefficients: 'fixed' | 'learned';
+  scale: string;
+  scalePrior: string;
+  spreadForm: 'precision' | 'sd';
+  typical: string;
+  weight: string;
+  /** Until it is typed it follows the data. */
+  sigmaPrior?: string;
+  elicited?: ElicitedStart;
+  predict: RegressionPredictionForm;
+  layout: DataLayout;
+  /** The network's name as typed. */
+  name?: string;
+}
+
+export const REGRESSION_START: RegressionForm = {
+  ...{ kind: 'linear', link: 'identity', intercept: true, standardise: true },
+  ...{ selection: false, inclusionPrior: '0.5' },
+  ...{ coefficients: 'fixed', scale: '2.5', scalePrior: 'Uniform(0.0, 10.0)' },
+  ...{ spreadForm: 'precision', typical: '1', weight: '1' },
+  predict: NO_PREDICTION,
+  layout: 'summary',
+};
+
+export function regressionKindEntry(value: string | undefined): RegressionKind {
+  return REGRESSION_KINDS.find((kind) => kind.value === value) ?? REGRESSION_KINDS[0];
+}
+
+/** The form with another kind of regression; the data and their columns' parts stay. */
+export function withKind(form: RegressionForm, value: string | undefined): RegressionForm {
+  const { value: kind, link } = regressionKindEntry(value);
+  return {
+    ...form,
+    ...{ kind, link, isCounted: undefined },
+    ...(experimentDesignEntry(kind) && { coefficients: 'fixed' }),
+  };
+}
+
+/** The form without what was chosen for the columns of data that are gone. */
+export function withoutColumns(form: RegressionForm): RegressionForm {
+  const { kind, link, predict } = form;
+  const { intercept, standardise, selection, inclusionPrior, coefficients, scale, scalePrior } = form;
+  const { spreadForm, typical, weight, layout, name } = form;
+  return {
+    ...{ kind, link, intercept, standardise, selection, inclusionPrior, coefficients, scale, scalePrior },
+    ...{ spreadForm, typical, weight, layout, name },
+    predict: { ...NO_PREDICTION, on: predict.on },
+  };
+}
+
+/** The form as it made a stored regression from the data that it reads now. */
+export function storedRegressionForm(spec: Partial<GlmSpec>, { table, map }: DataSetChoice): RegressionForm {
+  const start = REGRESSION_START;
+  const { coefPrior, sigmaSpread, leftOutFactors = [] } = spec;
+  const { covariates = [], factors = [] } = spec;
+  const { coefPriors, elicitedFrom } = spec;
+  const isBinomial = spec.family === 'binomial';
+  const columnOf = (name: string, factor = false) => map[`${factor ? 'f' : 'x'}:${name}`] ?? name;
+  const onColumns = (factor: GlmFactor): GlmFactor => ({
+    ...factor,
+    name: factor.interaction
+      ? factor.interaction.map((name) => columnOf(name, true)).join(' × ')
+      : columnOf(factor.name, true),
+    ...(factor.nestedIn && { nestedIn: columnOf(factor.nestedIn, true) }),
+    ...(factor.slopes && { slopes: factor.slopes.map((name) => columnOf(name)) }),
+    ...(factor.interaction && { interaction: factor.interaction.map((name) => columnOf(name, true)) }),
+  });
+  const numbers = covariates.map((name) => columnOf(name));
+  const groups = mainFactors(spec).map(({ name }) => columnOf(name, true));
+  const used = [...numbers, ...groups];
+  return {
+    ...start,
+    kind: storedKind(spec),
+    link: regressionLink(spec) as RegressionLink,
+    isCounted: isBinomial,
+    outcome: map.y ?? spec.outcome,
+    outcomeName: spec.outcome === map.y ? undefined : spec.outcome,
+    trials: map.trials ?? null,
+    exposure: spec.rows?.some(({ exposure }) => exposure !== undefined) ? (map.exposure ?? null) : null,
+    trialsEach: spec.trialsEach === undefined ? null : String(spec.trialsEach),
+    unused: table.columns.filter((name) => !used.includes(name)),
+    factors: [...factors, ...leftOutFactors.map(({ factor }) => factor)].map(onColumns),
+    levels: spec.family === 'ordinal' ? spec.categories : undefined,
+    intercept: spec.intercept !== false,
+    standardise: spec.standardise !== false,
+    selection: !!spec.selection,
+    inclusionPrior: String(spec.inclusionPrior ?? start.inclusionPrior),
+    coefficients: coefPrior?.treatment === 'learned' ? 'learned' : 'fixed',
+    scale: coefPrior?.treatment === 'fixed' ? String(coefPrior.scale) : start.scale,
+    scalePrior: coefPrior?.treatment === 'learned' ? coefPrior.scalePrior : start.scalePrior,
+    // Networks from before there was a choice have a prior on the deviation.
+    spreadForm: spec.spreadForm ?? 'sd',
+    typical: String(sigmaSpread?.typical ?? 1),
+    weight: String(sigmaSpread?.weight ?? 1),
+    sigmaPrior: spec.sigmaPrior,
+    elicited: coefPriors && elicitedFrom && { from: elicitedFrom, coefPriors },
+    predict: storedPrediction(spec, numbers, groups),
+    layout: spec.compact === false ? 'rows' : 'summary',
+  };
+}
+
+function storedKind({ preset, family }: Partial<GlmSpec>): RegressionForm['kind'] {
+  const design = experimentDesignEntry(preset);
+  if (design) return design.value;
+  return (
+    REGRESSION_KINDS.find((kind) => kind.family === (family === 'binomial' ? 'bernoulli' : family))?.value ??
+    'linear'
+  );
+}
+
+/** `covariates` and `factors` are the columns of those that the specification names, in its order. */
+function storedPrediction(
+  spec: Partial<GlmSpec>,
+  covariates: string[],
+  factors: string[],
+): RegressionPredictionForm {
+  const { predict } = spec;
+  if (!predict) return NO_PREDICTION;
+  const { x = [], levels = [], inputs = {}, levelProbabilities = {}, trials, exposure } = predict;
+  const size = String(trials ?? exposure ?? '');
+  const isSet = Object.keys({ ...inputs, ...levelProbabilities }).length > 0;
+  const ids = isSet ? regressionTerms(spec).inputs : undefined;
+  const byName = <Value>(names: string[], valueAt: (position: number) => Value | undefined) =>
+    Object.fromEntries(
+      names.flatMap((name, i) => {
+        const value = valueAt(i);
+        return value === undefined ? [] : [[name, value]];
+      }),
+    );
+  const setAt = <Value>(value: Value | undefined, field: unknown) =>
+    value === undefined ? undefined : { value, field: String(field ?? '') };
+  const sizeText = ids && (inputs[ids.trials] ?? inputs[ids.exposure]);
+  return {
+    ...{ on: true, size },
+    values: byName(covariates, (i) => String(x[i] ?? '')),
+    levels: byName(factors, (i) => levels[i] ?? ''),
+    expressions: byName(covariates, (i) => setAt(ids && inputs[ids.covariates[i]], x[i])),
+    shares: byName(factors, (i) => setAt(ids && levelProbabilities[ids.factors[i]], levels[i])),
+    ...(sizeText !== undefined && { sizeExpression: { value: sizeText, field: size } }),
+  };
+}

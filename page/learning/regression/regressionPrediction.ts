@@ -1,0 +1,68 @@
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { GlmPrediction, GlmSpec } from '../../../common/document/learningTypes';
+import { mainFactors } from '../../../common/learning/regressionRows';
+import { regressionTerms } from '../../../common/learning/regressionTerms';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
+import type { RegressionColumns } from './regressionColumns';
+import type { RegressionPredictionForm, SetOnNetwork } from './regressionForm';
+
+/**
+ * The new row to predict for. What was set on the network in place of a field stays as long as the field is unchanged.
+ * Throws a sentence for the user when a value is missing.
+ */
+export function regressionPrediction(
+  form: RegressionPredictionForm,
+  { family, trialsEach, exposure }: RegressionColumns,
+  spec: GlmSpec,
+): GlmPrediction {
+  const { covariates } = spec;
+  const factors = mainFactors(spec).map(({ name }) => name);
+  const x = covariates.map((name) => numberOrNull(form.values[name]));
+  const missing = covariates.filter((_, i) => x[i] === null);
+  if (missing.length) throw new Error(`The prediction row needs a number for ${missing.join(', ')}.`);
+
+  const held = <Value>(set: SetOnNetwork<Value> | undefined, field = '') =>
+    set && set.field === field.trim() ? set.value : undefined;
+  const expressions = covariates.map((name) => held(form.expressions[name], form.values[name]));
+  const shares = factors.map((name) => held(form.shares[name], form.levels[name]));
+  const hasSize = family === 'binomial' || exposure !== undefined;
+  const sizeExpression = hasSize ? held(form.sizeExpression, form.size) : undefined;
+  const isSet = [...expressions, ...shares, sizeExpression].some((value) => value !== undefined);
+  const ids = isSet ? regressionTerms(spec).inputs : undefined;
+  const inputs = ids && {
+    ...byId(ids.covariates, expressions),
+    ...byId([family === 'binomial' ? ids.trials : ids.exposure], [sizeExpression]),
+  };
+  const levelProbabilities = ids && byId(ids.factors, shares);
+  const size = numberOrNull(form.size);
+  return {
+    x: x as number[],
+    ...(inputs && Object.keys(inputs).length && { inputs }),
+    ...(factors.length && { levels: factors.map((name) => form.levels[name] ?? '') }),
+    ...(levelProbabilities && Object.keys(levelProbabilities).length && { levelProbabilities }),
+    ...(family === 'binomial' && {
+      trials: [size, numberOrNull(trialsEach)].find((trials) => trials !== null && trials >= 1) ?? 1,
+    }),
+    ...(exposure !== undefined && size !== null && size > 0 && { exposure: size }),
+  };
+}
+
+function byId<Value>(ids: string[], values: (Value | undefined)[]): Record<string, Value> {
+  return Object.fromEntries(
+    ids.flatMap((id, i) => {
+      const value = values[i];
+      return value === undefined ? [] : [[id, value]];
+    }),
+  );
+}
+
+/** The mean of each covariate's numbers, to 4 digits; "" without any. */
+export function dataAverages(covariates: readonly string[], table: DataTable): Record<string, string> {
+  const averages = covariates.map((name) => {
+    const column = table.columns.indexOf(name);
+    const values = table.rows.flatMap((row) => numberOrNull(row[column]) ?? []);
+    const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
+    return [name, values.length ? String(Number(mean.toPrecision(4))) : ''];
+  });
+  return Object.fromEntries(averages);
+}

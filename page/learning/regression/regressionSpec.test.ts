@@ -1,0 +1,219 @@
+import { expect, test } from 'vitest';
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { GlmSpec } from '../../../common/document/learningTypes';
+import { parseDelimitedText } from '../../../common/files/delimitedText';
+import { constructDataWithMap } from '../../model/dataTables/dataRoles';
+import { columnRole, regressionColumns, withAllColumns, withColumnRole } from './regressionColumns';
+import { REGRESSION_EXAMPLES } from './regressionExamples';
+import { REGRESSION_START, type RegressionForm, storedRegressionForm, withKind } from './regressionForm';
+import { regressionSpec } from './regressionSpec';
+
+const tableOf = (text: string, more: Partial<DataTable> = {}): DataTable => ({
+  ...{ id: 't', name: 'Data' },
+  ...parseDelimitedText(text)!,
+  ...more,
+});
+const formOf = (kind: RegressionForm['kind'], more: Partial<RegressionForm> = {}) => ({
+  ...withKind(REGRESSION_START, kind),
+  ...more,
+});
+const specOf = (form: RegressionForm, table: DataTable) =>
+  regressionSpec(form, regressionColumns(form, table), table);
+
+test('the form writes what the columns hold, and finds itself again in what it wrote', () => {
+  const table = tableOf(`site,age,load,note,y
+north,1,5,a,10
+"s, east",2,,b,12
+south,3,7,"c, d",15
+north,4,8,a,19`);
+  const form = formOf('linear', {
+    unused: ['load', 'note'],
+    factors: [{ name: 'site', effect: 'random', slopes: ['age'] }],
+    predict: {
+      ...REGRESSION_START.predict,
+      ...{ on: true, values: { age: '5' }, levels: { site: 'south' } },
+    },
+  });
+  const spec = specOf(form, table);
+  expect(spec).toMatchObject({
+    ...{ family: 'gaussian', link: 'identity', outcome: 'y', covariates: ['age'] },
+    rows: [
+      { x: [1], y: 10, levels: ['north'] },
+      { x: [2], y: 12, levels: ['s, east'] },
+      { x: [3], y: 15, levels: ['south'] },
+      { x: [4], y: 19, levels: ['north'] },
+    ],
+    factors: [{ name: 'site', effect: 'random', slopes: ['age'] }],
+    leftOut: [{ name: 'load', values: [5, null, 7, 8] }],
+    leftOutFactors: [{ factor: { name: 'note' }, levels: ['a', 'b', 'c, d', 'a'] }],
+    predict: { x: [5], levels: ['south'] },
+  });
+  // Rows with random effects are not summed up.
+  expect(spec).not.toHaveProperty('compact');
+
+  const own = constructDataWithMap({ kind: 'glm', spec })!;
+  const again = { ...table, ...own };
+  const stored = storedRegressionForm(spec, { table: again, map: own.map });
+  expect(specOf(stored, again)).toEqual(spec);
+});
+
+test.each<[string, RegressionForm, string, string]>([
+  [
+    'the row is named by its place among all',
+    formOf('logistic', { isCounted: true }),
+    'n,x,y\n,1,3\n9,1,3\n4,2,7',
+    'Row 3: k = 7 is more than m = 4; k counts successes out of m trials.',
+  ],
+  [
+    'events need an exposure',
+    formOf('poisson'),
+    'exposure,x,y\n0,1,0\n0,2,3\n5,2,3',
+    'Row 2: 3 events over no exposure is impossible: give its exposure.',
+  ],
+  [
+    'counts are no yes or no',
+    formOf('logistic'),
+    'x,y\n1,0\n2,1\n3,2\n4,3',
+    'This outcome holds counts (0 to 3), not one 0/1 per row: choose “k successes of m trials per row”.',
+  ],
+  [
+    'three labels are no yes or no',
+    formOf('logistic'),
+    'x,y\n1,a\n2,b\n3,c',
+    'A logistic outcome has two values (0/1 or two labels); this column has more — use Multinomial regression.',
+  ],
+  [
+    'text is no number',
+    formOf('linear', { outcome: 'y' }),
+    'x,y\n1,a\n2,b',
+    'The outcome must be numeric for this family (row 1: “a”).',
+  ],
+  [
+    'one level has no order',
+    formOf('ordinal'),
+    'x,y\n1,low\n2,low',
+    'An ordinal outcome needs at least two levels; put them in order, lowest first.',
+  ],
+  [
+    'a new row needs its numbers',
+    formOf('linear', { predict: { ...REGRESSION_START.predict, on: true } }),
+    'age,y\n1,2\n2,3',
+    'The prediction row needs a number for age.',
+  ],
+])('refuses: %s', (_, form, text, message) => {
+  expect(() => specOf(form, tableOf(text))).toThrow(message);
+});
+
+test('rows without a value that is read, or without exposure and events, are left out', () => {
+  const table = tableOf('exposure,x,spare,y\n0,1,1,0\n5,2,,3\n5,,1,3\n4,3,1,2');
+  const spec = specOf(formOf('poisson', { unused: ['spare'] }), table);
+  expect(spec.rows).toEqual([
+    { x: [2], y: 3, exposure: 5 },
+    { x: [3], y: 2, exposure: 4 },
+  ]);
+  expect(spec.leftOut).toEqual([{ name: 'spare', values: [null, 1] }]);
+});
+
+test('what cannot be a setting counts as the usual one', () => {
+  const table = tableOf('x,y\n1,2\n2,4\n3,5');
+  const odd = formOf('linear', { scale: '-1', typical: 'x', selection: true, inclusionPrior: '1' });
+  expect(specOf(odd, table)).toMatchObject({
+    coefPrior: { treatment: 'fixed', scale: 2.5 },
+    sigmaSpread: { typical: 1, weight: 1 },
+    inclusionPrior: 0.5,
+  });
+  const elicited = { from: { network: 'n', node: 'k' }, coefPriors: { b_x: 'Normal(1, 1)' } };
+  expect(specOf(formOf('linear', { elicited }), table)).toMatchObject({
+    coefPriors: { b_x: 'Normal(1, 1)' },
+  });
+  const learned = formOf('linear', { elicited, coefficients: 'learned' });
+  expect(specOf(learned, table)).not.toHaveProperty('coefPriors');
+});
+
+test('what was set on the network for the new row stays while its field is unchanged', () => {
+  const table = tableOf('a b,a-b,site,y\n1,2,n,3\n2,1,s,4\n3,3,n,5\n4,1,s,6');
+  const stored: GlmSpec = {
+    ...specOf(formOf('linear'), table),
+    predict: {
+      ...{ x: [1, 2], levels: [''], levelProbabilities: { site_pred: [0.3, 0.7] } },
+      // Both names give the same identifier; the second is numbered.
+      inputs: { a_b_pred: 'Normal(1, 1)', a_b_pred_2: 'Normal(2, 1)' },
+    },
+  };
+  const map = { y: 'y', 'x:a b': 'a b', 'x:a-b': 'a-b', 'f:site': 'site' };
+  const form = storedRegressionForm(stored, { table, map });
+  expect(specOf(form, table).predict).toEqual(stored.predict);
+  const values = { ...form.predict.values, 'a b': '7' };
+  expect(specOf({ ...form, predict: { ...form.predict, values } }, table).predict).toEqual({
+    ...stored.predict,
+    x: [7, 2],
+    inputs: { a_b_pred_2: 'Normal(2, 1)' },
+  });
+});
+
+test.each<[RegressionForm['kind'], string, Partial<DataTable>, object]>([
+  ['linear', 'a,Outcome,b\n1,2,3', {}, { outcome: 'Outcome', covariates: ['a', 'b'] }],
+  ['linear', 'a,b,site\n1,2,n\n2,5,s', {}, { outcome: 'b' }],
+  ['logistic', 'ok,a,failed\nyes,3,0\nno,4,1\nno,5,2', {}, { outcome: 'ok' }],
+  ['logistic', 'site,failed,a\nn,0,3\ns,1,4\nw,1,5', {}, { outcome: 'failed' }],
+  [
+    'logistic',
+    'dose,dead\n1,3\n2,9\n3,5',
+    { stated: { outcomes: ['dead'], trialsEach: { dead: 10 } } },
+    { family: 'binomial', outcome: 'dead', trialsEach: '10' },
+  ],
+  ['poisson', 'time,n,y\n1.5,2,3\n2,3,4', {}, { outcome: 'y', exposure: 'time', covariates: ['n'] }],
+])('finds the outcome of a %s regression in %j', (kind, text, more, found) => {
+  expect(regressionColumns(formOf(kind), tableOf(text, more))).toMatchObject(found);
+});
+
+test('columns are ticked as long as they fit, and names of rows are not', () => {
+  const rows = Array.from({ length: 100_000 }, (_, i) => [
+    ...[String(i), `L${i % 30}`, String(i % 7)],
+    String((i * 7919) % 101),
+  ]);
+  const table: DataTable = { id: 't', name: 'Large', columns: ['id', 'group', 'x', 'y'], rows };
+  const form = formOf('linear', { factors: [{ name: 'group', effect: 'fixed' }] });
+  const columns = regressionColumns(form, table);
+  expect(columns.covariates).toEqual(['x']);
+  // 29 effects and a slope are more than the 25 units that so many rows allow.
+  const refused = withColumnRole(form, columns, table, 'group', 'category');
+  expect(refused.limitNote).toBe('Selected 1 of 3: the limit for 100,000 rows. Untick some to add others.');
+  expect(columnRole(regressionColumns(refused, table), 'group')).toBe('unused');
+  const grouped = withColumnRole(form, columns, table, 'group', 'grouping');
+  expect(columnRole(regressionColumns(grouped, table), 'group')).toBe('grouping');
+  expect(withAllColumns(form, columns, table).unused).toEqual(['id', 'group']);
+
+  const wide = tableOf(`${Array.from({ length: 14 }, (_, i) => `c${i}`)}\n${Array(14).fill(1)}`);
+  expect(regressionColumns(formOf('linear'), wide).covariates).toEqual([]);
+});
+
+test('a design enters as it is until a factor changes', () => {
+  const example = { id: 't', name: 'Example', ...REGRESSION_EXAMPLES.factorial };
+  const form = formOf('factorial');
+  const columns = regressionColumns(form, example);
+  expect(columns.factors.map(({ name }) => name)).toEqual([
+    'temperature',
+    'catalyst',
+    'temperature × catalyst',
+  ]);
+  // Only two fixed factors interact.
+  const random = withColumnRole(form, columns, example, 'catalyst', 'grouping');
+  expect(regressionColumns(random, example).factors).toHaveLength(2);
+  const without = withColumnRole(random, regressionColumns(random, example), example, 'catalyst', 'unused');
+  const back = withColumnRole(without, regressionColumns(without, example), example, 'catalyst', 'category');
+  expect(regressionColumns(back, example).factors).toHaveLength(3);
+});
+
+test('the levels of an ordered outcome keep their order, and new ones follow', () => {
+  const table = tableOf('x,grade\n1,B\n2,A\n3,C\n4,A');
+  const order = (form: Partial<RegressionForm>, more?: Partial<DataTable>) =>
+    regressionColumns(formOf('ordinal', form), { ...table, ...more }).levels;
+  expect(order({})).toEqual(['B', 'A', 'C']);
+  expect(order({ levels: ['C', 'gone', 'A'] })).toEqual(['C', 'A', 'B']);
+  expect(order({}, { types: { grade: 'ranked' }, levels: { grade: ['C', 'B', 'A'] } })).toEqual([
+    'C',
+    'B',
+    'A',
+  ]);
+});

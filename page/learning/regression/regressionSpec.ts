@@ -1,0 +1,250 @@
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { DataSourceInfo, GlmRow, GlmSpec } from '../../../common/document/learningTypes';
+import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
+import { canSummariseRows } from '../../../common/learning/regressionNetworkForm';
+import { grouped } from '../../../common/text/countTexts';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
+import { columnFactsCached, columnOutline, columnProfile } from '../data/columnProfile';
+import { factorForSpec } from './groupingFactors';
+import type { RegressionColumns } from './regressionColumns';
+import type { RegressionForm } from './regressionForm';
+import { defaultResidualPrior, priorScale } from './regressionNotes';
+import { regressionPrediction } from './regressionPrediction';
+
+/** The rows that the regression learns from. */
+interface CompleteRows {
+  rows: GlmRow[];
+  /** Theirs in the data table. */
+  sources: string[][];
+}
+
+/** What cannot be read off the form. */
+interface SpecContext {
+  source?: DataSourceInfo;
+  /** The row's place in the table as the user sees it, from 1. */
+  numberOf?(row: string[]): number;
+}
+
+/** The regression as the form describes it. Throws a sentence for the user when something is missing or wrong. */
+export function regressionSpec(
+  form: RegressionForm,
+  columns: RegressionColumns,
+  table: DataTable,
+  { source, numberOf }: SpecContext = {},
+): GlmSpec {
+  const { family, covariates, factors, trialsEach } = columns;
+  const { rows, sources } = completeRows(form, columns, table, numberOf);
+  const { link, intercept, standardise, kind, layout, predict } = form;
+  const each = numberOrNull(trialsEach);
+  const positive = (text: string, usual: number) => {
+    const value = numberOrNull(text);
+    return value !== null && value > 0 ? value : usual;
+  };
+  const inclusion = numberOrNull(form.inclusionPrior);
+  const isFixed = form.coefficients === 'fixed';
+  const spec: GlmSpec = {
+    ...{ family, link },
+    intercept: intercept && family !== 'ordinal',
+    covariates,
+    outcome: outcomeName(form, columns),
+    ...{ rows, standardise },
+    coefPrior: isFixed
+      ? { treatment: 'fixed', scale: priorScale(form.scale) }
+      : { treatment: 'learned', scalePrior: form.scalePrior },
+    ...(isFixed &&
+      form.elicited && { coefPriors: form.elicited.coefPriors, elicitedFrom: form.elicited.from }),
+    ...(family === 'gaussian' &&
+      (form.spreadForm === 'precision'
+        ? {
+            spreadForm: 'precision',
+            sigmaSpread: { typical: positive(form.typical, 1), weight: positive(form.weight, 1) },
+          }
+        : { spreadForm: 'sd', sigmaPrior: form.sigmaPrior ?? defaultResidualPrior(columns, table) })),
+    output: true,
+    ...(source && { dataSource: source }),
+    ...(experimentDesignEntry(kind) && { preset: kind }),
+    ...(family === 'binomial' && each !== null && { trialsEach: each }),
+    ...(factors.length && { factors: factors.map((factor) => factorForSpec(factor, covariates, factors)) }),
+    ...(form.selection &&
+      covariates.length && {
+        selection: true,
+        inclusionPrior: inclusion !== null && inclusion > 0 && inclusion < 1 ? inclusion : 0.5,
+      }),
+    ...leftOutColumns(columns, table, sources),
+    ...(family === 'ordinal' && { categories: orderedCategories(columns, rows) }),
+  };
+  if (canSummariseRows(spec)) spec.compact = layout === 'summary';
+  if (family === 'bernoulli') checkTwoOutcomes(rows);
+  if (predict.on) spec.predict = regressionPrediction(predict, columns, spec);
+  return spec;
+}
+
+/** As typed, else as its column is called. */
+export function outcomeName({ outcomeName: typed }: RegressionForm, { outcome }: RegressionColumns): string {
+  return (typed ?? outcome)?.trim() || 'y';
+}
+
+/** Rows without a value in one of the columns that are read say nothing; neither does no event over no exposure. */
+export function completeRows(
+  { intercept }: RegressionForm,
+  columns: RegressionColumns,
+  table: DataTable,
+  numberOf: (row: string[]) => number = (row) => table.rows.indexOf(row) + 1,
+): CompleteRows {
+  const { family, outcome, covariates, factors, trials, trialsEach, exposure } = columns;
+  if (!table.rows.length) throw new Error('Paste or upload the data first (one row per observation).');
+  if (outcome === undefined) throw new Error('Choose the outcome column.');
+  if (!covariates.length && !intercept) throw new Error('Add at least one covariate, or keep the intercept.');
+  const place = (name: string) => table.columns.indexOf(name);
+  const y = place(outcome);
+  const numbers = covariates.map(place);
+  const groups = factors.filter(({ interaction }) => !interaction).map(({ name }) => place(name));
+  const sizes = [trials, exposure].flatMap((name) => (name === undefined ? [] : [place(name)]));
+  const each = numberOrNull(trialsEach);
+  if (family === 'binomial' && trials === undefined && !isTrials(each))
+    throw new Error(NO_TRIALS(trialsEach));
+
+  const hasLabels = family === 'categorical' || family === 'ordinal' || family === 'bernoulli';
+  const read: CompleteRows = { rows: [], sources: [] };
+  let text: string[] | undefined;
+  for (const row of table.rows) {
+    const cell = row[y]?.trim() ?? '';
+    if (!cell || groups.some((group) => !row[group]?.trim())) continue;
+    const value = numberOrNull(cell);
+    if (value === null && !hasLabels) {
+      text ??= row;
+      continue;
+    }
+    const x = numbers.map((column) => numberOrNull(row[column]));
+    const [size = each] = sizes.map((column) => numberOrNull(row[column]));
+    if (x.includes(null) || (sizes.length && size === null)) continue;
+    if (exposure !== undefined && size === 0 && value === 0) continue;
+    const problem =
+      family === 'binomial'
+        ? countProblem(cell, value!, size!)
+        : exposure !== undefined && exposureProblem(cell, size!);
+    if (problem) throw new Error(`Row ${numberOf(row)}: ${problem}`);
+    read.rows.push({
+      x: x as number[],
+      y: family === 'categorical' || family === 'ordinal' ? cell : (value ?? cell),
+      ...(groups.length && { levels: groups.map((group) => row[group].trim()) }),
+      ...(family === 'binomial' && { trials: size! }),
+      ...(exposure !== undefined && { exposure: size! }),
+    });
+    read.sources.push(row);
+  }
+  if (read.rows.length) return read;
+  throw new Error(
+    text
+      ? `The outcome must be numeric for this family (row ${numberOf(text)}: “${text[y].trim()}”).`
+      : 'Every row has a blank in one of the columns that the regression reads. Untick the columns with many blanks.',
+  );
+}
+
+const isTrials = (count: number | null) => Number.isInteger(count) && count! >= 1;
+
+const NO_TRIALS = (each: string | undefined) =>
+  each === undefined
+    ? 'Binomial rows need a trials column with counts ≥ 1, or tick “m is the same for every row”.'
+    : 'Give m, the trials in every row: a whole number ≥ 1.';
+
+function countProblem(cell: string, successes: number, trials: number) {
+  if (!isTrials(trials)) return `the trials m = ${trials} must be a whole number ≥ 1.`;
+  if (!Number.isInteger(successes) || successes < 0)
+    return `k must be a whole number of successes, not “${cell}”.`;
+  return successes > trials
+    ? `k = ${successes} is more than m = ${trials}; k counts successes out of m trials.`
+    : undefined;
+}
+
+function exposureProblem(events: string, exposure: number) {
+  if (exposure < 0)
+    return `the exposure “${exposure}” must be a number, above 0 (or 0 for a row with no events).`;
+  return exposure === 0 ? `${events} events over no exposure is impossible: give its exposure.` : undefined;
+}
+
+/** The other columns' values travel along, one for each row that is read, for later comparisons. */
+function leftOutColumns(
+  { candidates, unused, allFactors }: RegressionColumns,
+  { columns, rows }: DataTable,
+  sources: string[][],
+): Pick<GlmSpec, 'leftOut' | 'leftOutFactors'> {
+  const out = candidates
+    .filter((name) => unused.includes(name))
+    .map((name) => ({ name, column: columns.indexOf(name) }));
+  const numbers = out.filter(({ column }) => !columnOutline(rows, column).label);
+  const texts = out.filter((each) => !numbers.includes(each));
+  return {
+    ...(texts.length && {
+      leftOutFactors: texts.map(({ name, column }) => ({
+        factor: { name, effect: allFactors.find((factor) => factor.name === name)?.effect ?? 'fixed' },
+        levels: sources.map((row) => row[column]?.trim() || null),
+      })),
+    }),
+    ...(numbers.length && {
+      leftOut: numbers.map(({ name, column }) => ({
+        name,
+        values: sources.map((row) => numberOrNull(row[column])),
+      })),
+    }),
+  };
+}
+
+function orderedCategories({ levels }: RegressionColumns, rows: GlmRow[]): string[] {
+  const present = new Set(rows.map(({ y }) => y));
+  const categories = levels.filter((level) => present.has(level));
+  if (categories.length < 2)
+    throw new Error('An ordinal outcome needs at least two levels; put them in order, lowest first.');
+  return categories;
+}
+
+function checkTwoOutcomes(rows: GlmRow[]) {
+  const values = [...new Set(rows.map(({ y }) => y))];
+  if (values.length <= 2) return;
+  const counts = values.filter((value) => typeof value === 'number' && Number.isInteger(value) && value >= 0);
+  throw new Error(
+    counts.length === values.length
+      ? `This outcome holds counts (${extreme(counts, Math.min)} to ${extreme(counts, Math.max)}), not one 0/1 per row: choose “k successes of m trials per row”.`
+      : 'A logistic outcome has two values (0/1 or two labels); this column has more — use Multinomial regression.',
+  );
+}
+
+function extreme(values: (number | string)[], of: (a: number, b: number) => number) {
+  return grouped((values as number[]).reduce((a, b) => of(a, b)));
+}
+
+/** How many rows are left out: for a blank, and for neither events nor exposure. */
+export function leftOutRows(
+  { family, outcome, covariates, factors, trials, exposure }: RegressionColumns,
+  { columns, rows }: DataTable,
+): { incomplete: number; unexposed: number } {
+  const hasLabels = family === 'categorical' || family === 'ordinal' || family === 'bernoulli';
+  const read = [
+    ...[outcome, trials, exposure, ...covariates].map((name) => ({ name, isNumber: true })),
+    ...factors.filter(({ interaction }) => !interaction).map(({ name }) => ({ name, isNumber: false })),
+  ].flatMap(({ name, isNumber }) =>
+    name === undefined
+      ? []
+      : [{ column: columns.indexOf(name), isNumber: isNumber && !(hasLabels && name === outcome) }],
+  );
+  const gaps = read.filter(({ column, isNumber }) => !isWhole(rows, column, isNumber));
+  const lacks = (row: string[]) =>
+    gaps.some(({ column, isNumber }) =>
+      isNumber ? numberOrNull(row[column]) === null : !row[column]?.trim(),
+    );
+  const incomplete = gaps.length ? rows.filter(lacks) : [];
+  if (exposure === undefined) return { incomplete: incomplete.length, unexposed: 0 };
+  const left = new Set(incomplete);
+  const places = [columns.indexOf(exposure), columns.indexOf(outcome!)];
+  const unexposed = rows.filter(
+    (row) => !left.has(row) && places.every((column) => numberOrNull(row[column]) === 0),
+  );
+  return { incomplete: incomplete.length, unexposed: unexposed.length };
+}
+
+/** Whether the column is known to have a value in every row. */
+function isWhole(rows: string[][], column: number, isNumber: boolean) {
+  if (!columnFactsCached(rows, column)) return false;
+  const { missing, label } = columnProfile(rows, column);
+  return missing === 0 && !(isNumber && label);
+}

@@ -1,0 +1,80 @@
+import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import { exactMixtureCdf } from '../../../common/laws/exactMixture';
+import { type PercentileGrid, percentileGrid } from '../../../common/results/percentileReading';
+import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
+
+/** Probability that is piled up against the ends of what is possible. */
+export interface BoundaryMass {
+  /** The stretch that is looked at: a hundredth of the whole range. */
+  width: number;
+  /** The share within `width` of an end, where it is piled up there. */
+  lo?: number;
+  hi?: number;
+  text: string;
+}
+
+interface Bounds {
+  min?: number | null;
+  max?: number | null;
+}
+
+export function describeBoundaryMass(
+  statistics: SummaryStatistics | null | undefined,
+  bounds: Bounds | null | undefined,
+  threshold = 0.001,
+): BoundaryMass | null {
+  const { min, max } = bounds ?? {};
+  if (!statistics || !isFiniteNumber(min) || !isFiniteNumber(max) || max <= min) return null;
+  const cdf = exactMixtureCdf(statistics.exactForm) ?? percentileCdf(percentileGrid(statistics), min, max);
+  if (!cdf) return null;
+  const width = 0.01 * (max - min);
+  const share = (from: number, to: number) => Math.min(1, Math.max(0, to - from));
+  // A point mass just on the lower bound counts too.
+  const justBelow = min - 1e-12 * (max - min);
+  const lowest = share(cdf(justBelow), cdf(min + width));
+  const highest = share(cdf(max - width), 1);
+  const isPiled = (edge: number, beside: number) => edge >= threshold && edge > beside;
+  const lo = isPiled(lowest, share(cdf(min + width), cdf(min + 2 * width))) ? lowest : undefined;
+  const hi = isPiled(highest, share(cdf(max - 2 * width), cdf(max - width))) ? highest : undefined;
+  const edges = [
+    [lo, min],
+    [hi, max],
+  ] as const;
+  const parts = edges.flatMap(([mass, bound]) =>
+    mass === undefined
+      ? []
+      : [[shareText(mass), `within ${threeSignificant(width)} of ${threeSignificant(bound)}`] as const],
+  );
+  if (!parts.length) return null;
+  const text = parts
+    .map(([percent, place], i) => `${percent} ${i ? '' : 'of the probability is '}${place}`)
+    .join('; ');
+  return { width, ...(lo !== undefined && { lo }), ...(hi !== undefined && { hi }), text: `${text}.` };
+}
+
+function shareText(share: number) {
+  const percent = 100 * share;
+  const maximumSignificantDigits = percent < 10 ? 2 : 3;
+  return `${percent.toLocaleString('en-GB', { maximumSignificantDigits })}%`;
+}
+
+/** The distribution function between the percentiles of a grid, from bound to bound. */
+export function percentileCdf(
+  grid: PercentileGrid,
+  min: number,
+  max: number,
+): ((x: number) => number) | null {
+  const inner = grid
+    .filter(([percent]) => percent > 0 && percent < 100)
+    .map(([percent, value]) => [value, percent / 100] as const)
+    .sort((a, b) => a[0] - b[0] || a[1] - b[1]);
+  if (inner.length < 2) return null;
+  const points = [[min, 0] as const, ...inner, [max, 1] as const];
+  return (x) => {
+    if (x <= points[0][0]) return 0;
+    if (x >= points.at(-1)![0]) return 1;
+    const next = points.findIndex(([value]) => value >= x);
+    const [[x0, p0], [x1, p1]] = [points[next - 1], points[next]];
+    return x1 === x0 ? p1 : p0 + ((x - x0) / (x1 - x0)) * (p1 - p0);
+  };
+}

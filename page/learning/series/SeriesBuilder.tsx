@@ -1,0 +1,201 @@
+import { Input, makeStyles } from '@fluentui/react-components';
+import { useDeferredValue, useMemo, useState } from 'react';
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { parseDelimitedText } from '../../../common/files/delimitedText';
+import { isMultiSeriesKind, takesRegressors } from '../../../common/learning/seriesKinds';
+import { seriesKindEntry } from '../../../common/learning/timeSeriesCatalogue';
+import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
+import { injectDataTable } from '../../model/dataTables/constructTables';
+import { useModelStore } from '../../model/store/modelStore';
+import { BuilderDataStep } from '../builders/BuilderDataStep';
+import { BuilderShell, type BuilderStep } from '../builders/BuilderShell';
+import { dataOfConstruct } from '../builders/builderData';
+import { builderName } from '../builders/builderName';
+import { LabelledField } from '../builders/LabelledField';
+import { LearningWindow } from '../builders/LearningWindow';
+import type { LearningBuilderProps } from '../builders/learningBuilder';
+import { NetworkNameField } from '../builders/NetworkNameField';
+import { useBuilderAnalysis } from '../builders/useBuilderAnalysis';
+import { useBuilderDataTable } from '../builders/useBuilderDataTable';
+import { WholeNumberField } from '../builders/WholeNumberField';
+import { SeriesInputsStep, SeriesOutcomeStep, TimeColumn } from './SeriesColumnSteps';
+import { SeriesModelStep } from './SeriesModelStep';
+import { seriesColumns, seriesRoles } from './seriesColumns';
+import {
+  newSeriesForm,
+  type SeriesForm,
+  storedSeriesForm,
+  testTexts,
+  withoutSeriesColumns,
+} from './seriesForm';
+import { seriesSpec } from './seriesSpec';
+
+const useStyles = makeStyles({
+  data: { display: 'flex', flexDirection: 'column', gap: '10px', minWidth: 0 },
+  fields: { display: 'flex', flexWrap: 'wrap', alignItems: 'flex-end', gap: '8px 14px' },
+  nodes: { width: '150px', minWidth: 0 },
+});
+
+/** Learns how values in the order of time go on. */
+export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningBuilderProps) {
+  const styles = useStyles();
+  const [form, setForm] = useState(() => openedForm(editId, preset));
+  const [typedName, setTypedName] = useState<string>();
+  const change = (part: Partial<SeriesForm>) => setForm((now) => ({ ...now, ...part }));
+  const entry = seriesKindEntry(form.kind)!;
+  const example = useMemo(() => parseDelimitedText(entry.example)!, [entry]);
+  const data = useBuilderDataTable({
+    editId,
+    example,
+    onOtherData: () => setForm(withoutSeriesColumns),
+  });
+  const { table, source, isExample } = data;
+  const columns = useMemo(() => seriesColumns(form, table), [form, table]);
+  const model = useModelStore((state) => state.model);
+  const name = builderName(model, editId, typedName, entry.label);
+  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose);
+
+  // Counts of a made-up test say nothing about the user's own.
+  const exampleTest = isExample ? entry.exampleSpec?.test : undefined;
+  const test = useMemo(
+    () => (form.test === undefined ? (exampleTest ? testTexts(exampleTest) : null) : form.test),
+    [form.test, exampleTest],
+  );
+  const shownRows = (data.draft ?? data.data.table).rows;
+  const context = useMemo(
+    () => ({ source, test, numberOf: (row: string[]) => shownRows.indexOf(row) + 1 }),
+    [source, test, shownRows],
+  );
+  // Long series take a moment to read: fields answer at once.
+  const settled = useDeferredValue(form);
+  const { spec, problem } = useMemo((): { spec?: SeriesSpec; problem?: string } => {
+    try {
+      return { spec: seriesSpec(settled, seriesColumns(settled, table), table, context) };
+    } catch (missing) {
+      return { problem: (missing as Error).message };
+    }
+  }, [settled, table, context]);
+  const start = () =>
+    analyse(() => {
+      if (name.problem) throw new Error(name.problem);
+      const now = seriesSpec(form, columns, table, context);
+      return {
+        ...{ kind: 'timeSeries', spec: now, name: name.inEffect },
+        bindData: (id) => data.commit(id, name.inEffect, seriesRoles(columns)),
+      };
+    });
+
+  const step = { form, columns, table, change };
+  const withData = (content: BuilderStep): BuilderStep =>
+    table.rows.length ? content : { none: 'Choose the data first.' };
+  const words = columnWords(form, columns);
+  return (
+    <LearningWindow title={entry.label} textbook={entry.textbook} onClose={onClose}>
+      <BuilderShell
+        head={
+          <>
+            {typeChoice}
+            <div>{entry.description}</div>
+            <div>
+              <strong>Assumption:</strong> {entry.assumption}
+            </div>
+            <NetworkNameField name={name} onChange={setTypedName} />
+          </>
+        }
+        steps={{
+          data: {
+            content: (
+              <div className={styles.data}>
+                <BuilderDataStep
+                  data={data}
+                  editId={editId}
+                  networkName={name.inEffect}
+                  exampleNote={entry.exampleNote && `${entry.exampleNote} Replace it with your own.`}
+                  marked={Object.keys(words)}
+                  words={words}
+                />
+                {table.rows.length > 0 && (
+                  <TimeColumn {...step} onTurnRound={() => data.changeRows((rows) => rows.toReversed())} />
+                )}
+              </div>
+            ),
+          },
+          outcome: withData({ content: <SeriesOutcomeStep {...step} /> }),
+          inputs: takesRegressors(form.kind)
+            ? columns.candidates.length
+              ? { content: <SeriesInputsStep {...step} /> }
+              : { none: 'No other column to use as a regressor.' }
+            : { none: 'This model reads the series alone: no regressors.' },
+          model: { content: <SeriesModelStep {...{ form, test, spec, problem, change }} /> },
+          checks: {
+            none: 'The fit’s checks are on the analysis page once it is calculated (its Checks tab).',
+          },
+          prediction: { content: <ForecastStep {...{ form, change }} /> },
+        }}
+        missing={problem ?? name.problem}
+        error={error}
+        busy={busy}
+        editing={!!editId}
+        onCancel={onClose}
+        onAnalyse={start}
+      />
+    </LearningWindow>
+  );
+}
+
+function openedForm(editId: string | null, preset: string | undefined): SeriesForm {
+  const { model } = useModelStore.getState();
+  const edited = model.constructs?.find(({ id }) => id === editId);
+  const data = edited && dataOfConstruct(model, edited);
+  if (!data) return newSeriesForm(preset);
+  const spec = specWithPredictionInputs(model, edited) as SeriesSpec;
+  const read = injectDataTable(edited, spec, data.table, data.map, data.rows) as SeriesSpec;
+  const { covariates, future: values = [], futureInputs: texts = {} } = spec;
+  return {
+    ...storedSeriesForm(spec, data),
+    ...(covariates?.length && {
+      typedFuture: { covariates, before: read.future ?? [], values, texts },
+    }),
+  };
+}
+
+/** What the columns in use are, for the preview of the data. */
+function columnWords({ kind }: SeriesForm, columns: ReturnType<typeof seriesColumns>) {
+  const { time, value, trials, series } = columns;
+  const words: [string | undefined, string][] = [
+    ...series.map((name): [string, string] => [name, 'series']),
+    [isMultiSeriesKind(kind) ? undefined : value, 'values'],
+    [time, 'time'],
+    [trials, kind === 'proportions' ? 'tested' : 'exposure'],
+  ];
+  return Object.fromEntries(words.filter(([name]) => name !== undefined)) as Record<string, string>;
+}
+
+function ForecastStep({ form, change }: { form: SeriesForm; change(part: Partial<SeriesForm>): void }) {
+  const styles = useStyles();
+  return (
+    <div className={styles.fields}>
+      <WholeNumberField
+        label="Forecast steps"
+        tip="How many steps beyond the last value to forecast. The Time series chart shows every step; the network holds a few of them as nodes."
+        value={form.horizon}
+        onChange={(horizon) => change({ horizon })}
+      />
+      <LabelledField
+        label="Forecast nodes"
+        tip="The forecast steps that are nodes of the network, to use elsewhere (comma-separated, e.g. 1, 6, 12). Empty: the first and the last."
+      >
+        {(id) => (
+          <Input
+            id={id}
+            size="small"
+            className={styles.nodes}
+            placeholder="first and last"
+            value={form.forecastNodes}
+            onChange={(_, { value }) => change({ forecastNodes: value })}
+          />
+        )}
+      </LabelledField>
+    </div>
+  );
+}

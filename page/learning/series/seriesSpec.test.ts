@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest';
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { parseDelimitedText } from '../../../common/files/delimitedText';
+import { TimeSeriesCatalogue } from '../../../common/learning/timeSeriesCatalogue';
+import { constructDataWithMap } from '../../model/dataTables/dataRoles';
+import { seriesColumns } from './seriesColumns';
+import { newSeriesForm, type SeriesForm, storedSeriesForm, testTexts } from './seriesForm';
+import { seriesSpec } from './seriesSpec';
+
+/** "a,b|1,2": a header and rows. */
+function data(text: string, changes: Partial<DataTable> = {}): DataTable {
+  return { id: 't', name: 'Data', ...parseDelimitedText(text.replaceAll('|', '\n'))!, ...changes };
+}
+
+function specOf(form: SeriesForm, table: DataTable, test: SeriesForm['test'] = form.test): SeriesSpec {
+  const numberOf = (row: string[]) => table.rows.indexOf(row) + 1;
+  return seriesSpec(form, seriesColumns(form, table), table, { test: test ?? null, numberOf });
+}
+
+const form = (kind: SeriesForm['kind'], changes: Partial<SeriesForm> = {}): SeriesForm => ({
+  ...newSeriesForm(kind),
+  ...changes,
+});
+
+test('the columns are found by what the data set states, by their names and by what they hold', () => {
+  const columns = (kind: SeriesForm['kind'], table: DataTable) => seriesColumns(form(kind), table);
+  expect(columns('localLevel', data('country,month,yield,note|a,1,5,x|b,2,6,y'))).toMatchObject({
+    time: 'month',
+    value: 'yield',
+    covariates: [],
+  });
+  const stated = { outcomes: [], values: ['note'], timeColumn: 'step' };
+  expect(columns('localLevel', data('month,value,step,note|1,5,1,7|2,6,2,8', { stated }))).toMatchObject({
+    time: 'step',
+    value: 'note',
+  });
+  expect(columns('proportions', data('week,total,sick|1,90,5'))).toMatchObject({
+    trials: 'total',
+    value: 'sick',
+  });
+  expect(columns('var', data('month,a,b,c,d,e|1,1,2,x,4,5|2,1,2,3,4,5')).series).toEqual([
+    'a',
+    'b',
+    'c',
+    'd',
+  ]);
+  expect(columns('timeVaryingRegression', data('month,value,p,q,r,s|1,1,2,3,4,5')).covariates).toEqual([
+    'p',
+    'q',
+    'r',
+  ]);
+});
+
+test('every kind learns its example, and the form finds its settings again', () => {
+  for (const { value: kind, example, exampleSpec } of TimeSeriesCatalogue) {
+    const table = data(example);
+    const spec = specOf(form(kind), table, exampleSpec?.test && testTexts(exampleSpec.test));
+    const { columns, rows, map } = constructDataWithMap({ kind: 'timeSeries', spec })!;
+    const own = { id: 't', name: 'Data', columns, rows };
+    expect(specOf(storedSeriesForm(spec, { table: own, map }), own)).toEqual(spec);
+  }
+});
+
+const MONTHS = 'month,value,price|1,5,1|2,6,2|3,7,3|4,,4|5,,5';
+
+test('the rows after the last value hold the regressors of the forecast', () => {
+  const priced = form('localLevel', { covariates: ['price'], horizon: 2, forecastNodes: '2; 1 2' });
+  const spec = specOf(priced, data(MONTHS));
+  expect(spec).toMatchObject({ future: [[4], [5]], covariates: ['price'], forecastNodes: [1, 2] });
+  expect(spec.series).toHaveLength(3);
+  // What was set on the network stays where the data say what they said.
+  const typedFuture = {
+    covariates: ['price'],
+    before: [[4], [9]],
+    values: [[40], [90]],
+    texts: { x1_at_1: 'a', x1_at_2: 'b' },
+  };
+  expect(specOf({ ...priced, typedFuture }, data(MONTHS))).toMatchObject({
+    future: [[40], [5]],
+    futureInputs: { x1_at_1: 'a' },
+  });
+});
+
+test('the matrices read the columns that are ticked now', () => {
+  const matrices = 'T = 1; Z = [1]; Q = q * price; H = r';
+  const ticked = form('stateSpace', { covariates: ['price'], horizon: 2, matrices });
+  const spec = specOf(ticked, data(MONTHS));
+  expect(spec).toMatchObject({
+    matrices: `inputs = price; ${matrices}`,
+    inputs: { price: [1, 2, 3] },
+    futureInputs: { price: [4, 5] },
+  });
+  const stored = storedSeriesForm(spec, { table: data(MONTHS), map: { 'x:0': 'price', y: 'value' } });
+  expect(stored.matrices).toBe(matrices);
+  expect(specOf({ ...stored, covariates: [] }, data(MONTHS)).matrices).toBe(matrices);
+});
+
+test.each<[string, SeriesForm['kind'], Partial<SeriesForm>, string, string]>([
+  ['newest first', 'localLevel', {}, 'date,value|2024-03-01,3|2024-02-01,2|2024-01-01,1', 'newest first'],
+  ['a mistyped horizon', 'ar', { horizon: 1e9 }, 'y|1|2|3', 'At most 10,000 steps'],
+  ['a node beyond it', 'ar', { forecastNodes: '6' }, 'y|1|2|3', 'steps between 1 and 5, separated'],
+  ['a text', 'ar', {}, 'month,value|1,1|2,n/a', 'Row 2: “n/a” is not a number.'],
+  ['too few rows ahead', 'ar', { covariates: ['price'] }, MONTHS, 'over the 5 steps: add 5 rows'],
+  ['a blank regressor', 'ar', { covariates: ['p'] }, 'y,p|1,1|2,', 'Row 2: the regressor p is blank.'],
+  ['uneven times', 'tracking', {}, 'time,y|1,1|3,1|2,1', 'that increase row by row'],
+  ['no exposure', 'counts', {}, 'y,exposure|1,10|2,', 'Row 2: the exposure is blank.'],
+  ['many lags', 'var', { order: 2 }, 'a,b,c,d|1,2,3,4', 'A VAR(2) of 4 series has 32 lag coefficients'],
+  ['many trends', 'commonTrend', { trends: 2 }, 'a,b|1,2', '2 common trends need more than 2 series.'],
+  ['logs of several', 'var', { log: true }, 'a,b|1,2|0,2', 'A log scale needs every value above 0.'],
+  ['an unknown matrix', 'stateSpace', { matrices: 'T = 1; d = 2' }, 'y|1', 'There is no matrix d'],
+  ['an unticked input', 'stateSpace', { matrices: 'inputs = p; T = 1' }, 'y,p|1,1', 'the input “p”: tick'],
+  ['a long wave', 'seasonal', { harmonics: 7 }, 'y|1|2', 'Harmonics: 0 (the full pattern) to 6'],
+  [
+    'an impossible test',
+    'proportions',
+    { test: testTexts({ detected: 9, infectedTested: 8, cleared: 1, uninfectedTested: 1 }) },
+    'y,n|1,2',
+    'The test’s validation',
+  ],
+])('%s is refused in words', (_case, kind, changes, text, message) => {
+  expect(() => specOf(form(kind, changes), data(text))).toThrow(message);
+});
