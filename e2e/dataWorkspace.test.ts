@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from './application';
-import { dropFile, press, titleShows } from './workbenchPage';
+import { asks, card, dropFile, engineIsReady, press, titleShows } from './workbenchPage';
 
 const node = (id: string, type: string, states: string[]) => ({
   ...{ id, name: id },
@@ -88,6 +88,92 @@ test('a linked data file is read again when the model opens, and stays out of th
   await press(application, 'Data');
   await page.getByRole('tab', { name: 'Data sets' }).click();
   await expect.poll(() => page.getByLabel('Row 2, height').inputValue()).toBe('4.5');
+});
+
+test('what is typed into a data set is saved with the model, and one step with what is learned from it', async () => {
+  const application = await startApplication();
+  const { page, documents } = application;
+  const path = join(documents, 'Pumps.cmpx');
+  const map = { group: 'site', trials: 'n', successes: 'x' };
+  const beta = { parameter: 'p', pooling: 'shared', priorTreatment: 'fixed', priorParam: 'ab' };
+  const spec = { ...beta, alpha: 1, beta: 1, compact: true, rows: [{ group: 'A', n: 20, x: 12 }] };
+  const learned = { id: 'c', kind: 'betaBinomial', network: 'pumps', group: '', spec };
+  writeFileSync(
+    path,
+    JSON.stringify({
+      networks: [{ id: 'pumps', name: 'Pumps', nodes: [], links: [], ownedBy: 'learning' }],
+      dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+      constructs: [{ ...learned, dataTable: { id: 't', map } }],
+      dataTables: [{ id: 't', name: 'Tests', columns: ['site', 'n', 'x'], rows: [['A', '20', '12']] }],
+    }),
+  );
+  await dropFile(application, path);
+  await titleShows(application, /Pumps\.cmpx/);
+  await engineIsReady(application);
+  await press(application, 'Data');
+  await page.getByRole('tab', { name: 'Data sets' }).click();
+  const successes = page.getByLabel('Row 1, x', { exact: true });
+  const saved = () => {
+    const file = JSON.parse(readFileSync(path, 'utf8'));
+    const { dataTables, networks } = file.model ?? file;
+    return [dataTables[0].rows[0][2], networks[0].nodes.length > 0];
+  };
+  await successes.fill('1');
+  await page.keyboard.press('Control+s');
+  // The network is still being built.
+  await page.keyboard.type('4');
+  await expect.poll(saved).toEqual(['1', true]);
+  expect(await successes.inputValue()).toBe('14');
+  await application.closeWindow();
+  await asks(application, 'Close without saving?');
+  await press(application, 'Cancel');
+  await press(application, 'Discard');
+  await page.getByText('Used by:').click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => successes.inputValue()).toBe('12');
+  await page.keyboard.press('Control+s');
+  await expect.poll(saved).toEqual(['12', false]);
+});
+
+test('a total over a linked file is not calculated without the file', async () => {
+  const application = await startApplication();
+  const { page, documents } = application;
+  const data = join(documents, 'sites.csv');
+  const drawn = (id: string, expression: string) => ({
+    ...{ id, name: id },
+    configuration: {
+      ...{ type: 'ContinuousInterval', simulated: true, states: [] },
+      table: { type: 'Expression', expressions: [expression], probabilities: [] },
+    },
+  });
+  const flooded = node('flooded', 'Boolean', ['No', 'Yes']);
+  flooded.configuration.table.probabilities = [[0], [1]];
+  const nodes = [
+    flooded,
+    drawn('cost', 'Arithmetic(1000)'),
+    drawn('loss', 'AggregateLoss("Sites", "Anzahl", flooded, "Yes", cost)'),
+  ];
+  const links = ['flooded', 'cost'].map((parent) => ({ parent, child: 'loss' }));
+  const link = { absPath: data, format: 'csv', fingerprint: { size: 0, modified: 0, hash: '' } };
+  const path = join(documents, 'Flood.cmpx');
+  writeFileSync(
+    path,
+    JSON.stringify({
+      networks: [{ id: 'flood', name: 'Flood', nodes, links }],
+      dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+      settings: { engine: 'particle' },
+      dataTables: [{ id: 't', name: 'Sites', columns: ['Anzahl'], rows: [], link }],
+    }),
+  );
+  await dropFile(application, path);
+  await titleShows(application, 'Flood.cmpx');
+  await engineIsReady(application);
+  await press(application, 'Calculate');
+  await page.getByText(`The file of the data set “Sites” is missing: ${data}.`).waitFor();
+  // As a spreadsheet writes it where the comma divides a number from its fraction.
+  writeFileSync(data, 'Anzahl;Höhe\n2;1,5\n3;0,25\n');
+  await press(application, 'Calculate');
+  await card(application, 'loss').getByText('5000').waitFor();
 });
 
 test('a data file begins a model of its own, and its rows can move to a compact file', async () => {

@@ -98,7 +98,7 @@ test('a network over time is calculated, read step by step and changed in its ti
 test('it is written out over its steps, calculated as such, and taken back', async () => {
   const { page } = application;
   const more = async (entry: string) => {
-    await press(application, 'More: unroll this network');
+    await page.getByRole('button', { name: /^More: unroll/ }).click();
     await page.getByRole('menuitem', { name: entry }).click();
   };
   await more('Unroll…');

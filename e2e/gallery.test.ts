@@ -10,7 +10,7 @@ test('a model starts from a ready dynamic network, and one written as its matric
   const search = page.getByRole('searchbox', { name: 'Search network types' });
 
   await press(application, 'New model');
-  await search.fill('own model level');
+  await search.fill('custom intervention');
   await search.press('ArrowDown');
   await search.press('ArrowDown');
   await search.press('Enter');
@@ -19,7 +19,7 @@ test('a model starts from a ready dynamic network, and one written as its matric
   await page.getByRole('button', { name: 'Over time', exact: true }).waitFor();
 
   await press(application, 'Add network');
-  await page.getByRole('tab', { name: 'Time series (4)' }).click();
+  await page.getByRole('tab', { name: 'Time series (24)' }).click();
   await page.getByRole('button', { name: /from its matrices/ }).click();
   const dialog = page.getByRole('dialog', { name: 'Your own model from its matrices' });
   const create = dialog.getByRole('button', { name: 'Create the dynamic network' });

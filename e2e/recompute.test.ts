@@ -66,7 +66,8 @@ test('analyses that are out of date are computed anew together, until a cancel',
 
   await press(application, 'Network');
   await card(application, 'Spare').click();
-  await page.keyboard.press('Delete');
+  await page.keyboard.press('Control+C');
+  await page.keyboard.press('Control+V');
   await press(application, 'Analyses');
   await press(application, 'Recompute stale (5)');
   await page.getByRole('button', { name: 'Cancel', exact: true }).click();

@@ -2,14 +2,24 @@
  * How long a large model takes to save, to open and to edit.
  *   node bench/run.mjs bench/document/main.ts [nodes] [cases] [networks]
  */
+import type { Network, Node } from '../../common/document/documentTypes';
 import { parseModelText } from '../../page/model/document/readModelText';
 import { randomModel } from '../../page/model/document/testing/randomModel';
 import { modelFileContents, serializeModel } from '../../page/model/document/writeModelText';
 import { repairModelAfterOpen } from '../../page/model/files/openRepairs';
 import { createModelStore, type ModelStore } from '../../page/model/store/modelStore';
 
-const [nodes = 2000, cases = 20, networks = 1] = process.argv.slice(2).map(Number);
+const [nodes = 2000, cases = 20, networks = 40] = process.argv.slice(2).map(Number);
 const model = randomModel(1, { networks, nodes: nodes / networks, cases });
+// Each network reads the one before, so that an edit spoils the figures of many.
+const ordinary = model.networks.slice(0, networks);
+model.links = ordinary.slice(1).map((target, i) => ({
+  sourceNetwork: ordinary[i].id,
+  sourceNode: 'node_0',
+  targetNetwork: target.id,
+  targetNode: 'node_0',
+  type: 'MarginalForward',
+}));
 const store = createModelStore();
 
 const text = await timed('save in one go', () => serializeModel(model));
@@ -22,15 +32,14 @@ const read = await timed('read', () => parseModelText(text));
 const opened = await timed('repair', () => repairModelAfterOpen(read, 'm.cmpx', null));
 await timed('put in place', () => store.getState().setModel(opened.model, opened));
 
-const { nodes: all, links } = store.getState().model.networks[0];
-const discrete = all.filter(({ configuration }) => configuration.states && configuration.type !== 'Ranked');
-const edits: Record<string, (store: ModelStore, i: number) => unknown> = {
-  'enter a finding': ({ setObservation }, i) =>
-    setObservation(discrete[i].id, discrete[i].configuration.states![0]),
-  'write a cell': ({ setNptProbability }, i) => setNptProbability(discrete[i].id, 0, 0, i / 100),
-  'remove a link': ({ deleteLink }, i) => deleteLink(links[i].parent, links[i].child),
-  'rename a node': ({ renameNode }, i) => renameNode(discrete[i].id, `Name ${i}`),
-  'give a node another id': ({ changeNodeId }, i) => changeNodeId(all[i + 40].id, `other_${i}`),
+const edits: Record<string, (store: ModelStore, network: Network, node: Node, i: number) => unknown> = {
+  'enter a finding': ({ setObservation }, { id }, node) =>
+    setObservation(node.id, node.configuration.states![0], undefined, id),
+  'write a cell': ({ setNptProbability }, { id }, node, i) =>
+    setNptProbability(node.id, 0, 0, (i + 1) / 100, id),
+  'remove a link': ({ deleteLink }, { links }) => deleteLink(links[0].parent, links[0].child),
+  'rename a node': ({ renameNode }, { id }, node, i) => renameNode(node.id, `Name ${i}`, id),
+  'give a node another id': ({ changeNodeId }, { id }, node, i) => changeNodeId(node.id, `other_${i}`, id),
   'undo and redo'({ undo, redo }) {
     undo();
     redo();
@@ -39,9 +48,14 @@ const edits: Record<string, (store: ModelStore, i: number) => unknown> = {
 };
 for (const [name, edit] of Object.entries(edits)) {
   const times = Array.from({ length: 20 }, (_, i) => {
-    const { model } = store.getState();
+    const { model, setActiveNetwork } = store.getState();
+    const network = model.networks[i % networks];
+    const discrete = network.nodes.filter(
+      ({ configuration }) => configuration.states && configuration.type !== 'Ranked',
+    );
+    setActiveNetwork(network.id);
     const started = performance.now();
-    edit(store.getState(), i + 5);
+    edit(store.getState(), network, discrete[5 + Math.floor(i / networks)], i);
     const took = performance.now() - started;
     if (store.getState().model === model && !name.startsWith('undo'))
       throw new Error(`Nothing done: ${name}`);

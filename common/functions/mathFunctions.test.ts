@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { DISTRIBUTION_NAMES, RESERVED_NAMES } from '../expressions/reservedNames';
 import { calledFunction, evaluateFormula } from '../expressions/evaluateFormula';
 import { type FormulaCall, parseFormula } from '../expressions/formula';
+import { DISTRIBUTION_NAMES, RESERVED_NAMES } from '../expressions/reservedNames';
 import { functionNamed, refusedFunction } from './functionLookup';
 import { MATH_CATEGORY_ORDER, MATH_FUNCTIONS } from './mathFunctions';
 

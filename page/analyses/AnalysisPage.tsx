@@ -1,48 +1,57 @@
-import { type ComponentType, useEffect } from 'react';
-import type { Analysis, AnalysisKind } from '../../common/document/analysisTypes';
-import { ANALYSIS_KIND_TITLES } from '../../common/document/analysisTypes';
+import { makeStyles } from '@fluentui/react-components';
+import { lazy, Suspense, useEffect } from 'react';
+import type { Analysis } from '../../common/document/analysisTypes';
 import { MutedText } from '../kit/text/MutedText';
 import { useModelStore } from '../model/store/modelStore';
-import { BivariatePage } from './bivariate/BivariatePage';
-import { DependencyPage } from './dependency/DependencyPage';
-import { ResponseSurfacePage } from './responseSurface/ResponseSurfacePage';
-import { RiskPage } from './risk/RiskPage';
-import { SensitivityPage } from './sensitivity/SensitivityPage';
+import { ANALYSIS_KINDS } from './catalogue/analysisKinds';
 
-export interface AnalysisPageProps {
-  analysis: Analysis;
-  /** The view that the analysis is opened on; only for the page's start. */
-  startView?: string;
-}
-
-/** Who brings the page of a kind adds its line here. The menus offer the kinds that have one. */
-const PAGES: Partial<Record<AnalysisKind, ComponentType<AnalysisPageProps>>> = {
-  sensitivity: SensitivityPage,
-  dependency: DependencyPage,
-  bivariate: BivariatePage,
-  risk: RiskPage,
-  responseSurface: ResponseSurfacePage,
-};
-
-export function hasAnalysisPage(kind: AnalysisKind): boolean {
-  return Object.hasOwn(PAGES, kind);
-}
+/** Each page is loaded when it is first shown. */
+const PAGES = new Map(
+  ANALYSIS_KINDS.map(({ kind, page }) => [kind, lazy(async () => ({ default: await page() }))]),
+);
 
 /** Shows an analysis on the page of its kind. */
-export function AnalysisPage({ analysis }: { analysis: Analysis }) {
+export function AnalysisPage({ analysis, embedded }: { analysis: Analysis; embedded?: boolean }) {
   const { id, kind } = analysis;
   const isOpen = useModelStore((state) => state.openAnalysisId === id);
   const pendingView = useModelStore((state) => state.pendingAnalysisView);
   const startView = (isOpen && pendingView) || undefined;
-  useEffect(() => {
-    if (startView) useModelStore.getState().clearPendingAnalysisView();
-  }, [startView]);
-  const Page = PAGES[kind];
-  if (Page) return <Page key={id} analysis={analysis} startView={startView} />;
+  const Page = PAGES.get(kind);
   return (
-    <MutedText>
-      {ANALYSIS_KIND_TITLES[kind]} rendering is coming in a later stage. The artefact is saved and will
-      calculate here once its endpoint lands.
-    </MutedText>
+    <Suspense fallback={<PageLoading />}>
+      {Page ? (
+        <Page key={id} analysis={analysis} startView={startView} embedded={embedded} />
+      ) : (
+        <MutedText>
+          This version has no page for this kind of analysis. It stays in the file as it is, with its last
+          result.
+        </MutedText>
+      )}
+      <StartViewTaken view={startView} />
+    </Suspense>
+  );
+}
+
+/** Stands beside the page, so that the wish for a view waits until the page is there to take it. */
+function StartViewTaken({ view }: { view?: string }) {
+  useEffect(() => {
+    if (view) useModelStore.getState().clearPendingAnalysisView();
+  }, [view]);
+  return null;
+}
+
+const useStyles = makeStyles({
+  loading: {
+    animationName: { from: { visibility: 'hidden' }, to: { visibility: 'hidden' } },
+    animationDuration: '400ms',
+  },
+});
+
+/** Seen only when loading takes long enough to be noticed. */
+function PageLoading() {
+  return (
+    <div className={useStyles().loading}>
+      <MutedText>Loading…</MutedText>
+    </div>
   );
 }

@@ -2,11 +2,12 @@ import { makeStyles } from '@fluentui/react-components';
 import { ReactFlowProvider } from '@xyflow/react';
 import { useEffect } from 'react';
 import { useCloseGuard } from '../files/closeGuard';
+import { FOCUS_HOME } from '../kit/blocks/useFocusReturn';
 import { setMessageLogModel } from '../model/notices/messageLog';
 import { dismissAllNotes } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { useAboutModel } from '../model/views/aboutModelStore';
-import { useLibraryBrowser } from '../model/views/libraryBrowserStore';
+import { useWorkCovered } from '../widgets/useWorkCovered';
 import { AboutModelOverlay, AboutModelPane } from './about/AboutModelPanel';
 import { NotificationHost } from './notices/NotificationHost';
 import { DialogHosts } from './workbench/DialogHosts';
@@ -31,7 +32,7 @@ const useStyles = makeStyles({
     fontSize: '12px',
     lineHeight: '16px',
   },
-  body: { display: 'flex', flex: 1, minHeight: 0 },
+  body: { display: 'flex', flex: 1, minHeight: 0, outline: 'none' },
   whole: { display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0 },
 });
 
@@ -47,10 +48,7 @@ export function WorkbenchRoot() {
 /** The frame around every view of the open model. */
 export function WorkbenchShell() {
   const styles = useStyles();
-  const isAboutOpen = useAboutModel((state) => state.open);
-  const isLibraryOpen = useLibraryBrowser((state) => state.open);
-  const isCovered =
-    useModelStore((state) => state.showWelcome || state.fileBackstageOpen) || isAboutOpen || isLibraryOpen;
+  const isCovered = useWorkCovered();
   useShellKeys();
   useCloseGuard();
   useModeRules();
@@ -65,7 +63,7 @@ export function WorkbenchShell() {
         {FRAME.banners.map((View, i) => (
           <View key={i} />
         ))}
-        <div className={styles.body}>
+        <div className={styles.body} {...FOCUS_HOME}>
           <Panes />
           {FRAME.beside.map((View, i) => (
             <View key={i} />

@@ -1,9 +1,15 @@
 import { truncateText } from '../../kit/charts/chartText';
+import {
+  type PlotBox,
+  PlotFrame,
+  type PlotScales,
+  plotScales,
+  rangeWithZero,
+} from '../../kit/charts/PlotFrame';
 import { MutedText } from '../../kit/text/MutedText';
+import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { useInk } from '../../widgets/charts/useInk';
-import { BIVARIATE_ACCENT } from '../blocks/chartColors';
 import type { BoxGroup, ReportOf } from './bivariateReport';
-import { axisRange, type PlotBox, PlotFrame, type PlotScales, plotScales } from './PlotFrame';
 import { TREND_COLOR } from './TrendLine';
 
 const BOX: PlotBox = { width: 680, height: 440, left: 70, right: 662, top: 16, bottom: 378 };
@@ -18,7 +24,11 @@ interface BivariateBoxPlotProps {
 export function BivariateBoxPlot({ report, color = BIVARIATE_ACCENT }: BivariateBoxPlotProps) {
   const { groups = [], x, y } = report;
   if (!groups.length) return <MutedText>No groups to plot.</MutedText>;
-  const scales = plotScales(BOX, [0, groups.length], axisRange(groups.flatMap(({ min, max }) => [min, max])));
+  const scales = plotScales(
+    BOX,
+    [0, groups.length],
+    rangeWithZero(groups.flatMap(({ min, max }) => [min, max])),
+  );
   const slot = (BOX.right - BOX.left) / groups.length;
   const width = Math.min(WIDEST, slot / 2);
   const middleOf = (i: number) => scales.x(i + 0.5);

@@ -1,5 +1,5 @@
 import { MutedText } from '../../kit/text/MutedText';
-import { BIVARIATE_ACCENT } from '../blocks/chartColors';
+import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { BivariateBoxPlot } from './BivariateBoxPlot';
 import { BivariateContours } from './BivariateContours';
 import { BivariateJointHeatMap } from './BivariateJointHeatMap';

@@ -1,10 +1,10 @@
 import { useId } from 'react';
+import { PlotFrame, pointScales } from '../../kit/charts/PlotFrame';
 import { MutedText } from '../../kit/text/MutedText';
+import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { useInk } from '../../widgets/charts/useInk';
-import { BIVARIATE_ACCENT } from '../blocks/chartColors';
 import { POINTS_BOX } from './BivariateScatter';
 import type { Point, ReportOf } from './bivariateReport';
-import { PlotFrame, pointScales } from './PlotFrame';
 import { AssociationText, TrendLine } from './TrendLine';
 
 /** The exact joint of two normal nodes: lines around given shares of its probability. */

@@ -1,9 +1,9 @@
+import { axisNumber } from '../../kit/charts/axisNumber';
 import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { CHART_FONT, truncateText, wrapTwoLines } from '../../kit/charts/chartText';
 import { textWidth } from '../../kit/charts/textMeasure';
 import { MutedText } from '../../kit/text/MutedText';
-import { CELL_BORDER_COLOR, mixColor, SEQUENTIAL_SCALE } from '../blocks/chartColors';
-import { formatPlotNumber } from '../blocks/chartNumbers';
+import { CELL_BORDER_COLOR, mixColor, SEQUENTIAL_SCALE } from '../../widgets/charts/chartColors';
 import type { ReportOf } from './bivariateReport';
 
 const LABEL_FONT = `11px ${CHART_FONT}`;
@@ -77,7 +77,7 @@ export function BivariateJointHeatMap({ report }: { report: ReportOf<'heatmap'> 
                   dominantBaseline="central"
                   fill={share / largest < 0.55 ? '#242424' : '#ffffff'}
                 >
-                  {formatPlotNumber(share)}
+                  {axisNumber(share)}
                 </text>
               </g>
             );
@@ -104,7 +104,7 @@ export function BivariateJointHeatMap({ report }: { report: ReportOf<'heatmap'> 
         cellW={side}
         cellH={side}
         titleOf={(row, column) =>
-          `P(${x.name} = ${xStates[column]}, ${y.name} = ${yStates[row]}) = ${formatPlotNumber(shareOf(row, column))}${exact ? ' — exact (closed form)' : ''}`
+          `P(${x.name} = ${xStates[column]}, ${y.name} = ${yStates[row]}) = ${axisNumber(shareOf(row, column))}${exact ? ' — exact (closed form)' : ''}`
         }
       />
     </svg>

@@ -1,46 +1,26 @@
 import { Button, makeStyles, Switch } from '@fluentui/react-components';
 import { useState } from 'react';
-import type { Analysis } from '../../../common/document/analysisTypes';
+import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import { runBivariate } from '../../engine/routes/analysisRoutes';
-import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
+import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { figureText } from '../../widgets/charts/figureFormats';
-import { AnalysisBanners } from '../AnalysisBanners';
 import { ChartColorField } from '../blocks/ChartColorField';
-import { ChooserRow, PageColumn } from '../blocks/Choosers';
-import { BIVARIATE_ACCENT } from '../blocks/chartColors';
 import { HelpText } from '../blocks/HelpText';
-import type { NodeRef } from '../list/analysisTexts';
-import { chosenEntries } from '../particles/particleScope';
-import {
-  ParticleStatus,
-  type ParticleStatusTexts,
-  ScopeChoosers,
-  ScopeNote,
-} from '../particles/ScopeChoosers';
+import { PageNodes, ParticlePageFrame } from '../particles/ParticlePageFrame';
+import type { ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { sampledLabel } from '../particles/sampledLabel';
 import {
-  isSameSet,
   nodeRefsOf,
-  pageOrigin,
   particlePageState,
-  storedKeys,
+  readPage,
+  useChosenNodes,
   useParticlePage,
 } from '../particles/useParticlePage';
-import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
-import { RunOutcome } from '../run/RunOutcome';
 import { BivariateChart } from './BivariateChart';
 import type { BivariateReport } from './bivariateReport';
-
-export interface BivariateSettings {
-  nodes?: NodeRef[];
-  /** The case. */
-  dataSetId?: string;
-  /** The last read drew particles from exact laws. */
-  sample?: boolean;
-}
 
 const STATUS_TEXTS: ParticleStatusTexts = {
   needs: 'the bivariate plot needs',
@@ -50,80 +30,57 @@ const STATUS_TEXTS: ParticleStatusTexts = {
   nothingYet: 'pick two nodes, then Calculate',
 };
 
+const SCOPE_NOTE = {
+  combined: 'pick any two nodes across all networks (combine-all folds the model into one particle swarm).',
+  joined: (count: number) =>
+    `pick from the joined swarm (${count} networks folded into one particle population). Two nodes across a forward-pass boundary share no joint particles.`,
+  offer: 'Pick “Whole model” to choose nodes across the joined swarm.',
+};
+
 /** How two nodes of a case go together. */
-export function BivariatePage({ analysis }: { analysis: Analysis }) {
+export function BivariatePage({ analysis }: { analysis: AnalysisOf<'bivariate'> }) {
   const page = useParticlePage(analysis, 'Bivariate');
-  const { scope, netIds, eligible, read, caseId } = page;
-  const settings = analysis.settings as BivariateSettings;
-  const [selected, setSelected] = useState(() => storedKeys(settings.nodes, scope));
-  const pair = chosenEntries(eligible, selected, scope.entryKey);
-  const keys = new Set(pair.map(scope.entryKey));
+  const { read } = page;
+  const nodes = useChosenNodes(page, analysis.settings.nodes, page.eligible);
   const data = analysis.data as BivariateReport | undefined;
   const report = data?.kind ? data : undefined;
   const state = particlePageState(page, {
     hasReport: !!report,
-    ready: pair.length === 2,
-    changed: !isSameSet(storedKeys(settings.nodes, scope), keys),
+    ready: nodes.entries.length === 2,
+    changed: nodes.changed,
   });
 
   const run = (sample?: true) => {
-    if (pair.length !== 2) return read.setError('Pick exactly two nodes.');
-    setSelected(keys);
-    const nodes = nodeRefsOf(pair);
-    const request = { nodes, ...(caseId && { dataSet: caseId }), ...(sample && { sample }) };
-    const origin = pageOrigin(page, { nodes, sample });
-    void read.run(
-      async ({ model, signal, calcId, store }) => {
-        const answer = await runBivariate(model, { ...request, calcId }, { signal });
-        await store(analysis.id, answer, 'tpx', origin);
-      },
-      nodes.map(({ network }) => network!),
-    );
+    if (nodes.entries.length !== 2) return read.setError('Pick exactly two nodes.');
+    nodes.setSelected(nodes.keys);
+    const pair = nodeRefsOf(nodes.entries);
+    readPage(page, {
+      config: { nodes: pair },
+      nodes: pair,
+      sample,
+      ask: ({ model, signal }, config) => runBivariate(model, config, { signal }),
+    });
   };
 
   return (
-    <PageColumn>
-      <ChooserRow>
-        <ScopeChoosers page={page} disabled={state.fixed} onNetworkChange={() => setSelected(new Set())} />
-        <ParticleStatus
-          page={page}
-          state={state}
-          texts={{
-            ...STATUS_TEXTS,
-            notReady: `select two nodes to plot${selected.size === 1 ? ' (one more)' : ''}`,
-          }}
-        />
-        <AnalysisRunBar
-          hasResult={state.hasReport}
-          running={read.running}
-          cancelling={read.cancelling}
-          disabled={state.locked || !state.ready}
-          emphasis={state.status.needsAction}
-          onRun={() => run()}
-          onCancel={read.cancel}
-        />
-      </ChooserRow>
-      <ScopeNote
+    <ParticlePageFrame
+      page={page}
+      state={state}
+      texts={{
+        ...STATUS_TEXTS,
+        notReady: `select two nodes to plot${nodes.selected.size === 1 ? ' (one more)' : ''}`,
+      }}
+      what="this plot"
+      scopeNote={SCOPE_NOTE}
+      onNetworkChange={() => nodes.setSelected(new Set())}
+      onRun={() => run()}
+    >
+      <PageNodes
         page={page}
-        combined="pick any two nodes across all networks (combine-all folds the model into one particle swarm)."
-        joined={(count) =>
-          `pick from the joined swarm (${count} networks folded into one particle population). Two nodes across a forward-pass boundary share no joint particles.`
-        }
-        offer="Pick “Whole model” to choose nodes across the joined swarm."
-      />
-      <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
-      <AnalysisBanners locked={state.locked} stale={state.stale} what="this plot" />
-      <NodeMultiPicker
+        chosen={nodes}
         hint="pick two"
         max={2}
         showSelectAll={false}
-        eligible={eligible}
-        selected={selected}
-        onChange={setSelected}
-        entryKey={scope.entryKey}
-        wholeModel={scope.wholeModel}
-        scopeNetIds={netIds}
-        netById={scope.netById}
         disabled={state.fixed}
       />
       {report ? (
@@ -136,7 +93,7 @@ export function BivariatePage({ analysis }: { analysis: Analysis }) {
           </MutedText>
         )
       )}
-    </PageColumn>
+    </ParticlePageFrame>
   );
 }
 

@@ -1,9 +1,15 @@
 import { type PointerEvent, useId, useMemo, useState } from 'react';
+import {
+  type PlotBox,
+  PlotFrame,
+  type PlotScales,
+  plotScales,
+  pointScales,
+} from '../../kit/charts/PlotFrame';
 import { MutedText } from '../../kit/text/MutedText';
+import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { useInk } from '../../widgets/charts/useInk';
-import { BIVARIATE_ACCENT } from '../blocks/chartColors';
 import type { Point, ReportOf } from './bivariateReport';
-import { type PlotBox, PlotFrame, plotScales, pointScales } from './PlotFrame';
 import { AssociationText, TrendLine } from './TrendLine';
 
 export const POINTS_BOX: PlotBox = { width: 680, height: 460, left: 66, right: 662, top: 16, bottom: 408 };
@@ -38,8 +44,8 @@ export function BivariateScatter({
   const fill = ink(color);
   // A drag redraws its rectangle alone.
   const dots = useMemo(() => {
-    const { xRange, yRange } = scales;
-    const isInside = ([a, b]: Point) => isWithin(a, xRange) && isWithin(b, yRange);
+    const { across, up } = scales;
+    const isInside = ([a, b]: Point) => isWithin(a, across.range) && isWithin(b, up.range);
     return points
       .filter(isInside)
       .map(([a, b], i) => <circle key={i} cx={scales.x(a)} cy={scales.y(b)} r={1.8} />);
@@ -106,14 +112,8 @@ function placeOf({ currentTarget, clientX, clientY }: PointerEvent<SVGSVGElement
   return [Math.min(right, Math.max(left, x)), Math.min(bottom, Math.max(top, y))];
 }
 
-function valuesAt(
-  { left, right, top, bottom, xRange, yRange }: ReturnType<typeof plotScales>,
-  [x, y]: Point,
-): Point {
-  return [
-    xRange[0] + ((x - left) / (right - left)) * (xRange[1] - xRange[0]),
-    yRange[0] + ((bottom - y) / (bottom - top)) * (yRange[1] - yRange[0]),
-  ];
+function valuesAt({ left, right, top, bottom, across, up }: PlotScales, [x, y]: Point): Point {
+  return [across.from((x - left) / (right - left)), up.from((bottom - y) / (bottom - top))];
 }
 
 function zoomedScales([[x1, y1], [x2, y2]]: Corners) {

@@ -1,8 +1,8 @@
+import { axisNumber } from '../../kit/charts/axisNumber';
+import type { PlotScales } from '../../kit/charts/PlotFrame';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useInk } from '../../widgets/charts/useInk';
-import { formatPlotNumber } from '../blocks/chartNumbers';
 import type { Association } from './bivariateReport';
-import type { PlotScales } from './PlotFrame';
 
 export const TREND_COLOR = '#C6402F';
 
@@ -11,7 +11,7 @@ export function TrendLine({ scales, regression }: { scales: PlotScales } & Pick<
   const ink = useInk();
   if (!regression || !Number.isFinite(regression.slope)) return null;
   const { slope, intercept } = regression;
-  const [from, to] = scales.xRange;
+  const [from, to] = scales.across.range;
   const height = (value: number) => scales.y(slope * value + intercept);
   return (
     <line
@@ -37,8 +37,8 @@ interface AssociationTextProps {
 export function AssociationText({ scales, association, tip, word }: AssociationTextProps) {
   const { pearson, spearman, exact } = association;
   const parts = [
-    pearson !== undefined && `r = ${formatPlotNumber(pearson)}`,
-    spearman !== undefined && `ρ = ${formatPlotNumber(spearman)}`,
+    pearson !== undefined && `r = ${axisNumber(pearson)}`,
+    spearman !== undefined && `ρ = ${axisNumber(spearman)}`,
     word,
   ].filter(Boolean);
   if (!parts.length) return null;

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
+import { plotScales, rangeWithZero } from '../../kit/charts/PlotFrame';
 import { labelPlace } from './BivariateBoxPlot';
 import { jointLayout } from './BivariateJointHeatMap';
-import { axisRange, plotScales } from './PlotFrame';
 
 test('axes hold all finite values and zero', () => {
-  expect(axisRange([2, Number.NaN, 10])).toEqual([0, 10.4]);
-  expect([axisRange([0, 0]), axisRange([])]).toEqual([
+  expect(rangeWithZero([2, Number.NaN, 10])).toEqual([0, 10.4]);
+  expect([rangeWithZero([0, 0]), rangeWithZero([])]).toEqual([
     [0, 1],
     [0, 1],
   ]);

@@ -1,6 +1,7 @@
 import { Input } from '@fluentui/react-components';
 import { useState } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { typedNumber } from '../../kit/text/typedNumber';
 
 interface DecimalInputProps {
   value?: number;
@@ -10,16 +11,18 @@ interface DecimalInputProps {
   width?: number;
   disabled?: boolean;
   ariaLabel?: string;
+  placeholder?: string;
 }
 
-export function DecimalInput({ value, ok, onCommit, width = 70, disabled, ariaLabel }: DecimalInputProps) {
+export function DecimalInput(props: DecimalInputProps) {
+  const { value, ok, onCommit, width = 70, disabled, ariaLabel, placeholder } = props;
   /** What the user types; nothing while the field has no focus. */
   const [typed, setTyped] = useState<string>();
   const shown = value !== undefined && Number.isFinite(value) ? formatSignificant(value, 6) : '';
   const text = typed ?? shown;
   const read = (from: string) => {
-    const number = Number(from);
-    return from.trim() && Number.isFinite(number) && ok(number) ? number : undefined;
+    const number = typedNumber(from);
+    return number !== undefined && ok(number) ? number : undefined;
   };
   const invalid = typed !== undefined && !!typed.trim() && read(typed) === undefined;
   return (
@@ -29,6 +32,7 @@ export function DecimalInput({ value, ok, onCommit, width = 70, disabled, ariaLa
       style={{ width, minWidth: 0, ...(invalid && { borderColor: 'var(--colorStatusDangerBorderActive)' }) }}
       input={{ style: { textAlign: 'right', fontVariantNumeric: 'tabular-nums' } }}
       disabled={disabled}
+      placeholder={placeholder}
       aria-label={ariaLabel}
       aria-invalid={invalid || undefined}
       value={text}

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
+import { axisNumber } from '../../kit/charts/axisNumber';
 import { svgSize } from '../../kit/charts/chartSvg';
 import { disambiguatedNames, rangeLabelMidpoint, wrapTwoLines } from '../../kit/charts/chartText';
+import { rangeWithZero } from '../../kit/charts/PlotFrame';
 import { useModelStore } from '../../model/store/modelStore';
+import { DIVERGING_SCALE, divergingColor, mixColor, textColorOnRgb } from '../../widgets/charts/chartColors';
+import { tornadoNumber, twoDecimals } from '../../widgets/charts/chartNumbers';
 import {
   absoluteDeviations,
   figureText,
@@ -9,8 +13,6 @@ import {
   meanWithError,
   pValueText,
 } from '../../widgets/charts/figureFormats';
-import { DIVERGING_SCALE, divergingColor, mixColor, textColorOnRgb } from './chartColors';
-import { formatPlotNumber, paddedRange, tornadoNumber, twoDecimals } from './chartNumbers';
 
 test('numbers of charts', () => {
   expect([0, 0.00005, 0.005, 12.345, 250000].map(tornadoNumber)).toEqual([
@@ -20,7 +22,7 @@ test('numbers of charts', () => {
     '12.35',
     '2.5e+5',
   ]);
-  expect([Number.NaN, 0.005, 3.1].map(formatPlotNumber)).toEqual(['—', '5.0e-3', '3.1']);
+  expect([Number.NaN, 0.005, 3.1].map(axisNumber)).toEqual(['—', '5.0e-3', '3.1']);
   expect(twoDecimals(-0.001)).toBe('0');
 });
 
@@ -29,7 +31,7 @@ test.each([
   [-5, -1, [-5.2, 0]],
   [0, 0, [0, 1]],
 ])('an axis for %d to %d holds zero', (low, high, range) => {
-  expect(paddedRange(low, high)).toEqual(range);
+  expect(rangeWithZero([low, high])).toEqual(range);
 });
 
 test('colour scales', () => {

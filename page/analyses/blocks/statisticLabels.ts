@@ -1,9 +1,4 @@
-const STATISTIC_LABELS: Record<string, string> = {
-  mean: 'Mean',
-  median: 'Median',
-  variance: 'Variance',
-  standardDeviation: 'Std dev',
-};
+import { SWEPT_STATISTICS, statisticNamed } from '../../../common/results/statistics';
 
 interface PercentileSettings {
   sumsLowerPercentileValue?: number;
@@ -14,5 +9,6 @@ interface PercentileSettings {
 export function summaryStatLabel(statistic = '', settings: PercentileSettings = {}): string {
   if (statistic === 'upperPercentile') return `P${settings.sumsUpperPercentileValue ?? ''}`;
   if (statistic === 'lowerPercentile') return `P${settings.sumsLowerPercentileValue ?? ''}`;
-  return STATISTIC_LABELS[statistic] ?? statistic;
+  const key = SWEPT_STATISTICS.find((each) => each === statistic);
+  return key ? statisticNamed(key).label : statistic;
 }

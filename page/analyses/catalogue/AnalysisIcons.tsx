@@ -1,8 +1,9 @@
+import type { FluentIcon } from '@fluentui/react-icons';
 import type { ReactNode, SVGProps } from 'react';
 
 /** Line pictures for what the icon set lacks: drawn in the colour and size of the text around them. */
 function icon(drawing: ReactNode) {
-  return (props: SVGProps<SVGSVGElement>) => (
+  return ((props: SVGProps<SVGSVGElement>) => (
     <svg
       width="1em"
       height="1em"
@@ -17,7 +18,7 @@ function icon(drawing: ReactNode) {
     >
       {drawing}
     </svg>
-  );
+  )) as FluentIcon;
 }
 
 const dots = (places: [number, number][], r = 1.3) =>

@@ -1,11 +1,11 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { firstCase, learningNetworks } from '../../engine/constructs/learningNetworks';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { analysisEngineLabel, analysisScopeText } from '../list/analysisTexts';
 import { WHOLE_MODEL } from '../particles/particleScope';
+import { analysisDefinition, analysisKindTitle } from './analysisKinds';
 
 const PREFIX = 'net:';
 
@@ -30,6 +30,14 @@ export function analysisNetworkId(analysisId: string): string | undefined {
   return analysisId.startsWith(PREFIX) ? analysisId.slice(PREFIX.length) : undefined;
 }
 
+/** An analysis of the model, or a learning network by the id of its record. */
+export function analysisOrLearningNetwork(model: Model, id: string): Analysis | undefined {
+  const networkId = analysisNetworkId(id);
+  return networkId === undefined
+    ? model.analyses?.find((each) => each.id === id)
+    : learningNetworkAsAnalysis(model, networkId);
+}
+
 export function analysesWithLearningNetworks(model: Model): Analysis[] {
   const learned = learningNetworks(model).flatMap(
     ({ network }) => learningNetworkAsAnalysis(model, network.id) ?? [],
@@ -37,15 +45,13 @@ export function analysesWithLearningNetworks(model: Model): Analysis[] {
   return [...(model.analyses ?? []), ...learned];
 }
 
-const OF_SEVERAL_NETWORKS = ['modelComparison', 'acrossNetworks'];
-
 /** "Risk · whole model · TRAVEX" */
 export function analysisTitleLine(analysis: Analysis, networks: readonly Network[]): string {
   const { kind, scope } = analysis;
   const ofNetwork = networks.find(({ id }) => id === scope.networkId)?.name || scope.networkId;
-  const ofModel = OF_SEVERAL_NETWORKS.includes(kind)
+  const ofModel = analysisDefinition(kind)?.namesNetworks
     ? analysisScopeText(analysis, networks).text
     : 'whole model';
   const covered = scope.networkId === WHOLE_MODEL ? ofModel : ofNetwork;
-  return [ANALYSIS_KIND_TITLES[kind], covered, analysisEngineLabel(analysis)].filter(Boolean).join(' · ');
+  return [analysisKindTitle(kind), covered, analysisEngineLabel(analysis)].filter(Boolean).join(' · ');
 }

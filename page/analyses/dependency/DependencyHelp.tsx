@@ -1,4 +1,4 @@
-import type { DependencyCoefficient } from '../blocks/chartNumbers';
+import type { DependencyCoefficient } from '../../widgets/charts/chartNumbers';
 import { HelpText } from '../blocks/HelpText';
 
 /** What the measures are, and which pairs have them. */

@@ -1,52 +1,31 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
-import type { Analysis } from '../../../common/document/analysisTypes';
-import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import { counted } from '../../../common/text/countTexts';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
-import { counted } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { NODE_TYPE_COLORS } from '../../widgets/charts/chartColors';
+import type { DependencyCoefficient } from '../../widgets/charts/chartNumbers';
+import { DependencyHeatMap, matrixSize, nodeLabels } from '../../widgets/charts/DependencyHeatMap';
+import type { DependencyReport } from '../../widgets/charts/dependencyReport';
 import { useInk } from '../../widgets/charts/useInk';
-import { AnalysisBanners } from '../AnalysisBanners';
-import { ChooserRow, PageColumn } from '../blocks/Choosers';
-import { NODE_TYPE_COLORS } from '../blocks/chartColors';
-import type { DependencyCoefficient } from '../blocks/chartNumbers';
-import type { NodeRef } from '../list/analysisTexts';
-import { chosenEntries } from '../particles/particleScope';
+import type { NodeRef } from '../blocks/nodeRefs';
+import { PageNodes, ParticlePageFrame } from '../particles/ParticlePageFrame';
+import type { ParticleStatusTexts } from '../particles/ScopeChoosers';
 import {
-  ParticleStatus,
-  type ParticleStatusTexts,
-  ScopeChoosers,
-  ScopeNote,
-} from '../particles/ScopeChoosers';
-import {
-  isSameSet,
   nodeRefsOf,
-  pageOrigin,
   particlePageState,
-  storedKeys,
+  readPage,
+  useChosenNodes,
   useParticlePage,
 } from '../particles/useParticlePage';
-import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
-import { RunOutcome } from '../run/RunOutcome';
-import { DependencyHeatMap, matrixSize, nodeLabels } from './DependencyHeatMap';
 import { DependencyHelp } from './DependencyHelp';
 import { readDependencyMatrix } from './dependencyRead';
-import type { DependencyReport } from './dependencyReport';
 import { openPairBivariate } from './openPairBivariate';
 import { SampledPairsTable } from './SampledPairsTable';
-
-export interface DependencySettings {
-  /** Older analyses hold plain ids. */
-  selNodes?: (NodeRef | string)[];
-  coefficient?: DependencyCoefficient;
-  /** The case. */
-  dataSetId?: string;
-  /** The last read drew particles from exact laws. */
-  sample?: boolean;
-}
 
 const STATUS_TEXTS: ParticleStatusTexts = {
   needs: 'the dependency matrix needs',
@@ -56,83 +35,64 @@ const STATUS_TEXTS: ParticleStatusTexts = {
   nothingYet: 'will calculate with TRAVEX',
 };
 
+const SCOPE_NOTE = {
+  combined:
+    'any node across all networks can be included (combine-all folds the model into one particle swarm).',
+  joined: (count: number) =>
+    `the selected nodes span the joined swarm (${count} networks folded into one particle population). Forward-pass networks aren’t in the swarm; pairs across them show as N/A.`,
+  offer: 'Pick “Whole model” to span the joined swarm.',
+};
+
 /** How strongly the chosen nodes of a case depend on one another. */
-export function DependencyPage({ analysis }: { analysis: Analysis }) {
+export function DependencyPage({ analysis }: { analysis: AnalysisOf<'dependency'> }) {
   const page = useParticlePage(analysis, 'Dependency matrix');
-  const { scope, netIds, eligible, read, caseId } = page;
-  const settings = analysis.settings as DependencySettings;
-  const [selected, setSelected] = useState(() => storedKeys(settings.selNodes, scope));
+  const { read } = page;
+  const { settings } = analysis;
+  const nodes = useChosenNodes(page, settings.selNodes, page.eligible);
   const [coefficient, setCoefficient] = useState(settings.coefficient ?? 'mi');
-  const nodes = chosenEntries(eligible, selected, scope.entryKey);
-  const keys = new Set(nodes.map(scope.entryKey));
   const report = (analysis.data as DependencyReport | undefined)?.nodes?.length
     ? (analysis.data as DependencyReport)
     : undefined;
   const state = particlePageState(page, {
     hasReport: !!report,
-    ready: nodes.length >= 2,
-    changed: !isSameSet(storedKeys(settings.selNodes, scope), keys),
+    ready: nodes.entries.length >= 2,
+    changed: nodes.changed,
   });
 
   const run = (sample?: true) => {
-    if (nodes.length < 2) {
+    if (nodes.entries.length < 2) {
       read.setError(
         'Fewer than two of the selected nodes are available in this model/case — pick at least two nodes that can vary.',
       );
       return;
     }
-    if (nodes.some((entry) => !selected.has(scope.entryKey(entry)))) setSelected(keys);
-    const refs = nodeRefsOf(nodes);
-    const request = { nodes: refs, ...(caseId && { dataSet: caseId }), ...(sample && { sample }) };
-    const origin = pageOrigin(page, { selNodes: refs, coefficient, sample });
-    void read.run(
-      async (reading) => {
-        const answer = await readDependencyMatrix(reading, { ...request, calcId: reading.calcId });
-        if (!answer) return;
-        await reading.store(analysis.id, answer, 'tpx', origin);
-        if (answer.reportSummary?.networksNotCalculated?.length) read.markNetworksMissing();
+    if ([...nodes.keys].some((key) => !nodes.selected.has(key))) nodes.setSelected(nodes.keys);
+    const refs = nodeRefsOf(nodes.entries);
+    readPage(page, {
+      config: { nodes: refs },
+      settings: { selNodes: refs, coefficient },
+      nodes: refs,
+      sample,
+      async ask(reading, config) {
+        const answer = await readDependencyMatrix(reading, config);
+        if (answer?.reportSummary?.networksNotCalculated?.length) read.markNetworksMissing();
+        return answer;
       },
-      refs.map(({ network }) => network!),
-    );
+    });
   };
 
   return (
-    <PageColumn>
-      <ChooserRow>
-        <ScopeChoosers page={page} disabled={state.fixed} showOnly />
-        <ParticleStatus page={page} state={state} texts={STATUS_TEXTS} />
-        <AnalysisRunBar
-          hasResult={state.hasReport}
-          running={read.running}
-          cancelling={read.cancelling}
-          disabled={state.locked || !state.ready}
-          emphasis={state.status.needsAction}
-          onRun={() => run()}
-          onCancel={read.cancel}
-        />
-      </ChooserRow>
-      <ScopeNote
-        page={page}
-        combined="any node across all networks can be included (combine-all folds the model into one particle swarm)."
-        joined={(count) =>
-          `the selected nodes span the joined swarm (${count} networks folded into one particle population). Forward-pass networks aren’t in the swarm; pairs across them show as N/A.`
-        }
-        offer="Pick “Whole model” to span the joined swarm."
-      />
-      <RunOutcome error={read.error} cancelled={read.cancelled && !read.running}>
-        Cancelled - the case’s results are as they were.
-      </RunOutcome>
-      <AnalysisBanners locked={state.locked} stale={state.stale} what="this matrix" again="Recalculate" />
-      <NodeMultiPicker
-        eligible={eligible}
-        selected={selected}
-        onChange={setSelected}
-        entryKey={scope.entryKey}
-        wholeModel={scope.wholeModel}
-        scopeNetIds={netIds}
-        netById={scope.netById}
-        disabled={state.fixed}
-      />
+    <ParticlePageFrame
+      page={page}
+      state={state}
+      texts={STATUS_TEXTS}
+      what="this matrix"
+      scopeNote={SCOPE_NOTE}
+      showOnly
+      onRun={() => run()}
+      cancelledText="Cancelled - the case’s results are as they were."
+    >
+      <PageNodes page={page} chosen={nodes} disabled={state.fixed} />
       {report ? (
         <DependencyResult
           report={report}
@@ -143,7 +103,7 @@ export function DependencyPage({ analysis }: { analysis: Analysis }) {
             useModelStore.getState().updateAnalysisSettings(analysis.id, { coefficient: chosen });
           }}
           onSample={() => run(true)}
-          onPair={(pair) => openPairBivariate(pair, { networkId: page.networkId, dataSetId: caseId })}
+          onPair={(pair) => openPairBivariate(pair, { networkId: page.networkId, dataSetId: page.caseId })}
         />
       ) : (
         !read.running && (
@@ -152,7 +112,7 @@ export function DependencyPage({ analysis }: { analysis: Analysis }) {
           </MutedText>
         )
       )}
-    </PageColumn>
+    </ParticlePageFrame>
   );
 }
 

@@ -1,11 +1,10 @@
-import { Button } from '@fluentui/react-components';
-import { useState } from 'react';
+import { RowPager, usePagedRows } from '../../kit/blocks/RowPager';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { MutedText } from '../../kit/text/MutedText';
+import { isConstantPair } from '../../widgets/charts/chartNumbers';
+import type { DependencyCell, DependencyReport } from '../../widgets/charts/dependencyReport';
 import { figureText } from '../../widgets/charts/figureFormats';
-import { isConstantPair, PAIRS_PAGE_SIZE } from '../blocks/chartNumbers';
 import { Disclosure } from '../blocks/Disclosure';
-import type { DependencyCell, DependencyReport } from './dependencyReport';
 
 interface SampledPairsTableProps {
   report: DependencyReport;
@@ -47,11 +46,7 @@ export function sampledPairs({ nodes, cells }: DependencyReport) {
 
 function PairsTable({ pairs, labels }: { pairs: readonly DependencyCell[]; labels: readonly string[] }) {
   const styles = useTableStyles();
-  const [page, setPage] = useState(0);
-  const last = Math.ceil(pairs.length / PAIRS_PAGE_SIZE) - 1;
-  const shown = Math.min(page, last);
-  const first = shown * PAIRS_PAGE_SIZE;
-  const rows = pairs.slice(first, first + PAIRS_PAGE_SIZE);
+  const { shown, pager } = usePagedRows(pairs);
   return (
     <>
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
@@ -64,7 +59,7 @@ function PairsTable({ pairs, labels }: { pairs: readonly DependencyCell[]; label
             </tr>
           </thead>
           <tbody>
-            {rows.map(({ a, b, pearson, pearsonSe, mi, miSe }) => (
+            {shown.map(({ a, b, pearson, pearsonSe, mi, miSe }) => (
               <tr key={`${a} ${b}`}>
                 <td>
                   {labels[a]} × {labels[b]}
@@ -76,17 +71,7 @@ function PairsTable({ pairs, labels }: { pairs: readonly DependencyCell[]; label
           </tbody>
         </table>
       </div>
-      {last > 0 && (
-        <div style={{ display: 'flex', alignItems: 'center', gap: 8 }}>
-          Rows {first + 1}–{first + rows.length} of {pairs.length}
-          <Button size="small" disabled={!shown} onClick={() => setPage(shown - 1)}>
-            Previous {PAIRS_PAGE_SIZE}
-          </Button>
-          <Button size="small" disabled={shown === last} onClick={() => setPage(shown + 1)}>
-            Next {PAIRS_PAGE_SIZE}
-          </Button>
-        </div>
-      )}
+      <RowPager {...pager} />
     </>
   );
 }

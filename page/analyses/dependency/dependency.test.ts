@@ -2,10 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { forgetModelToken, rememberModelToken } from '../../engine/client/modelToken';
 import { answeringEngine } from '../../engine/client/testing/realEngine';
 import { useModelStore } from '../../model/store/modelStore';
-import { pairTitle } from './DependencyHeatMap';
+import { pairTitle } from '../../widgets/charts/DependencyHeatMap';
+import { type DependencyReport, dependencyMatrix } from '../../widgets/charts/dependencyReport';
 import { exactnessNote } from './DependencyPage';
 import { readDependencyMatrix } from './dependencyRead';
-import { type DependencyReport, dependencyMatrix } from './dependencyReport';
 import { openPairBivariate } from './openPairBivariate';
 import { sampledPairs, withError } from './SampledPairsTable';
 

@@ -2,9 +2,9 @@ import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { runDependency } from '../../engine/routes/analysisRoutes';
 import { useModelStore } from '../../model/store/modelStore';
-import { SLOW_READ_SECONDS } from '../blocks/chartNumbers';
+import { SLOW_READ_SECONDS } from '../../widgets/charts/chartNumbers';
+import type { DependencyReport } from '../../widgets/charts/dependencyReport';
 import type { ReadingRun } from '../particles/useParticleRead';
-import type { DependencyReport } from './dependencyReport';
 
 interface ReadTime {
   seconds: number;

@@ -1,7 +1,7 @@
 import type { AnalysisScope } from '../../../common/document/analysisTypes';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { type NodeRef, nodeRefList } from '../list/analysisTexts';
+import { bivariateKind } from '../bivariate/bivariateKind';
+import { type NodeRef, nodeRefList } from '../blocks/nodeRefs';
 import { KEY_SEP } from '../particles/particleScope';
 
 /** Opens the bivariate analysis of two nodes; a new one when there is none in this scope and case. */
@@ -27,7 +27,7 @@ export function openPairBivariate(
     known?.id ??
     addAnalysis({
       kind: 'bivariate',
-      title: ANALYSIS_KIND_TITLES.bivariate,
+      title: bivariateKind.title,
       scope: { networkId, dataSetId },
       settings: { nodes, dataSetId },
     });

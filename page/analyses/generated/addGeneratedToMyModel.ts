@@ -5,11 +5,11 @@ import { networkById } from '../../model/store/storeModelHelpers';
 export const ADD_TO_MY_MODEL_TIP =
   'Add to my model: your own copy, either the fitted model or a learning copy that keeps learning from the data.';
 
-/** Makes an editable copy of a network that an analysis owns. */
+/** Copies a network that an analysis owns among the user's own; of a learned one the user chooses what to take. */
 export function addGeneratedToMyModel(networkId: string): void {
-  const { model, addLearningCopy, addToMyModel } = useModelStore.getState();
+  const { model, addLearningCopy, addToMyModel, openExportFitted } = useModelStore.getState();
   const network = networkById(model, networkId);
-  // A learned network goes on learning from its data in the copy.
-  if (network?.seriesViewOf || isLearningNetwork(model, network)) addLearningCopy(networkId);
+  if (network?.seriesViewOf) addLearningCopy(networkId);
+  else if (isLearningNetwork(model, network)) openExportFitted(networkId);
   else addToMyModel(networkId);
 }

@@ -53,7 +53,7 @@ test('a set of nodes goes before what the network learned', () => {
 
 test('the fixed nodes of a dynamic network are tested by its plan, or its problems are told', () => {
   const request = (networkId: string, given = model) =>
-    timeSeriesTestRequest(given, { scope: { networkId }, settings: {} }, {}, () => null);
+    timeSeriesTestRequest(given, { scope: { networkId }, settings: {} });
   expect(request('plain')).toBeUndefined();
   expect(request('steps')).toMatchObject({ problems: [expect.stringContaining('time table')] });
   const networks = model.networks.map((each) => ({ ...each, dbn: { horizon: 3 } }));

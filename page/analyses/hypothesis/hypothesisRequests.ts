@@ -2,49 +2,35 @@ import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
+import type { HypothesisConfig } from '../../../common/routes/analysisRouteTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { plannedStepIn } from '../../engine/dynamicRun/dynamicStepKeys';
 import {
   continuousNodesOf,
   dbnHasStaticNodes,
   HYPOTHESIS_KINDS,
 } from '../../engine/figures/hypothesisNetworks';
-import { dbnStepPlan } from '../../model/dynamic/stepPlan';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-
-/** What a hypothesis analysis is set to. */
-export interface HypothesisSettings {
-  /** Of a dynamic network. */
-  networkId?: string;
-  dataSetId?: string;
-  /** The nodes to compare. */
-  set?: { nodes: string[] } | null;
-  /** The group of parameters to test, where a kind has several. */
-  parameterSet?: string;
-  credibleLevel?: number;
-  thresholds?: HypothesisThreshold[];
-  /** Differences below `delta` count as none. */
-  equivalence?: { delta: number } | null;
-  interceptTest?: boolean;
-}
-
-export interface HypothesisThreshold {
-  node: string;
-  op: '>' | '<';
-  value: number;
-}
+import { networkById } from '../../model/store/storeModelHelpers';
+import type { HypothesisSettings } from './hypothesisSettings';
 
 /** The request of a learning network, or of a set of nodes; nothing when the network takes no tests. */
 export function hypothesisTestRequest(
   model: Model,
   { scope, settings }: Pick<Analysis, 'scope' | 'settings'>,
   overrides: HypothesisSettings = {},
-): Record<string, unknown> | undefined {
-  const { set, dataSetId, interceptTest, ...chosen }: HypothesisSettings = { ...settings, ...overrides };
-  const { networkId } = scope;
+): HypothesisConfig | undefined {
+  const {
+    networkId = scope.networkId,
+    set,
+    dataSetId,
+    interceptTest,
+    ...chosen
+  }: HypothesisSettings = { ...settings, ...overrides };
   const place = { networkId, dataSet: dataSetId ?? scope.dataSetId };
   const continuous = continuousNodesOf(model, networkId);
   if (set && set.nodes.length >= 2 && continuous.length >= 2) {
-    const network = model.networks.find(({ id }) => id === networkId)!;
+    const network = networkById(model, networkId)!;
     const labels = set.nodes.map((id) => network.nodes.find((node) => node.id === id)?.name || id);
     const scale = parameterScale(model, networkId, set.nodes);
     return {
@@ -82,7 +68,7 @@ function testOptions({
 
 /** "probability" when all nodes lie between 0 and 1 by their own law. */
 export function parameterScale(model: Model, networkId: string, nodeIds: string[]): 'probability' | 'real' {
-  const nodes = model.networks.find(({ id }) => id === networkId)?.nodes ?? [];
+  const nodes = networkById(model, networkId)?.nodes ?? [];
   const isShare = (nodeId: string) => {
     const node = nodes.find(({ id }) => id === nodeId);
     const call = parseExpressionCall(node?.configuration.table?.expressions?.[0]);
@@ -103,11 +89,14 @@ function isNumber(text: string, value: number) {
 export function timeSeriesTestRequest(
   model: Model,
   { scope, settings }: Pick<Analysis, 'scope' | 'settings'>,
-  overrides: HypothesisSettings,
-  resultFor: Parameters<typeof dbnStepPlan>[2],
-): { step: DbnStepPlan; config: object } | { problems: string[] } | undefined {
-  const { networkId = scope.networkId, ...chosen }: HypothesisSettings = { ...settings, ...overrides };
+  overrides: HypothesisSettings = {},
+): { step: DbnStepPlan; config: HypothesisConfig } | { problems: string[] } | undefined {
+  const {
+    networkId = scope.networkId,
+    dataSetId,
+    ...chosen
+  }: HypothesisSettings = { ...settings, ...overrides };
   if (!dbnHasStaticNodes(model, networkId)) return undefined;
-  const { step, problems } = dbnStepPlan(model, networkId, resultFor, 'preview');
+  const { step, problems } = plannedStepIn(model, networkId, dataSetId ?? scope.dataSetId);
   return step ? { step, config: testOptions(chosen) } : { problems };
 }

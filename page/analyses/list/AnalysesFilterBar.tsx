@@ -13,10 +13,10 @@ import {
   ToggleButton,
 } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
+import { analysisKindTitle } from '../catalogue/analysisKinds';
 import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import { NetworksMultiPicker } from '../pickers/NetworksMultiPicker';
 import { RecomputeTheseItem } from '../recompute/RecomputeStale';
@@ -82,7 +82,7 @@ export function AnalysesFilterBar({ rows, shown, settings, onChange }: AnalysesF
           chosen={settings.kinds}
           onToggle={(kind) => change({ kinds: toggled(settings.kinds, kind) })}
           chip={(kind) => {
-            const title = ANALYSIS_KIND_TITLES[kind] ?? kind;
+            const title = analysisKindTitle(kind);
             const count = rows.filter(({ a }) => a.kind === kind).length;
             const tip = `Show ${title.toLowerCase()} (${count}); choose several to show each.`;
             return [`${title} ${count}`, tip];

@@ -5,7 +5,8 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { modelOpensOn } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { useAboutModel } from '../../model/views/aboutModelStore';
-import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
+import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
+import { CompareAnalyses } from '../comparison/CompareAnalyses';
 import { RecomputeStaleButton } from '../recompute/RecomputeStale';
 import { cancelRecomputeAll } from '../recompute/recomputeCancel';
 import { NewAnalysisMenu } from './NewAnalysisMenu';
@@ -30,7 +31,7 @@ const useStyles = makeStyles({
   tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
 });
 
-export type AnalysesTab = 'analyses' | 'dataSets';
+export type AnalysesTab = 'analyses' | 'dataSets' | 'results';
 
 interface AnalysesHeaderProps {
   /** How many analyses there are, with the learning networks. */
@@ -38,8 +39,6 @@ interface AnalysesHeaderProps {
   tab: AnalysesTab;
   onTab(tab: AnalysesTab): void;
 }
-
-const Icon = ANALYSIS_KIND_ICONS.learningNetwork;
 
 /** The title of the list of analyses, and what concerns them all. */
 export function AnalysesHeader({ count, tab, onTab }: AnalysesHeaderProps) {
@@ -51,7 +50,7 @@ export function AnalysesHeader({ count, tab, onTab }: AnalysesHeaderProps) {
     <>
       <div className={styles.head}>
         <span className={styles.icon}>
-          <Icon />
+          <DataAnalysisIcon />
         </span>
         <div className={styles.titles}>
           <h1 className={styles.title}>Analyses</h1>
@@ -64,6 +63,7 @@ export function AnalysesHeader({ count, tab, onTab }: AnalysesHeaderProps) {
         <RecomputeProgress />
         <RecomputeStaleButton />
         <CalculateLearned />
+        <CompareAnalyses />
         <OpensOn />
         <AppTooltip content="The model's description, in a panel over this view." relationship="description">
           <Button size="small" onClick={useAboutModel.getState().openPanel}>
@@ -87,6 +87,12 @@ export function AnalysesHeader({ count, tab, onTab }: AnalysesHeaderProps) {
             relationship="description"
           >
             <Tab value="dataSets">Data sets</Tab>
+          </AppTooltip>
+          <AppTooltip
+            content="Every data analysis's results, and one figure side by side across the analyses of a data set."
+            relationship="description"
+          >
+            <Tab value="results">Results</Tab>
           </AppTooltip>
         </TabList>
       )}

@@ -1,24 +1,17 @@
-import { Button, makeStyles, mergeClasses, Tab, TabList } from '@fluentui/react-components';
-import { ChevronLeftRegular } from '@fluentui/react-icons';
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { makeStyles, mergeClasses, Tab, TabList } from '@fluentui/react-components';
+import { type ReactNode, useMemo, useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
-import { calculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { DataSetsPanel } from '../../data/tables/DataSetsPanel';
 import { NothingYet } from '../../kit/blocks/NothingYet';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { isDialogKind } from '../../learning/dialog/dialogForm';
-import { isSpecFromTable } from '../../model/document/constructSpecs';
-import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { AnalysisPage } from '../AnalysisPage';
 import { AnalysisCardFor } from '../catalogue/AnalysisCardFor';
-import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
-import { analysisNetworkId } from '../catalogue/learningNetworkAnalyses';
-import { BuildNotes } from '../generated/BuildNotes';
+import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
+import { analysisNetworkId, learningNetworkAsAnalysis } from '../catalogue/learningNetworkAnalyses';
 import { GeneratedNetworkView } from '../generated/GeneratedNetworkView';
+import { AnalysisResultsOverview } from '../learned/AnalysisResultsOverview';
 import { AnalysesFilterBar, ClearFilters } from './AnalysesFilterBar';
 import { AnalysesHeader, type AnalysesTab } from './AnalysesHeader';
 import { AnalysisPageHeader } from './AnalysisPageHeader';
@@ -40,9 +33,6 @@ const useStyles = makeStyles({
   list: { maxWidth: '1240px' },
   rest: { flex: 1, minHeight: 0 },
   tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
-  head: { display: 'flex', alignItems: 'center', justifyContent: 'space-between', gap: '8px' },
-  title: { margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
-  back: { alignSelf: 'flex-start', marginLeft: '-6px', minWidth: 0, fontWeight: 400 },
   group: { display: 'flex', flexDirection: 'column', gap: '8px', marginTop: '10px' },
   groupHead: { margin: 0, fontSize: '12px', lineHeight: '16px', fontWeight: 600 },
   count: { marginLeft: '6px', fontWeight: 400, color: 'var(--colorNeutralForeground3)' },
@@ -53,16 +43,15 @@ const useStyles = makeStyles({
 /** The centre of the workspace of analyses: one of them, or the list of all. */
 export function AnalysesView() {
   const styles = useStyles();
-  const learned = useModelStore(({ model, analysePage }) =>
-    constructOfNetwork(model, analysePage?.networkId) ? analysePage!.networkId : undefined,
-  );
-  const analysis = useModelStore(({ model, openAnalysisId }) =>
-    model.analyses?.find(({ id }) => id === openAnalysisId),
-  );
+  const model = useModelStore((state) => state.model);
+  const openId = useModelStore((state) => state.openAnalysisId);
+  const learnedId = useModelStore((state) => state.analysePage?.networkId);
+  const learned = learnedId !== undefined && learningNetworkAsAnalysis(model, learnedId);
+  const analysis = model.analyses?.find(({ id }) => id === openId);
   return (
     <div className={styles.view}>
-      {learned !== undefined ? (
-        <LearnedNetwork key={learned} networkId={learned} />
+      {learned ? (
+        <AnalysisPage key={learned.id} analysis={learned} />
       ) : analysis ? (
         <OpenAnalysis key={analysis.id} analysis={analysis} />
       ) : (
@@ -103,58 +92,6 @@ function OpenAnalysis({ analysis }: { analysis: Analysis }) {
   );
 }
 
-/** A learned network with the views that were made of it. */
-function LearnedNetwork({ networkId }: { networkId: string }) {
-  const styles = useStyles();
-  const model = useModelStore((state) => state.model);
-  const calculating = useModelStore((state) => state.calculating);
-  const construct = constructOfNetwork(model, networkId);
-  const owned = generatedNetworksOf(model, `net:${networkId}`).map(({ id }) => id);
-  useRequestedRun(networkId);
-  return (
-    <div className={styles.column}>
-      <Button
-        size="small"
-        appearance="transparent"
-        className={styles.back}
-        icon={<ChevronLeftRegular />}
-        onClick={() => useModelStore.getState().openAnalysePage(null)}
-      >
-        Analyses
-      </Button>
-      <div className={styles.head}>
-        <h1 className={styles.title}>{networkById(model, networkId)?.name}</h1>
-        {isDialogKind(construct?.kind) && (
-          <AppTooltip
-            content="Change the data and settings: the priors, the form of the model, the predictions."
-            relationship="description"
-          >
-            <Button
-              size="small"
-              disabled={calculating || isSpecFromTable(construct!)}
-              onClick={() => useModelStore.getState().openConstructDialog(construct!.id)}
-            >
-              Settings
-            </Button>
-          </AppTooltip>
-        )}
-      </div>
-      <BuildNotes notes={construct?.buildNotes} />
-      <GeneratedNetworkView ids={owned.length ? owned : [networkId]} />
-    </div>
-  );
-}
-
-/** A network that was just learned is calculated as soon as it shows. */
-function useRequestedRun(networkId: string) {
-  const isAsked = useModelStore((state) => state.analyseRequest === networkId && !state.calculating);
-  useEffect(() => {
-    if (!isAsked) return;
-    useModelStore.getState().clearAnalyseRequest();
-    calculateWithAncestors(networkId);
-  }, [isAsked, networkId]);
-}
-
 const NO_SETTINGS: AnalysesViewSettings = {};
 
 function AnalysesList() {
@@ -165,18 +102,17 @@ function AnalysesList() {
   const rows = useMemo(() => analysisRows(model), [model]);
   const settings = (model.analysesView ?? NO_SETTINGS) as AnalysesViewSettings;
   const { groups, shown } = useMemo(
-    () => groupAnalyses(model, rows, settings, activeNetworkId, ANALYSIS_KIND_TITLES),
+    () => groupAnalyses(model, rows, settings, activeNetworkId),
     [model, rows, settings, activeNetworkId],
   );
   const change = (next: AnalysesViewSettings) => useModelStore.getState().setAnalysesView({ ...next });
-  const Icon = ANALYSIS_KIND_ICONS.learningNetwork;
   let body: ReactNode = <Cards groups={groups} />;
   if (!rows.length)
     body = (
       <div className={styles.empty}>
-        <NothingYet icon={<Icon />} title="No analyses yet">
-          Create one with “New analysis”. Each is saved with the model and flagged stale when the model
-          changes.
+        <NothingYet icon={<DataAnalysisIcon />} title="No analyses yet">
+          Create one with “New analysis”: a data analysis (estimate, fit, regress, forecast, compare) or an
+          analysis of a network. Each is saved with the model and flagged stale when the model changes.
         </NothingYet>
       </div>
     );
@@ -184,7 +120,7 @@ function AnalysesList() {
     body = (
       <div className={styles.empty}>
         <NothingYet
-          icon={<Icon />}
+          icon={<DataAnalysisIcon />}
           title="No analyses match these filters"
           action={<ClearFilters settings={settings} onChange={change} />}
         />
@@ -197,6 +133,8 @@ function AnalysesList() {
         <div className={styles.rest}>
           <DataSetsPanel />
         </div>
+      ) : tab === 'results' ? (
+        <AnalysisResultsOverview />
       ) : (
         <>
           {rows.length > 0 && (

@@ -4,8 +4,12 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { AnalysisWindow } from '../../model/store/storeRecords';
 import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { AnalysisPage } from '../AnalysisPage';
-import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
-import { analysisTitleLine } from '../catalogue/learningNetworkAnalyses';
+import { analysisKindIcon } from '../catalogue/analysisKinds';
+import {
+  analysisNetworkId,
+  analysisOrLearningNetwork,
+  analysisTitleLine,
+} from '../catalogue/learningNetworkAnalyses';
 
 const SIZE = { w: 660, h: 480 };
 const STEP = 34;
@@ -13,21 +17,27 @@ const STEP = 34;
 /** Analyses that stay in view while the user works elsewhere. */
 export function AnalysisWindows() {
   const windows = useModelStore((state) => state.analysisWindows);
-  const analyses = useModelStore(({ model }) => model.analyses);
+  const model = useModelStore((state) => state.model);
   useEffect(() => {
     for (const { id } of windows)
-      if (!analyses?.some((each) => each.id === id)) useModelStore.getState().closeAnalysisWindow(id);
-  }, [windows, analyses]);
+      if (!analysisOrLearningNetwork(model, id)) useModelStore.getState().closeAnalysisWindow(id);
+  }, [windows, model]);
   return windows.map((window, i) => <OneWindow key={window.id} window={window} place={i} />);
 }
 
 function OneWindow({ window: { id, pinned, pos }, place }: { window: AnalysisWindow; place: number }) {
-  const analysis = useModelStore(({ model }) => model.analyses?.find((each) => each.id === id));
-  const networks = useModelStore(({ model }) => model.networks);
+  const model = useModelStore((state) => state.model);
+  const analysis = analysisOrLearningNetwork(model, id);
   if (!analysis) return null;
-  const { openAnalysis, closeAnalysisWindow, toggleAnalysisWindowPin, setAnalysisWindowPos } =
-    useModelStore.getState();
-  const Icon = ANALYSIS_KIND_ICONS[analysis.kind] ?? ANALYSIS_KIND_ICONS.learningNetwork;
+  const networkId = analysisNetworkId(id);
+  const {
+    openAnalysis,
+    openAnalysePage,
+    closeAnalysisWindow,
+    toggleAnalysisWindowPin,
+    setAnalysisWindowPos,
+  } = useModelStore.getState();
+  const Icon = analysisKindIcon(analysis.kind);
   const start = { x: 180 + STEP * place, y: 120 + STEP * place };
   return (
     <FloatingWindow
@@ -42,14 +52,17 @@ function OneWindow({ window: { id, pinned, pos }, place }: { window: AnalysisWin
       onPosChange={(position) => setAnalysisWindowPos(id, position)}
       onClose={() => closeAnalysisWindow(id)}
       onDock={() => {
-        openAnalysis(id);
+        if (networkId) openAnalysePage(networkId);
+        else openAnalysis(id);
         closeAnalysisWindow(id);
       }}
     >
-      <div style={{ marginBottom: 10 }}>
-        <MutedText>{analysisTitleLine(analysis, networks)}</MutedText>
-      </div>
-      <AnalysisPage analysis={analysis} />
+      {!networkId && (
+        <div style={{ marginBottom: 10 }}>
+          <MutedText>{analysisTitleLine(analysis, model.networks)}</MutedText>
+        </div>
+      )}
+      <AnalysisPage analysis={analysis} embedded />
     </FloatingWindow>
   );
 }

@@ -11,8 +11,8 @@ import type { ReactNode } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
 import { InlineNameField } from '../../kit/controls/InlineNameField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { ANALYSIS_KIND_ICONS } from '../catalogue/analysisKinds';
-import type { ShortText } from './analysisTexts';
+import type { ShortText } from '../catalogue/analysisDefinition';
+import { analysisKindIcon } from '../catalogue/analysisKinds';
 
 const clamped = (lines: number) =>
   ({
@@ -151,7 +151,7 @@ interface CardFrameProps {
 export function CardFrame(props: CardFrameProps) {
   const { kind, title, subtitle, alert, menu, renaming, onRename, onRenamed, onOpen, children } = props;
   const styles = useCardStyles();
-  const Icon = ANALYSIS_KIND_ICONS[kind] ?? ANALYSIS_KIND_ICONS.learningNetwork;
+  const Icon = analysisKindIcon(kind);
   const icon = (
     <span className={styles.icon}>
       <Icon />

@@ -1,11 +1,16 @@
 import { MenuDivider, MenuItem } from '@fluentui/react-components';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { hasLearningForm } from '../../learning/dialog/learningForms';
+import { signedNumber } from '../../learning/results/fittedModelText';
+import { learningNetworkHeadline } from '../../learning/results/parameterRows';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
+import { isSpecFromTable } from '../../model/document/constructSpecs';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
@@ -26,6 +31,7 @@ export function LearningNetworkCard(props: Omit<AnalysisCardProps, 'onDuplicated
   const kind = learningKindTitle(construct.kind, learningPreset(construct));
   const uncalculated = networkUncalculated(model, networkId);
   const table = dataTableOfConstruct(model, construct);
+  const headline = learningNetworkHeadline(model, construct, signedNumber);
   const others = table ? constructsReadingTable(model, table.id).length - 1 : 0;
   return (
     <CardFrame
@@ -35,7 +41,7 @@ export function LearningNetworkCard(props: Omit<AnalysisCardProps, 'onDuplicated
       alert={
         uncalculated ? ['Needs calculation', 'Not calculated since its data or settings changed.'] : undefined
       }
-      menu={<CardMenu {...props} model={model} uncalculated={uncalculated} />}
+      menu={<CardMenu {...props} {...{ model, construct, uncalculated }} />}
       renaming={renaming}
       onRename={(name) => useModelStore.getState().renameNetwork(networkId, name)}
       onRenamed={onRenamed}
@@ -54,6 +60,11 @@ export function LearningNetworkCard(props: Omit<AnalysisCardProps, 'onDuplicated
           </div>
         </AppTooltip>
       )}
+      {headline && (
+        <AppTooltip content={headline} relationship="inaccessible">
+          <div className={styles.headline}>{headline}</div>
+        </AppTooltip>
+      )}
       <div className={styles.meta}>
         <CardBadge tone={uncalculated ? 'warning' : 'success'}>
           {uncalculated ? 'Not calculated' : 'Calculated'}
@@ -66,10 +77,11 @@ export function LearningNetworkCard(props: Omit<AnalysisCardProps, 'onDuplicated
 
 interface CardMenuProps extends Omit<AnalysisCardProps, 'onDuplicated'> {
   model: Model;
+  construct: LearningConstruct;
   uncalculated: boolean;
 }
 
-function CardMenu({ a, model, uncalculated, onOpen, onRename }: CardMenuProps) {
+function CardMenu({ a, model, construct, uncalculated, onOpen, onRename }: CardMenuProps) {
   const { networkId } = a.scope;
   const calculating = useModelStore((state) => state.calculating);
   const calculate = useCalculateWithAncestors();
@@ -82,9 +94,18 @@ function CardMenu({ a, model, uncalculated, onOpen, onRename }: CardMenuProps) {
   return (
     <>
       <MenuItem onClick={onOpen}>Open</MenuItem>
+      <MenuItem onClick={() => useModelStore.getState().openAnalysisWindow(a.id)}>Open in window</MenuItem>
       <MenuItem disabled={calculating || !uncalculated} onClick={() => calculate(networkId, a.title)}>
         Calculate
       </MenuItem>
+      {hasLearningForm(construct.kind) && (
+        <MenuItem
+          disabled={calculating || isSpecFromTable(construct)}
+          onClick={() => useModelStore.getState().openConstructDialog(construct.id)}
+        >
+          Settings
+        </MenuItem>
+      )}
       <MenuItem disabled={calculating} onClick={onRename}>
         Rename
       </MenuItem>

@@ -1,18 +1,41 @@
-import { Menu, MenuButton, MenuItem, MenuList, MenuPopover, MenuTrigger } from '@fluentui/react-components';
+import {
+  Menu,
+  MenuButton,
+  MenuDivider,
+  MenuItem,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
+} from '@fluentui/react-components';
 import { AddRegular } from '@fluentui/react-icons';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { hasAnalysisPage } from '../AnalysisPage';
-import { ANALYSIS_KIND_ICONS, ANALYSIS_MENU_KINDS, CAUSAL_MENU_KINDS } from '../catalogue/analysisKinds';
+import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
+import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
+import { ANALYSIS_KINDS } from '../catalogue/analysisKinds';
 import { newAnalysisOfKind } from './newAnalysisOfKind';
+
+const CAUSAL = ANALYSIS_KINDS.filter(({ section }) => section === 'Causal');
+const ORDINARY = ANALYSIS_KINDS.filter(({ section }) => section && section !== 'Causal');
 
 /** Adds an analysis and opens it. */
 export function NewAnalysisMenu() {
   const calculating = useModelStore((state) => state.calculating);
   const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
-  const causal = network?.kind === 'causal' ? CAUSAL_MENU_KINDS : [];
-  const kinds = [...ANALYSIS_MENU_KINDS, ...causal].filter(hasAnalysisPage);
+  const causal = network?.kind === 'causal' ? CAUSAL : [];
+  const item = (definition: AnalysisDefinition) => (
+    <MenuItem
+      key={definition.kind}
+      icon={<definition.icon />}
+      disabled={!network}
+      onClick={() => {
+        const id = newAnalysisOfKind(definition);
+        if (id) useModelStore.getState().openAnalysis(id);
+      }}
+    >
+      {definition.title}
+    </MenuItem>
+  );
   return (
     <Menu positioning="below-end">
       <MenuTrigger disableButtonEnhancement>
@@ -22,22 +45,13 @@ export function NewAnalysisMenu() {
       </MenuTrigger>
       <MenuPopover>
         <MenuList>
-          {kinds.map((kind) => {
-            const Icon = ANALYSIS_KIND_ICONS[kind];
-            return (
-              <MenuItem
-                key={kind}
-                icon={<Icon />}
-                disabled={!network}
-                onClick={() => {
-                  const id = newAnalysisOfKind(kind);
-                  if (id) useModelStore.getState().openAnalysis(id);
-                }}
-              >
-                {ANALYSIS_KIND_TITLES[kind]}
-              </MenuItem>
-            );
-          })}
+          <MenuItem icon={<DataAnalysisIcon />} onClick={() => useModelStore.getState().openGallery()}>
+            Data analysis…
+          </MenuItem>
+          <MenuDivider />
+          {ORDINARY.map(item)}
+          {causal.length > 0 && <MenuDivider />}
+          {causal.map(item)}
         </MenuList>
       </MenuPopover>
     </Menu>

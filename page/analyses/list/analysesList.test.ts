@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysesViewSettings } from './analysisRecordStatus';
 import { analysisScopeText, analysisSubtitle, resultAgeText } from './analysisTexts';
@@ -32,7 +31,7 @@ const model = {
 } as unknown as Model;
 
 const listed = (settings: AnalysesViewSettings, active = 'river') =>
-  groupAnalyses(model, analysisRows(model), settings, active, ANALYSIS_KIND_TITLES).groups.map(
+  groupAnalyses(model, analysisRows(model), settings, active).groups.map(
     ({ label, items }) => `${label}: ${items.map(({ a }) => a.id).join(' ')}`,
   );
 

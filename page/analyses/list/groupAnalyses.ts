@@ -3,6 +3,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { learningNetworks, networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { analysisCaseMissing, analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { analysisKindTitle } from '../catalogue/analysisKinds';
 import { learningNetworkAsAnalysis } from '../catalogue/learningNetworkAnalyses';
 import {
   type AnalysesViewSettings,
@@ -56,9 +57,8 @@ export function groupAnalyses(
   rows: readonly AnalysisRow[],
   settings: AnalysesViewSettings,
   activeNetworkId: string,
-  kindTitles: Record<string, string>,
 ): { groups: AnalysisGroup[]; shown: AnalysisRow[] } {
-  const titleOf = ({ kind }: Analysis) => kindTitles[kind] ?? kind;
+  const titleOf = ({ kind }: Analysis) => analysisKindTitle(kind);
   const shown = rows.filter((row) => passes(model, row, settings, activeNetworkId, titleOf(row.a)));
   const isLearned = ({ a }: AnalysisRow) => Number(a.kind === 'learningNetwork');
   const { sortBy = 'computed', groupBy = 'network' } = settings;

@@ -1,12 +1,30 @@
-import type { AnalysisKind } from '../../../common/document/analysisTypes';
-import { ANALYSIS_KIND_TITLES } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 
 /** Adds an analysis of the active network in the active case. Answers its id, or nothing without a network. */
-export function newAnalysisOfKind(kind: AnalysisKind): string | undefined {
-  const { model, activeNetworkId, activeCaseId, addAnalysis } = useModelStore.getState();
+export function newAnalysisOfKind(definition: AnalysisDefinition): string | undefined {
+  const { kind, title, section, networks, add } = definition;
+  if (add) return add();
+  const { model, activeNetworkId, activeCaseId: dataSetId, addAnalysis } = useModelStore.getState();
   if (!networkById(model, activeNetworkId)) return undefined;
-  const scope = { networkId: activeNetworkId, dataSetId: activeCaseId };
-  return addAnalysis({ kind, title: ANALYSIS_KIND_TITLES[kind], scope }) || undefined;
+  // One that is not for every network takes the first that it is for.
+  const offered = networks?.list(model) ?? [];
+  const isOffered = !offered.length || offered.some(({ id }) => id === activeNetworkId);
+  const scope = { networkId: isOffered ? activeNetworkId : offered[0].id, dataSetId };
+  return (
+    addAnalysis({
+      kind,
+      title: section === 'Causal' ? numberedTitle(model, definition, scope.networkId) : title,
+      scope,
+      ...(networks && { settings: { ...scope }, engine: 'tpx' }),
+    }) || undefined
+  );
+}
+
+/** "Tail and risk 2": the next one of a network. */
+export function numberedTitle(model: Model, { kind, word }: AnalysisDefinition, networkId: string): string {
+  const others = model.analyses?.filter((each) => each.kind === kind && each.scope.networkId === networkId);
+  return `${word} ${(others?.length ?? 0) + 1}`;
 }

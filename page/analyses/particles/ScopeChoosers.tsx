@@ -81,7 +81,9 @@ export function ScopeNote({ page, combined, joined, offer }: ScopeNoteProps) {
 
 export interface ParticleStatusTexts {
   /** Ends the reason for a case on discretisation: "the bivariate plot needs". */
-  needs: string;
+  needs?: string;
+  /** Said in place of that reason while the case has to be calculated. */
+  mustCalculate?: string;
   /** While too little is chosen. */
   notReady?: string;
   again: 'Refresh' | 'Recalculate';
@@ -94,8 +96,8 @@ export interface ParticleStatusTexts {
 }
 
 interface ParticleStatusProps {
-  page: ParticlePage;
-  state: ParticlePageState;
+  page: Pick<ParticlePage, 'analysis' | 'model' | 'read'>;
+  state: Omit<ParticlePageState, 'fixed'>;
   texts: ParticleStatusTexts;
 }
 
@@ -105,15 +107,16 @@ export function ParticleStatus({ page, state, texts }: ParticleStatusProps) {
 }
 
 function statusText(
-  { analysis, model, read }: ParticlePage,
-  { hasReport, locked, stale, dirty, ready, status }: ParticlePageState,
-  { needs, notReady, again, changed, upToDate, nothingYet }: ParticleStatusTexts,
+  { analysis, model, read }: ParticleStatusProps['page'],
+  { hasReport, locked, stale, dirty, ready, status }: ParticleStatusProps['state'],
+  { needs = '', mustCalculate, notReady, again, changed, upToDate, nothingYet }: ParticleStatusTexts,
 ) {
   if (notReady && !ready) return notReady;
   if (locked) return 'locked — showing the preserved result';
   if (status.swarmOnly) return SAVED_RESULTS_NOTE;
   if (read.notInLastCalc && read.swarmReady) return MISSING_NETWORK_PARTICLES_TEXT;
-  if (read.mustCalc) return `${calculationReason(read, needs)}. ${describeParticleRecalc(model)}`;
+  if (read.mustCalc)
+    return mustCalculate ?? `${calculationReason(read, needs)}. ${describeParticleRecalc(model)}`;
   if (stale) return `the model changed since this was computed — ${again} to bring it up to date`;
   if (dirty) return changed;
   if (!hasReport) return nothingYet;

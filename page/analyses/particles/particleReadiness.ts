@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { isMissingNetworkParticles } from '../../calculation/results/resultLines';
+import { isHeldAsNow } from '../../engine/client/heldBases';
 import { tokenForModel } from '../../engine/client/modelToken';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { type CaseCalcStatus, caseCalcStatus } from '../../model/cases/caseCalcStatus';
@@ -40,9 +41,11 @@ export function particleReadiness(
 ): ParticleReadiness {
   const each = caseById(model, caseId);
   const caseStatus = caseCalcStatus(model, each, failures);
-  const caseReady = caseStatus === 'calculated';
-  const calcedDD = caseReady && each?.engine !== 'particle';
-  const swarmReady = caseReady && !calcedDD && trouble !== 'full' && tokenForModel(apiRoot(), model) !== null;
+  // A case on discretisation may have been calculated with particles too, for an analysis.
+  const isHeld = !!each && tokenForModel(apiRoot(), model) !== null && isHeldAsNow(model, each);
+  const caseReady = caseStatus === 'calculated' || isHeld;
+  const calcedDD = caseReady && !isHeld && each?.engine !== 'particle';
+  const swarmReady = caseReady && !calcedDD && trouble !== 'full' && isHeld;
   const notInLastCalc = trouble === 'scoped';
   return {
     caseStatus,

@@ -1,16 +1,23 @@
 import { useMemo, useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
 import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { type NodeRef, nodeRefList } from '../list/analysisTexts';
+import { type NodeRef, nodeRefList } from '../blocks/nodeRefs';
 import { type AnalysisRunStatus, assessAnalysisStatus } from '../run/analysisRunStatus';
-import { type ParticleScope, readableEntries, resolveParticleScope, type ScopeEntry } from './particleScope';
-import { type ParticleRead, useParticleRead } from './useParticleRead';
+import {
+  chosenEntries,
+  type ParticleScope,
+  readableEntries,
+  resolveParticleScope,
+  type ScopeEntry,
+} from './particleScope';
+import { type ParticleRead, type ReadingRun, useParticleRead } from './useParticleRead';
 
 /** What a page on the particles of one case reads, and how it stands with the engine. */
 export interface ParticlePage {
@@ -60,13 +67,64 @@ export function storedKeys(stored: unknown, { keyOf }: Pick<ParticleScope, 'keyO
   return new Set(nodeRefList(stored).map(({ node, network }) => (network ? keyOf(network, node) : node)));
 }
 
+/** The nodes that are chosen on a page. */
+export interface ChosenNodes {
+  eligible: readonly ScopeEntry[];
+  selected: Set<string>;
+  setSelected(selected: Set<string>): void;
+  /** The chosen nodes that can be read, and their keys. */
+  entries: ScopeEntry[];
+  keys: Set<string>;
+  /** They are not those that are stored. */
+  changed: boolean;
+}
+
+export function useChosenNodes(
+  { scope }: ParticlePage,
+  stored: unknown,
+  eligible: readonly ScopeEntry[],
+): ChosenNodes {
+  const [selected, setSelected] = useState(() => storedKeys(stored, scope));
+  const entries = chosenEntries(eligible, selected, scope.entryKey);
+  const keys = new Set(entries.map(scope.entryKey));
+  const changed = !isSameSet(storedKeys(stored, scope), keys);
+  return { eligible, selected, setSelected, entries, keys, changed };
+}
+
 /** The nodes as a request and the settings name them. */
 export function nodeRefsOf(entries: readonly ScopeEntry[]): NodeRef[] {
   return entries.map(({ n, netId }) => ({ node: n.id, network: netId }));
 }
 
+interface PageQuestion {
+  /** What the engine is asked, besides the case. */
+  config: AnalysisConfig;
+  /** What is stored with the answer, where that is not the same. */
+  settings?: Record<string, unknown>;
+  /** All nodes that it names. */
+  nodes: readonly NodeRef[];
+  /** Draws particles from exact laws. */
+  sample?: true;
+  /** Answers nothing when there is nothing to store. */
+  ask(run: ReadingRun, config: AnalysisConfig): Promise<object | undefined>;
+}
+
+/** Asks the engine, and stores its answer together with the choices of the page. */
+export function readPage(page: ParticlePage, { config, settings, nodes, sample, ask }: PageQuestion): void {
+  const { analysis, caseId, read } = page;
+  const asked = { ...config, ...(caseId && { dataSet: caseId }), ...(sample && { sample }) };
+  const origin = pageOrigin(page, { ...(settings ?? config), sample });
+  void read.run(
+    async (reading) => {
+      const answer = await ask(reading, { ...asked, calcId: reading.calcId });
+      if (answer) await reading.store(analysis.id, answer, 'tpx', origin);
+    },
+    nodes.map(({ network }) => network!),
+  );
+}
+
 /** What goes with a result of the page. */
-export function pageOrigin(
+function pageOrigin(
   { caseId, networkId, scope, netIds }: ParticlePage,
   settings: Record<string, unknown>,
 ): Omit<ResultOrigin, 'from'> {

@@ -1,5 +1,5 @@
 import { Dropdown, Option } from '@fluentui/react-components';
-import { NODE_SEARCH_THRESHOLD } from '../blocks/chartNumbers';
+import { NODE_SEARCH_THRESHOLD } from '../../widgets/charts/chartNumbers';
 import type { ScopeEntry } from '../particles/particleScope';
 import { NodeCombobox } from './NodeCombobox';
 import { labelOf } from './nodeTip';

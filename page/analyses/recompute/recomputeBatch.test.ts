@@ -69,6 +69,7 @@ test('analyses that are out of date are computed anew from what they store, in a
   open([
     analysis('matrix', 'dependency', { selNodes: [ref('rain'), ref('cost')] }),
     analysis('drivers', 'sensitivity', { ...sweep, selCases: ['open', 'wet'] }),
+    analysis('all drivers', 'sensitivity', { ...sweep, sensitivityNodes: ['rain'], mode: 'auto' }),
     analysis('plain drivers', 'sensitivity', sweep, { engine: 'dd' }),
     analysis('tails', 'risk', { selNodes: [ref('cost')], selCases: ['open', 'wet'] }, { engine: 'dd' }),
     analysis('gone', 'bivariate', { nodes: [ref('rain'), ref('removed')] }),
@@ -79,13 +80,17 @@ test('analyses that are out of date are computed anew from what they store, in a
   await recomputeStaleAnalyses();
 
   expect(stored('matrix').data).toMatchObject({ cells: [expect.anything()] });
-  const { byCase } = stored('drivers').data as SensitivityData;
-  expect(Object.keys(byCase!)).toEqual(['open', 'wet']);
+  const driversOf = (id: string) =>
+    Object.entries((stored(id).data as SensitivityData).byCase!).map(([caseId, { tornadoGraphs }]) => [
+      caseId,
+      ...tornadoGraphs![0].graphBars.map(({ sensitivityNode }) => sensitivityNode),
+    ]);
   // What is known of the rain leaves it nothing to move.
-  const drivers = Object.values(byCase!).map(({ tornadoGraphs }) =>
-    tornadoGraphs![0].graphBars.map(({ sensitivityNode }) => sensitivityNode),
-  );
-  expect(drivers).toEqual([['rain', 'wind'], ['wind']]);
+  expect(driversOf('drivers')).toEqual([
+    ['open', 'rain', 'wind'],
+    ['wet', 'wind'],
+  ]);
+  expect(driversOf('all drivers')).toEqual([['open', 'rain', 'wind']]);
   expect(stored('plain drivers')).toMatchObject({ engine: 'dd', data: { engine: 'dd' } });
   const { cases } = stored('tails').data as RiskReport;
   expect(cases.map((each) => [each.caseId, each.engine, Math.round(each.nodes[0].mean!)])).toEqual([
@@ -98,7 +103,7 @@ test('analyses that are out of date are computed anew from what they store, in a
   expect(store().model.dataSets).toBe(dataSets);
   expect(store()).toMatchObject({ recompute: null, calcProgress: null });
   expect(notice()).toMatchObject({
-    title: 'Analyses: 4 recomputed, 1 failed',
+    title: 'Analyses: 5 recomputed, 1 failed',
     message: expect.stringMatching(/^Could not recompute:\n• gone — .*not in the model/),
   });
 }, 60_000);

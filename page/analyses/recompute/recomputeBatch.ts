@@ -1,31 +1,33 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { engineTitle } from '../../../common/document/engineChoice';
 import { newUuid } from '../../../common/document/ids';
+import { analysedNetworks, calculateWhatIsShared } from '../../calculation/run/calculateForAnalysis';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
+import { hasSameBasis } from '../../model/basis/basis';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { analysisCaseId, analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RecomputeProgress } from '../../model/store/storeRecords';
+import type { AnalysisEngine, Recomputed } from '../catalogue/analysisDefinition';
 import { storeAnalysisResult } from '../run/storeAnalysisResult';
-import { isRecomputableKind, type Recomputed, recomputeAnalysis } from './recomputeAnalysis';
+import { isRecomputableKind, recomputeAnalysis } from './recomputeAnalysis';
 import { beginRecomputeAll } from './recomputeCancel';
-import { recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
+import { readsResults, recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
 
 export interface RecomputeOptions extends AnalysisRun {
   /** Calculates cases, all when none is named, and answers the model with their results. */
-  calculate(model: Model, caseIds: string[], engine: 'tpx' | 'dd'): Promise<Model>;
+  calculate(model: Model, caseIds: string[], engine: AnalysisEngine): Promise<Model>;
   /** Answers false when the analysis did not take the result. */
   setResult(analysis: Analysis, result: Recomputed): Promise<boolean>;
   onProgress(progress: RecomputeProgress): void;
   isCancelled(): boolean;
 }
-
-const ENGINE_NAMES = { tpx: 'TRAVEX', dd: 'DD' };
 
 const NOT_TAKEN = 'It was changed, locked or deleted meanwhile, so nothing was stored.';
 
@@ -48,7 +50,7 @@ export async function recomputeAnalyses(
       const caseIds = casesToCalculate(model, group);
       if (caseIds) {
         const shown = analysisCaseId(group[0]) || 'case';
-        const current = `Calculating ${shown} (${ENGINE_NAMES[engine]})…`;
+        const current = `Calculating ${shown} (${engineTitle(engine)})…`;
         tell({ calculating: true, current });
         calculated = await calculate(model, caseIds, engine);
       }
@@ -83,15 +85,14 @@ export async function recomputeAnalyses(
  * particles of its last calculation, while discretised results lie in the model.
  */
 function casesToCalculate(model: Model, group: readonly Analysis[]): string[] | undefined {
-  const casesOf = (analyses: readonly Analysis[]) => [
-    ...new Set(analyses.flatMap((analysis) => recomputeCases(model, analysis))),
-  ];
-  if (recomputeEngine(group[0]) === 'tpx') return casesOf(group);
+  const readers = group.filter(readsResults);
+  const caseIds = [...new Set(readers.flatMap((analysis) => recomputeCases(model, analysis)))];
+  if (recomputeEngine(group[0]) === 'tpx') return readers.length ? caseIds : undefined;
   const isReady = (id: string) => {
     const each = caseById(model, id);
     return caseCalcStatus(model, each, {}) === 'calculated' && each?.engine !== 'particle';
   };
-  const missing = casesOf(group.filter(({ kind }) => kind === 'risk')).filter((id) => !isReady(id));
+  const missing = caseIds.filter((id) => !isReady(id));
   return missing.length ? missing : undefined;
 }
 
@@ -108,7 +109,7 @@ export function staleAnalyses(model: Model): Analysis[] {
 
 /** Computes the analyses that are out of date anew, of those named or of all, and tells how it went. */
 export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<void> {
-  const { model, recompute, notify } = useModelStore.getState();
+  const { model, recompute, showNotice } = useModelStore.getState();
   if (recompute || refusedWhileCalculating()) return;
   const stale = staleAnalyses(model).filter(({ id }) => !ids || ids.includes(id));
   if (!stale.length) return;
@@ -130,23 +131,26 @@ export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<v
       return storeAnalysisResult(id, data, engine, { from: model, caseIds });
     },
   }).finally(() => useModelStore.setState({ recompute: null }));
-  notify(...closingNotice(end, isCancelled()));
+  showNotice(...closingNotice(end, isCancelled()));
 }
 
 /** The results stay out of the open model: only the analyses read them. */
-async function calculate(model: Model, caseIds: string[], engine: 'tpx' | 'dd'): Promise<Model> {
+async function calculate(given: Model, caseIds: string[], engine: AnalysisEngine): Promise<Model> {
   await calculationEnded();
-  const { setCalcProgress } = useModelStore.getState();
-  const label = `Calculating (${ENGINE_NAMES[engine]})…`;
+  await calculateWhatIsShared();
+  const { model: open, setCalcProgress } = useModelStore.getState();
+  const model = hasSameBasis(given, open) ? open : given;
+  const label = `Calculating (${engineTitle(engine)})…`;
   try {
     const results = await calculatePerCase(model, {
       ...(engine === 'tpx' ? { particle: true } : { ownModel: true }),
       forAnalysis: true,
       source: 'Recompute analyses',
       ...(caseIds.length && { dataSetIds: caseIds }),
+      ...analysedNetworks(model),
       onProgress: (current, total, message) => setCalcProgress({ label, current, total, message }),
     });
-    return applyResults(model, results);
+    return applyResults(model, results, { merge: true });
   } finally {
     setCalcProgress(null);
   }

@@ -3,14 +3,19 @@ import type { Model } from '../../../common/document/documentTypes';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { FallbackReport } from '../blocks/ddFallback';
-
-/** The kinds that discretisation can answer too. */
-const OF_EITHER_ENGINE = ['sensitivity', 'risk'];
+import type { AnalysisEngine } from '../catalogue/analysisDefinition';
+import { analysisDefinition } from '../catalogue/analysisKinds';
 
 /** The engine of the next result. Where discretisation only stood in, the particle engine is asked again. */
-export function recomputeEngine({ kind, engine, data }: Analysis): 'tpx' | 'dd' {
+export function recomputeEngine({ kind, engine, data }: Analysis): AnalysisEngine {
   const stoodIn = !!(data as FallbackReport | undefined)?.fallback;
-  return engine === 'dd' && !stoodIn && OF_EITHER_ENGINE.includes(kind) ? 'dd' : 'tpx';
+  return engine === 'dd' && !stoodIn && analysisDefinition(kind)?.engines?.dd ? 'dd' : 'tpx';
+}
+
+/** Whether its next result is read from the results of its cases, which are then calculated first. */
+export function readsResults(analysis: Analysis): boolean {
+  const { engines = { tpx: 'results' } } = analysisDefinition(analysis.kind) ?? {};
+  return engines[recomputeEngine(analysis)] === 'results';
 }
 
 /** The analyses by case and engine, in the order of the first of each. A group shares one calculation. */

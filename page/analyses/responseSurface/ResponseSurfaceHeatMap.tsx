@@ -1,9 +1,9 @@
 import { useId } from 'react';
+import { axisNumber } from '../../kit/charts/axisNumber';
 import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import { MutedText } from '../../kit/text/MutedText';
-import { CELL_BORDER_COLOR } from '../blocks/chartColors';
-import { formatPlotNumber } from '../blocks/chartNumbers';
+import { CELL_BORDER_COLOR } from '../../widgets/charts/chartColors';
 import {
   cellMean,
   isSurface,
@@ -87,7 +87,7 @@ function HeatMap({ report, color }: { report: Surface; color: string }) {
                     dominantBaseline="central"
                     fill={level > 0.55 ? '#ffffff' : '#242424'}
                   >
-                    {formatPlotNumber(mean)}
+                    {axisNumber(mean)}
                   </text>
                 )}
               </g>
@@ -152,10 +152,10 @@ export function isSparse(count: number, most: number): boolean {
 export function cellTitle({ x, y, cells }: Surface, i: number, j: number): string {
   const cell = cells[i]?.[j];
   const place = `${categoryLabel(x, i)} × ${categoryLabel(y, j)}`;
-  const mean = `mean ${formatPlotNumber(cell?.mean)}`;
+  const mean = `mean ${axisNumber(cell?.mean)}`;
   const count = `n=${cell?.count ?? 0}`;
   return cell?.exact
-    ? `${place}\n${mean} — exact (closed form)\nP(cell) = ${formatPlotNumber(cell.probability)} · ${count}`
+    ? `${place}\n${mean} — exact (closed form)\nP(cell) = ${axisNumber(cell.probability)} · ${count}`
     : `${place}\n${mean} · ${count}`;
 }
 
@@ -188,10 +188,10 @@ function Legend({ x, y, width, title, ends, color }: LegendProps) {
       ))}
       <rect x={x} y={top} width={width} height={12} fill="none" stroke="var(--colorNeutralStroke1)" />
       <text x={x} y={top + 24}>
-        {formatPlotNumber(ends?.[0])}
+        {axisNumber(ends?.[0])}
       </text>
       <text x={x + width} y={top + 24} textAnchor="end">
-        {formatPlotNumber(ends?.[1])}
+        {axisNumber(ends?.[1])}
       </text>
     </g>
   );

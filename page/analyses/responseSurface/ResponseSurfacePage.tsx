@@ -1,59 +1,38 @@
 import { Button, Dropdown, makeStyles, Option, Tab, TabList } from '@fluentui/react-components';
 import { lazy, Suspense, useEffect, useState } from 'react';
-import type { Analysis } from '../../../common/document/analysisTypes';
+import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { runResponseSurface } from '../../engine/routes/analysisRoutes';
-import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
-import { AnalysisBanners } from '../AnalysisBanners';
 import { ChartColorField } from '../blocks/ChartColorField';
-import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
+import { Chooser } from '../blocks/Choosers';
 import { HelpText } from '../blocks/HelpText';
-import type { NodeRef } from '../list/analysisTexts';
+import type { AnalysisPageProps } from '../catalogue/analysisDefinition';
+import { PageNodes, ParticlePageFrame } from '../particles/ParticlePageFrame';
 import { chosenEntries } from '../particles/particleScope';
-import {
-  ParticleStatus,
-  type ParticleStatusTexts,
-  ScopeChoosers,
-  ScopeNote,
-} from '../particles/ScopeChoosers';
+import type { ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { sampledLabel } from '../particles/sampledLabel';
 import {
   isSameSet,
   nodeRefsOf,
-  pageOrigin,
   particlePageState,
+  readPage,
   storedKeys,
+  useChosenNodes,
   useParticlePage,
 } from '../particles/useParticlePage';
 import { NodeCombobox } from '../pickers/NodeCombobox';
-import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
-import { RunOutcome } from '../run/RunOutcome';
 import { ResponseSurfaceHeatMap } from './ResponseSurfaceHeatMap';
+import type { SurfaceViewName } from './responseSurfaceKind';
 import { isSurface, type ResponseSurfaceReport, type Surface } from './surfaceReport';
 import { heatMapWidth, SURFACE_BIN_CHOICES, SURFACE_COLOR } from './surfaceTexts';
 
 const ResponseSurface3D = lazy(async () => ({
   default: (await import('./ResponseSurface3D')).ResponseSurface3D,
 }));
-
-export interface ResponseSurfaceSettings {
-  target?: NodeRef;
-  /** The two drivers. */
-  nodes?: NodeRef[];
-  /** Parts of a numeric driver. */
-  bins?: number;
-  /** The case. */
-  dataSetId?: string;
-  /** The last read drew particles from exact laws. */
-  sample?: boolean;
-  defaultView?: SurfaceViewName;
-}
-
-type SurfaceViewName = 'chart' | 'surface';
 
 const USUAL_BINS = 8;
 
@@ -65,19 +44,24 @@ const STATUS_TEXTS: ParticleStatusTexts = {
   nothingYet: 'pick a target and two drivers, then Calculate',
 };
 
-interface ResponseSurfacePageProps {
-  analysis: Analysis;
-  /** The view that the analysis is opened on. */
-  startView?: string;
-}
+const JOINED_NOTE =
+  'the target and both drivers must share one particle population (the same calculation); a triple across a forward-pass boundary has no particles in common.';
+
+const SCOPE_NOTE = {
+  combined: JOINED_NOTE,
+  joined: () => JOINED_NOTE,
+  offer: 'Pick “Whole model” to choose across the joined swarm.',
+};
 
 /** How the mean of a node varies with two others. */
-export function ResponseSurfacePage({ analysis, startView }: ResponseSurfacePageProps) {
+export function ResponseSurfacePage({
+  analysis,
+  startView,
+}: AnalysisPageProps<AnalysisOf<'responseSurface'>>) {
   const page = useParticlePage(analysis, 'Response surface');
-  const { scope, netIds, eligible, read, caseId, networkId } = page;
-  const settings = analysis.settings as ResponseSurfaceSettings;
+  const { scope, netIds, eligible, read, networkId } = page;
+  const { settings } = analysis;
   const [bins, setBins] = useState(settings.bins ?? USUAL_BINS);
-  const [selected, setSelected] = useState(() => storedKeys(settings.nodes, scope));
   const storedTarget = storedKeys(settings.target ? [settings.target] : [], scope);
   const [targetKey, setTargetKey] = useState(() => [...storedTarget][0] ?? '');
   const [chosenTargetNet, setTargetNet] = useState(settings.target?.network);
@@ -95,131 +79,112 @@ export function ResponseSurfacePage({ analysis, startView }: ResponseSurfacePage
       : netIds[0];
   const targets = eligible.filter(({ n, netId }) => netId === targetNet && isContinuousNode(n));
   const [target] = chosenEntries(targets, new Set(targetKey ? [targetKey] : []), scope.entryKey);
-  const candidates = eligible.filter((entry) => entry !== target);
-  const drivers = chosenEntries(candidates, selected, scope.entryKey);
-  const keys = new Set(drivers.map(scope.entryKey));
+  const drivers = useChosenNodes(
+    page,
+    settings.nodes,
+    eligible.filter((entry) => entry !== target),
+  );
   const data = analysis.data as ResponseSurfaceReport | undefined;
   const report = data?.cells || data?.noExactJoint ? data : undefined;
   const state = particlePageState(page, {
     hasReport: !!report,
-    ready: !!target && drivers.length === 2,
+    ready: !!target && drivers.entries.length === 2,
     changed:
       bins !== (settings.bins ?? USUAL_BINS) ||
       !isSameSet(storedTarget, new Set(target ? [scope.entryKey(target)] : [])) ||
-      !isSameSet(storedKeys(settings.nodes, scope), keys),
+      drivers.changed,
   });
 
   const run = (sample?: true) => {
-    if (!target || drivers.length !== 2)
+    if (!target || drivers.entries.length !== 2)
       return read.setError('Pick a numeric target and exactly two driver nodes.');
-    setSelected(keys);
-    const [targetRef, ...nodes] = nodeRefsOf([target, ...drivers]);
+    drivers.setSelected(drivers.keys);
+    const [targetRef, ...nodes] = nodeRefsOf([target, ...drivers.entries]);
     const chosen = { target: targetRef, nodes, bins };
-    const request = { ...chosen, ...(caseId && { dataSet: caseId }), ...(sample && { sample }) };
-    const origin = pageOrigin(page, { ...chosen, sample });
-    void read.run(
-      async ({ model, signal, calcId, store }) => {
-        const answer = await runResponseSurface(model, { ...request, calcId }, { signal });
-        await store(analysis.id, answer, 'tpx', origin);
-      },
-      [targetRef, ...nodes].map(({ network }) => network!),
-    );
+    readPage(page, {
+      config: chosen,
+      nodes: [targetRef, ...nodes],
+      sample,
+      ask: ({ model, signal }, config) => runResponseSurface(model, config, { signal }),
+    });
   };
   const clearNodes = () => {
     setTargetKey('');
-    setSelected(new Set());
+    drivers.setSelected(new Set());
   };
 
   return (
-    <PageColumn>
-      <ChooserRow>
-        <ScopeChoosers page={page} disabled={state.fixed} onNetworkChange={clearNodes} />
-        <Chooser label="Target">
-          {scope.wholeModel && (
-            <NetworkPicker
-              ariaLabel="Target network"
-              value={targetNet}
-              options={netIds.flatMap((id) => scope.netById.get(id) ?? [])}
-              disabled={state.fixed}
-              onChange={(id) => {
-                setTargetNet(id);
-                setTargetKey('');
+    <ParticlePageFrame
+      page={page}
+      state={state}
+      texts={{
+        ...STATUS_TEXTS,
+        notReady: target
+          ? `pick two driver nodes${drivers.selected.size === 1 ? ' (one more)' : ''}`
+          : 'pick a numeric target node',
+      }}
+      what="this surface"
+      scopeNote={SCOPE_NOTE}
+      onNetworkChange={clearNodes}
+      onRun={() => run()}
+      choosers={
+        <>
+          <Chooser label="Target">
+            {scope.wholeModel && (
+              <NetworkPicker
+                ariaLabel="Target network"
+                value={targetNet}
+                options={netIds.flatMap((id) => scope.netById.get(id) ?? [])}
+                disabled={state.fixed}
+                onChange={(id) => {
+                  setTargetNet(id);
+                  setTargetKey('');
+                }}
+              />
+            )}
+            <NodeCombobox
+              ariaLabel="Target"
+              placeholder="search a node"
+              minWidth={200}
+              eligible={targets}
+              value={target ? scope.entryKey(target) : ''}
+              entryKey={scope.entryKey}
+              netById={scope.netById}
+              wholeModel={scope.wholeModel}
+              disabled={state.fixed || !targets.length}
+              onSelect={(key) => {
+                setTargetKey(key);
+                drivers.setSelected(new Set([...drivers.selected].filter((each) => each !== key)));
               }}
             />
-          )}
-          <NodeCombobox
-            ariaLabel="Target"
-            placeholder="search a node"
-            minWidth={200}
-            eligible={targets}
-            value={target ? scope.entryKey(target) : ''}
-            entryKey={scope.entryKey}
-            netById={scope.netById}
-            wholeModel={scope.wholeModel}
-            disabled={state.fixed || !targets.length}
-            onSelect={(key) => {
-              setTargetKey(key);
-              setSelected(new Set([...selected].filter((each) => each !== key)));
-            }}
-          />
-        </Chooser>
-        <Chooser label="Bins">
-          <Dropdown
-            size="small"
-            aria-label="Bins"
-            style={{ minWidth: 64 }}
-            disabled={state.fixed}
-            value={String(bins)}
-            selectedOptions={[String(bins)]}
-            onOptionSelect={(_, { optionValue }) => optionValue && setBins(Number(optionValue))}
-          >
-            {SURFACE_BIN_CHOICES.map((count) => (
-              <Option key={count} value={String(count)}>
-                {String(count)}
-              </Option>
-            ))}
-          </Dropdown>
-        </Chooser>
-        <ParticleStatus
-          page={page}
-          state={state}
-          texts={{
-            ...STATUS_TEXTS,
-            notReady: target
-              ? `pick two driver nodes${selected.size === 1 ? ' (one more)' : ''}`
-              : 'pick a numeric target node',
-          }}
-        />
-        <AnalysisRunBar
-          hasResult={state.hasReport}
-          running={read.running}
-          cancelling={read.cancelling}
-          disabled={state.locked || !state.ready}
-          emphasis={state.status.needsAction}
-          onRun={() => run()}
-          onCancel={read.cancel}
-        />
-      </ChooserRow>
-      <ScopeNote
+          </Chooser>
+          <Chooser label="Bins">
+            <Dropdown
+              size="small"
+              aria-label="Bins"
+              style={{ minWidth: 64 }}
+              disabled={state.fixed}
+              value={String(bins)}
+              selectedOptions={[String(bins)]}
+              onOptionSelect={(_, { optionValue }) => optionValue && setBins(Number(optionValue))}
+            >
+              {SURFACE_BIN_CHOICES.map((count) => (
+                <Option key={count} value={String(count)}>
+                  {String(count)}
+                </Option>
+              ))}
+            </Dropdown>
+          </Chooser>
+        </>
+      }
+    >
+      <PageNodes
         page={page}
-        combined={JOINED_NOTE}
-        joined={() => JOINED_NOTE}
-        offer="Pick “Whole model” to choose across the joined swarm."
-      />
-      <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
-      <AnalysisBanners locked={state.locked} stale={state.stale} what="this surface" />
-      <NodeMultiPicker
+        chosen={drivers}
         label="Drivers"
         hint="pick two"
         max={2}
         showSelectAll={false}
-        eligible={candidates}
-        selected={selected}
-        onChange={setSelected}
-        entryKey={scope.entryKey}
-        wholeModel={scope.wholeModel}
-        scopeNetIds={netIds}
-        netById={scope.netById}
         disabled={state.fixed}
       />
       {report && isSurface(report) && <SurfaceResult report={report} view={view} onView={setView} />}
@@ -232,12 +197,9 @@ export function ResponseSurfacePage({ analysis, startView }: ResponseSurfacePage
           joint grid from the particle swarm.
         </MutedText>
       )}
-    </PageColumn>
+    </ParticlePageFrame>
   );
 }
-
-const JOINED_NOTE =
-  'the target and both drivers must share one particle population (the same calculation); a triple across a forward-pass boundary has no particles in common.';
 
 interface NoSurfaceProps {
   report: ResponseSurfaceReport;

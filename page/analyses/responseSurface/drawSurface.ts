@@ -1,6 +1,6 @@
+import { axisNumber } from '../../kit/charts/axisNumber';
 import { evenTicks } from '../../kit/charts/axisTicks';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
-import { formatPlotNumber } from '../blocks/chartNumbers';
 import { cellMean, meanLevel, meanRange, type Surface } from './surfaceReport';
 import {
   axisPlace,
@@ -102,7 +102,7 @@ const places = (count: number) => Array.from({ length: count }, (_, i) => axisPl
 function heightTicks(range: readonly [number, number]) {
   return evenTicks(...range).map((value) => ({
     at: meanLevel(value, range) - 0.5,
-    label: formatPlotNumber(value),
+    label: axisNumber(value),
   }));
 }
 

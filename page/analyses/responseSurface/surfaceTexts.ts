@@ -1,5 +1,5 @@
+import { axisNumber } from '../../kit/charts/axisNumber';
 import { hexToRgb } from '../../kit/charts/displayColours';
-import { formatPlotNumber } from '../blocks/chartNumbers';
 import type { ResponseSurfaceAxis, Surface } from './surfaceReport';
 
 /** Into how many parts a numeric driver can be cut. */
@@ -14,8 +14,8 @@ export function categoryLabel({ categories }: ResponseSurfaceAxis, i: number): s
   const { label, lo, hi, mid } = categories[i] ?? {};
   if (label) return label;
   return typeof lo === 'number' && typeof hi === 'number'
-    ? `${formatPlotNumber(lo)}–${formatPlotNumber(hi)}`
-    : formatPlotNumber(mid);
+    ? `${axisNumber(lo)}–${axisNumber(hi)}`
+    : axisNumber(mid);
 }
 
 /** The colour on white: 12 % of it at level 0, all of it at 1. */

@@ -1,10 +1,9 @@
 import { useId } from 'react';
-import { evenTicks } from '../../kit/charts/axisTicks';
+import { axisNumber } from '../../kit/charts/axisNumber';
 import { CHART_FONT } from '../../kit/charts/chartText';
+import { plotScales, rangeWithZero } from '../../kit/charts/PlotFrame';
 import { MutedText } from '../../kit/text/MutedText';
 import { useInk } from '../../widgets/charts/useInk';
-import { plotScales } from '../bivariate/PlotFrame';
-import { formatPlotNumber, paddedRange } from '../blocks/chartNumbers';
 import { formatExceedancePercent } from './riskTexts';
 
 /** One line: values with the probability of greater ones. */
@@ -51,11 +50,7 @@ export function ExceedanceChart({
   const heightOf = (share: number) =>
     logY ? 1 - Math.log10(Math.max(share, floor)) / Math.log10(floor) : share / top;
   const box = { width, height, left: 64, right: width - 30, top: 10, bottom: height - 46 };
-  const { left, right, bottom, x, y, xRange } = plotScales(
-    box,
-    paddedRange(Math.min(...ends), Math.max(...ends)),
-    [0, 1],
-  );
+  const { left, right, bottom, across, x, y } = plotScales(box, rangeWithZero(ends), [0, 1]);
   const ticks = logY
     ? LOG_TICKS.filter((share) => share >= floor)
     : [0, 0.25, 0.5, 0.75, 1].map((part) => part * top);
@@ -83,13 +78,13 @@ export function ExceedanceChart({
               stroke="var(--colorNeutralStroke3)"
             />
             <text x={left - 5} y={y(heightOf(share))} textAnchor="end" dominantBaseline="central">
-              {logY ? formatPlotNumber(share) : formatExceedancePercent(share)}
+              {logY ? axisNumber(share) : formatExceedancePercent(share)}
             </text>
           </g>
         ))}
-        {evenTicks(...xRange).map((value) => (
+        {across.ticks.map(({ value, label }) => (
           <text key={value} x={x(value)} y={bottom + 15} textAnchor="middle">
-            {formatPlotNumber(value)}
+            {label}
           </text>
         ))}
       </g>

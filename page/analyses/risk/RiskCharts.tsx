@@ -2,6 +2,7 @@ import { makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/r
 import { useState } from 'react';
 import type { PercentileGrid } from '../../../common/results/percentileReading';
 import { displayCurve } from '../../../common/results/resultCurves';
+import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { ColorPicker } from '../../kit/controls/ColorPicker';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -11,8 +12,7 @@ import { MultilineText } from '../../kit/text/MultilineText';
 import { MutedText } from '../../kit/text/MutedText';
 import { useInk } from '../../widgets/charts/useInk';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
-import { AnalysisSection } from '../run/AnalysisSection';
-import { caseMarginal } from './ddRiskFigures';
+import { caseMarginal, storedMarginal } from './ddRiskFigures';
 import { ExceedanceChart, type ExceedanceSeries } from './ExceedanceChart';
 import { RiskCaseHead, RiskNodeName } from './RiskTables';
 import { nodeColorIn, nodeColorKey, type RiskNode, riskNodeKey, riskNodeLabel } from './riskNodes';
@@ -176,21 +176,22 @@ interface NodeTailProps extends Pick<TailSectionProps, 'onColor'> {
 function NodeTail({ node, figures, of, onColor }: NodeTailProps) {
   const { caseId } = of;
   const styles = useStyles();
-  const { model, level, colors, figuresOf } = useRiskView();
-  const found = caseMarginal(model, caseId, figures);
-  if (!found) return <MutedText>{caseId}: no marginal.</MutedText>;
+  const { model, outdated, level, colors, figuresOf } = useRiskView();
+  const found = outdated ? undefined : caseMarginal(model, caseId, figures);
+  const marginal = found?.marginal ?? storedMarginal(figures);
+  if (!marginal) return <MutedText>{caseId}: no marginal.</MutedText>;
   const label = riskNodeLabel(node);
   const key = nodeColorKey(node, caseId);
   const own = colors?.[key];
   const color = own ?? node.color;
   const atLevel = figuresOf(figures, of).var;
-  const isInteger = found.node.configuration.type === 'IntegerInterval';
+  const isInteger = found?.node.configuration.type === 'IntegerInterval';
   return (
     <div className={styles.column}>
       <TailChart
-        mb={found.marginal}
-        ss={found.result.summaryStatistics}
-        smoothCurve={displayCurve(found.result, isInteger)}
+        mb={marginal}
+        ss={found?.result.summaryStatistics}
+        smoothCurve={found && displayCurve(found.result, isInteger)}
         pctGrid={gridWith(figures.percentiles, level, atLevel.value)}
         color={color}
         caption={caseId}

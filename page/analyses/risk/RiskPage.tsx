@@ -1,23 +1,22 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
-import type { Analysis } from '../../../common/document/analysisTypes';
+import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { counted } from '../../../common/text/countTexts';
 import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup';
-import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
-import { AnalysisRunBar, SAVED_RESULTS_NOTE } from '../../kit/blocks/AnalysisRunBar';
+import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
-import { counted } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { AnalysisBanners } from '../AnalysisBanners';
-import { Chooser, ChooserRow, PageColumn, StatusLine } from '../blocks/Choosers';
+import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
-import type { NodeRef } from '../list/analysisTexts';
 import { chosenEntries, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
+import { ParticleStatus, type ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { isSameSet, nodeRefsOf, storedKeys } from '../particles/useParticlePage';
 import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
 import { CaseChips } from '../pickers/CaseChips';
@@ -27,30 +26,19 @@ import { assessAnalysisStatus, describeParticleRecalc } from '../run/analysisRun
 import { RunOutcome } from '../run/RunOutcome';
 import { RiskResults } from './RiskResults';
 import { type NotShownNode, riskEligibleNodes } from './riskEligibleNodes';
-import type { NodeColors } from './riskNodes';
+import type { RiskSettings } from './riskKind';
 import { leftOutNotes, readRiskFigures } from './riskRead';
 import { storedRiskCases } from './riskReport';
 
-export interface RiskSettings {
-  selNodes?: NodeRef[];
-  /** The chosen cases. */
-  selCases?: string[];
-  /** In per cent. */
-  level?: number;
-  /** The first chosen case. */
-  dataSetId?: string;
-  nodeColors?: NodeColors;
-  /** Of older analyses, whose last entry is the level. */
-  alphas?: number[];
-}
+type RiskAnalysis = AnalysisOf<'risk'>;
 
 const USUAL_LEVEL = 99.5;
 
 /** What the upper tails of numeric nodes hold, in one or more cases. */
-export function RiskPage({ analysis }: { analysis: Analysis }) {
+export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
-  const settings = analysis.settings as RiskSettings;
+  const { settings } = analysis;
   const locked = !!analysis.locked;
   const scope = useMemo(() => resolveParticleScope(model, particle, WHOLE_MODEL), [model, particle]);
   const [chosenCases, setChosenCases] = useState(() => startCases(model, analysis));
@@ -117,9 +105,11 @@ export function RiskPage({ analysis }: { analysis: Analysis }) {
             onToggle={(id) => setChosenCases(toggledCases(model, caseIds, id))}
           />
         </Chooser>
-        <StatusLine tone={status.tone}>
-          {statusText({ analysis, model, read, ready, locked, stale, hasReport, isOther, ...status })}
-        </StatusLine>
+        <ParticleStatus
+          page={{ analysis, model, read }}
+          state={{ hasReport, locked, stale, ready, status, dirty: hasReport && isOther && !read.running }}
+          texts={{ ...STATUS_TEXTS, mustCalculate: read.mustCalc ? calculationNote(model, read) : undefined }}
+        />
         <AnalysisRunBar
           hasResult={hasReport}
           running={read.running}
@@ -177,18 +167,36 @@ export function RiskPage({ analysis }: { analysis: Analysis }) {
   );
 }
 
+const STATUS_TEXTS: ParticleStatusTexts = {
+  notReady: 'select at least one continuous node and one case',
+  again: 'Refresh',
+  changed: 'the node or case selection changed — Refresh to update',
+  upToDate: 'the nodes, cases or settings',
+  nothingYet: 'pick nodes and cases, then Calculate',
+};
+
+/** Why a calculation comes first, and on which engine. */
+function calculationNote(model: Model, { caseReady }: ParticleRead) {
+  const reason = caseReady
+    ? 'the TRAVEX particles aren’t loaded (they aren’t saved with the model).'
+    : 'a selected case isn’t calculated.';
+  const isSampled = modelDefaultEngine(model) === 'particle';
+  return `${reason} ${isSampled ? describeParticleRecalc(model) : 'Calculate runs DD for it.'}`;
+}
+
 export function startLevel({ level, alphas }: RiskSettings): number {
   return level ?? alphas?.at(-1) ?? USUAL_LEVEL;
 }
 
 /** The level may have been changed while the figures were read. */
-function currentSettings({ id, settings }: Analysis) {
-  const now = useModelStore.getState().model.analyses?.find((each) => each.id === id);
-  return { level: startLevel((now?.settings ?? settings) as RiskSettings) };
+function currentSettings({ id, settings }: RiskAnalysis) {
+  const { analyses } = useModelStore.getState().model;
+  const now = analyses?.find((each) => each.id === id) as RiskAnalysis | undefined;
+  return { level: startLevel(now?.settings ?? settings) };
 }
 
-function startCases(model: Model, { settings, scope }: Analysis): string[] {
-  const { selCases, dataSetId = scope.dataSetId } = settings as RiskSettings;
+function startCases(model: Model, { settings, scope }: RiskAnalysis): string[] {
+  const { selCases, dataSetId = scope.dataSetId } = settings;
   const stored = selCases?.length ? selCases : dataSetId ? [dataSetId] : [];
   const known = stored.filter((id) => caseById(model, id));
   return known.length
@@ -202,37 +210,6 @@ function startCases(model: Model, { settings, scope }: Analysis): string[] {
 function toggledCases(model: Model, chosen: readonly string[], caseId: string) {
   if (chosen.includes(caseId)) return chosen.filter((id) => id !== caseId);
   return ownCases(model).flatMap(({ id }) => (id === caseId || chosen.includes(id) ? [id] : []));
-}
-
-interface StatusFacts {
-  analysis: Analysis;
-  model: Model;
-  read: ParticleRead;
-  ready: boolean;
-  locked: boolean;
-  stale: boolean;
-  hasReport: boolean;
-  /** The choices are not those of the result. */
-  isOther: boolean;
-  swarmOnly: boolean;
-}
-
-function statusText(facts: StatusFacts) {
-  const { analysis, model, read, ready, locked, stale, hasReport, isOther, swarmOnly } = facts;
-  if (!ready) return 'select at least one continuous node and one case';
-  if (locked) return 'locked — showing the preserved result';
-  if (swarmOnly) return SAVED_RESULTS_NOTE;
-  if (read.notInLastCalc && read.caseReady) return MISSING_NETWORK_PARTICLES_TEXT;
-  if (read.mustCalc)
-    return `${
-      read.caseReady
-        ? 'the TRAVEX particles aren’t loaded (they aren’t saved with the model).'
-        : 'a selected case isn’t calculated.'
-    } ${modelDefaultEngine(model) === 'particle' ? describeParticleRecalc(model) : 'Calculate runs DD for it.'}`;
-  if (stale) return 'the model changed since this was computed — Refresh to bring it up to date';
-  if (hasReport && isOther && !read.running) return 'the node or case selection changed — Refresh to update';
-  if (!hasReport) return 'pick nodes and cases, then Calculate';
-  return `up to date (${(analysis.engine ?? 'tpx').toUpperCase()}) — Refresh only after changing the nodes, cases or settings`;
 }
 
 interface EngineWarningProps {

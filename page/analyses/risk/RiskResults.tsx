@@ -1,10 +1,11 @@
 import { makeStyles, ToggleButton } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
-import type { Analysis } from '../../../common/document/analysisTypes';
+import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { CaseChips } from '../pickers/CaseChips';
@@ -14,7 +15,7 @@ import { PercentileCursor } from './PercentileCursor';
 import { ExceedanceSection, TailSection } from './RiskCharts';
 import { RiskHelp } from './RiskHelp';
 import { RiskCaseTable, RiskCompareTable } from './RiskTables';
-import { type NodeColors, riskNodesOf } from './riskNodes';
+import { riskNodesOf } from './riskNodes';
 import type { RiskCaseResult } from './riskReport';
 import { formatPercentNumber } from './riskTexts';
 import { FIGURE_NAMES, type RiskView, RiskViewProvider, type ShownFigures, shownColumns } from './riskView';
@@ -32,7 +33,7 @@ const FIGURES: readonly (readonly [ShownFigures, string])[] = [
 ];
 
 interface RiskResultsProps {
-  analysis: Analysis;
+  analysis: AnalysisOf<'risk'>;
   cases: readonly RiskCaseResult[];
   level: number;
   running: boolean;
@@ -49,9 +50,10 @@ export function RiskResults({ analysis, cases, level, running }: RiskResultsProp
   const [pickedCase, setPickedCase] = useState<string>();
   const fillOf = useRiskLevelFill(cases, level);
   const nodes = useMemo(() => riskNodesOf(cases, (id) => networkById(model, id)?.name || id), [cases, model]);
-  const colors = analysis.settings.nodeColors as NodeColors | undefined;
+  const colors = analysis.settings.nodeColors;
   const view: RiskView = {
     ...{ model, cases, nodes, colors, level, shown, display },
+    outdated: isAnalysisStale(model, analysis),
     figuresOf: (node, of) => figuresAtLevel(node, of, { level, display, fill: fillOf(node) }),
   };
 

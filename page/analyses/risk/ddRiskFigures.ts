@@ -3,11 +3,12 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import {
   binsPercentile,
   binsQuantile,
+  buildMarginalBins,
   type MarginalBins,
   marginalBins,
 } from '../../../common/results/marginalBins';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import type { NodeRef } from '../list/analysisTexts';
+import type { NodeRef } from '../blocks/nodeRefs';
 import { DD_PERCENTILE_GRID, RISK_LEVELS } from './riskLevels';
 import type { RiskNodeFigures } from './riskReport';
 import { meanFromBins, tailMeanFromBins } from './tailFigures';
@@ -65,6 +66,21 @@ export function caseMarginal(model: Model, caseId: string, ref: NodeRef): CaseMa
   const result = nodeResultIn(model, caseId, ref);
   const marginal = node && marginalBins(result?.resultValues, node.configuration.type === 'IntegerInterval');
   return marginal && result ? { node, result, marginal } : undefined;
+}
+
+/** What the figures themselves tell of the distribution, when the case's result is another one by now. */
+export function storedMarginal({ percentiles = [], min, max }: RiskNodeFigures): MarginalBins | null {
+  const inner = percentiles.filter(([percent]) => percent > 0 && percent < 100);
+  const ends = [
+    ...(min === undefined ? [] : [[0, min]]),
+    ...inner,
+    ...(max === undefined ? [] : [[100, max]]),
+  ];
+  const ranges = ends.slice(1).map(([percent, high], i) => ({
+    label: `${ends[i][1]} - ${high}`,
+    value: (percent - ends[i][0]) / 100,
+  }));
+  return buildMarginalBins(ranges, false);
 }
 
 /** By network and node, else the only result of a node with this id. */

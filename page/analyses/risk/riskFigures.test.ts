@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
-import { marginalBins } from '../../../common/results/marginalBins';
+import { binsQuantile, marginalBins } from '../../../common/results/marginalBins';
 import { forgetModelToken, rememberModelToken } from '../../engine/client/modelToken';
 import { answeringEngine } from '../../engine/client/testing/realEngine';
 import { resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
-import { ddRiskFigures } from './ddRiskFigures';
+import { ddRiskFigures, storedMarginal } from './ddRiskFigures';
 import { figuresAtLevel } from './levelFigures';
 import { riskEligibleNodes } from './riskEligibleNodes';
 import { riskEvaluateSubject, riskValueAt } from './riskLevels';
@@ -158,4 +158,14 @@ test('what a tail chart reads', () => {
   expect(tailCursor({ mb, ss, pct: 99 })).toEqual({ value: 8, text: 'beyond P95' });
   expect([0.00001234, 123456, 2_000_000].map(formatRiskFigure)).toEqual(['1.23e-5', '123460', '2.00e+6']);
   expect([0.005, 1.23456, Number.NaN].map(formatCursorValue)).toEqual(['5.00e-3', '1.235', '—']);
+});
+
+test('the figures alone tell the distribution that they were read from', () => {
+  const { vmin, vmax, ...marginal } = storedMarginal({
+    ...{ node: 'x', min: -3, max: 12 },
+    percentiles: [5, 50, 95].map((percent, i) => [percent, [-1, 4, 9][i]]),
+  })!;
+  expect([vmin, vmax]).toEqual([-3, 12]);
+  expect(binsQuantile({ ...marginal, vmin, vmax }, 50)).toBeCloseTo(4, 9);
+  expect(storedMarginal({ node: 'x' })).toBeNull();
 });

@@ -4,7 +4,7 @@ import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { runRisk } from '../../engine/routes/analysisRoutes';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { noTailFiguresNote } from '../blocks/ddFallback';
-import type { NodeRef } from '../list/analysisTexts';
+import type { NodeRef } from '../blocks/nodeRefs';
 import { describeLeftOutNodes } from '../pickers/leftOutNodes';
 import { ddRiskFigures } from './ddRiskFigures';
 import { RISK_LEVELS } from './riskLevels';

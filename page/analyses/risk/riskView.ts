@@ -10,6 +10,8 @@ export type ShownFigures = 'both' | 'var' | 'cvar';
 /** What the tables and charts of a risk result share. */
 export interface RiskView {
   model: Model;
+  /** The figures are not those of the model as it is. */
+  outdated: boolean;
   cases: readonly RiskCaseResult[];
   /** In the order in which they come first. */
   nodes: ReadonlyMap<string, RiskNode>;

@@ -1,11 +1,14 @@
 import { makeStyles } from '@fluentui/react-components';
+import { axisNumber } from '../../kit/charts/axisNumber';
+import { evenTicks } from '../../kit/charts/axisTicks';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
+import { linearScale } from '../../kit/charts/scales';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
+import { CURVE_COLOR } from '../../widgets/charts/chartColors';
+import { percentileKey } from '../../widgets/charts/chartNumbers';
 import { useInk } from '../../widgets/charts/useInk';
-import { CURVE_COLOR } from '../blocks/chartColors';
-import { curveNumber, percentileKey } from '../blocks/chartNumbers';
 import { inputKey } from './keepTopInputs';
 import type { SensitivityCurve } from './sensitivityTypes';
 import { type Point, smoothCurvePath } from './smoothCurvePath';
@@ -93,8 +96,8 @@ export function SensitivityCurveChart({
   const input = c.sensitivityName || nameOf?.(c.sensitivityNode ?? '') || c.sensitivityNode || '';
   const target = c.targetName ?? '';
   const xAt = (i: number) => PLOT.left + (i / (points.length - 1)) * (PLOT.right - PLOT.left);
-  const yAt = (value: number) =>
-    PLOT.bottom - ((value - range[0]) / (range[1] - range[0])) * (PLOT.bottom - PLOT.top);
+  const up = linearScale(range, evenTicks(...range, 2));
+  const yAt = (value: number) => PLOT.bottom - up.to(value) * (PLOT.bottom - PLOT.top);
   const line = (values: Values): Point[] =>
     values.flatMap((value, i) => (isFiniteNumber(value) ? [[xAt(i), yAt(value)] as const] : []));
   const centerLine = line(center);
@@ -113,7 +116,7 @@ export function SensitivityCurveChart({
           {truncateText(target, 46)}
         </text>
       )}
-      {[range[0], (range[0] + range[1]) / 2, range[1]].map((value) => (
+      {up.ticks.map(({ value, label }) => (
         <g key={value}>
           <line
             x1={PLOT.left}
@@ -123,7 +126,7 @@ export function SensitivityCurveChart({
             stroke="var(--colorNeutralStroke3)"
           />
           <text x={41} y={yAt(value) + 3} textAnchor="end" fontSize={9} fill={HINT}>
-            {curveNumber(value)}
+            {label}
           </text>
         </g>
       ))}
@@ -175,7 +178,7 @@ function anchorOf(i: number, count: number) {
 function xLabels({ points, numeric }: CurveShape): { i: number; text: string }[] {
   const all = points.flatMap(({ x, label }, i) => {
     if (!numeric) return { i, text: label };
-    return isFiniteNumber(x) && Math.abs(x) < 1e7 ? { i, text: curveNumber(x) } : [];
+    return isFiniteNumber(x) && Math.abs(x) < 1e7 ? { i, text: axisNumber(x) } : [];
   });
   const shown = all.length <= 5 ? all : [all[0], all[Math.floor((all.length - 1) / 2)], all[all.length - 1]];
   const most = shown.length <= 3 ? 18 : 10;

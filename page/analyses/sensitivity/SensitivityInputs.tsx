@@ -1,13 +1,10 @@
 import { Button, makeStyles, ToggleButton } from '@fluentui/react-components';
-import { useState } from 'react';
-import { paletteColor } from '../../kit/charts/seriesPalette';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { Disclosure } from '../blocks/Disclosure';
-import { NodeChecklist } from '../pickers/NodeChecklist';
+import { isOneNetwork, NodeList } from '../pickers/NodeList';
 import { labelOf, networkLabelOf } from '../pickers/nodeTip';
-import { SensitivityInputSelector } from '../pickers/SensitivityInputSelector';
 import { DD_INPUT_LIMIT, DD_INPUT_WARNING, TOP_N_CHOICES } from './sensitivityTexts';
 import type { SensitivityState } from './useSensitivityState';
 
@@ -134,68 +131,27 @@ function TopChoice({ state: { choices, change, inputs, report, fixed } }: StateP
 
 function InputList({ state: { model, choices, change, candidates, inputs, fixed } }: StateProps) {
   const styles = useStyles();
-  const [search, setSearch] = useState('');
-  const [byNetwork, setByNetwork] = useState(false);
   const { eligible, scope, netIds } = candidates;
-  const { entryKey, wholeModel, netById } = scope;
-  const selected = new Set(inputs.map(entryKey));
-  const setMany = (keys: readonly string[], on: boolean) => {
-    const others = [...selected].filter((key) => !keys.includes(key));
-    change({ inputs: new Set(on ? [...others, ...keys] : others) });
-  };
-  const toggle = (key: string) => setMany([key], !selected.has(key));
-  const isGrouped = wholeModel && netIds.length > 1;
-  const ownNetworks = model.networks.filter(({ derivedFrom }) => !derivedFrom);
   return (
-    <>
-      {isGrouped && (
-        <SegmentedChoice
-          ariaLabel="View of the inputs"
-          value={byNetwork}
-          options={[
-            [false, 'Search list'],
-            [true, 'By network'],
-          ]}
-          onChange={(value: boolean) => setByNetwork(value)}
-        />
-      )}
-      {isGrouped && byNetwork ? (
-        <SensitivityInputSelector
-          entries={eligible.map((entry) => ({
-            key: entryKey(entry),
-            id: entry.n.id,
-            name: labelOf(entry.n),
-            netId: entry.netId,
-            netName: networkLabelOf(entry, netById),
-          }))}
-          selected={selected}
-          onToggle={toggle}
-          onSetMany={setMany}
-          disabled={fixed}
-          netColor={(id) => paletteColor(Math.max(0, netIds.indexOf(id)))}
-        />
-      ) : (
-        <NodeChecklist
-          eligible={eligible}
-          selected={selected}
-          toggle={toggle}
-          entryKey={entryKey}
-          wholeModel={wholeModel}
-          netById={netById}
-          search={search}
-          setSearch={setSearch}
-          disabled={fixed}
-          boxClass={styles.list}
-          searchFrom={ownNetworks.length > 1 ? 8 : 15}
-          placeholder="Search input nodes…"
-          nothing={
-            choices.target
-              ? 'No inputs can change the target given this case’s observations — everything else is d-separated from it or fixed.'
-              : undefined
-          }
-        />
-      )}
-    </>
+    <NodeList
+      eligible={eligible}
+      selected={new Set(inputs.map(scope.entryKey))}
+      onChange={(selected) => change({ inputs: selected })}
+      entryKey={scope.entryKey}
+      wholeModel={scope.wholeModel}
+      scopeNetIds={netIds}
+      netById={scope.netById}
+      disabled={fixed}
+      label="Inputs"
+      direct={isOneNetwork(model.networks)}
+      listClass={styles.list}
+      placeholder="Search input nodes…"
+      nothing={
+        choices.target
+          ? 'No inputs can change the target given this case’s observations — everything else is d-separated from it or fixed.'
+          : undefined
+      }
+    />
   );
 }
 

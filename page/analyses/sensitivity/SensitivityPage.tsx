@@ -1,8 +1,9 @@
-import type { Analysis } from '../../../common/document/analysisTypes';
+import type { AnalysisPageProps } from '../catalogue/analysisDefinition';
 import { SensitivityScreen } from './SensitivityScreen';
+import type { SensitivityAnalysis } from './sensitivityTypes';
 import { useSensitivityState } from './useSensitivityState';
 
 /** Which inputs move a node most in a case. */
-export function SensitivityPage({ analysis, startView }: { analysis: Analysis; startView?: string }) {
+export function SensitivityPage({ analysis, startView }: AnalysisPageProps<SensitivityAnalysis>) {
   return <SensitivityScreen state={useSensitivityState(analysis, startView)} />;
 }

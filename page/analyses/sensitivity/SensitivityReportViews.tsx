@@ -15,7 +15,7 @@ import { isNumericTarget } from './SensitivityOptions';
 import { SensitivityTables } from './SensitivityTables';
 import { reportOfCase } from './sensitivityRuns';
 import { graphTitle, parsePercentiles, SENSITIVITY_VIEW_HINTS } from './sensitivityTexts';
-import type { SensitivityReport, SensitivitySettings, SensitivityView } from './sensitivityTypes';
+import type { SensitivityReport, SensitivityView } from './sensitivityTypes';
 import { TornadoChart } from './TornadoChart';
 import type { SensitivityState } from './useSensitivityState';
 
@@ -47,7 +47,14 @@ function useNames({ model, choices, candidates }: SensitivityState) {
   };
 }
 
-export function SensitivityReportViews({ state }: StateProps) {
+/** The page with the target that the result was made for: another one may be chosen since. */
+function asReported(state: SensitivityState): SensitivityState {
+  const { targetNetwork = state.choices.targetNetwork, targetNode = '' } = state.analysis.settings;
+  return { ...state, choices: { ...state.choices, targetNetwork, target: targetNode } };
+}
+
+export function SensitivityReportViews({ state: chosen }: StateProps) {
+  const state = asReported(chosen);
   const { report, shown, view, read } = state;
   if (report && shown)
     return (
@@ -133,8 +140,9 @@ function ReportView({ state, report }: ReportProps) {
   if (view === 'mi') return <InformationView state={state} report={report} />;
   if (view === 'curves') return <CurvesView state={state} report={report} />;
   if (view === 'table' || !report.tornadoGraphs?.length) {
-    const { reportSettings } = analysis.settings as SensitivitySettings;
-    return <SensitivityTables tables={report.tables ?? []} rs={reportSettings} nameOf={nameOf} />;
+    return (
+      <SensitivityTables tables={report.tables ?? []} rs={analysis.settings.reportSettings} nameOf={nameOf} />
+    );
   }
   return <TornadoView state={state} report={report} />;
 }

@@ -1,10 +1,10 @@
-import type { Analysis } from '../../../common/document/analysisTypes';
 import type { AnalysisRunAnswer } from '../run/analysisRunRequests';
 import type { SensitivityCandidates } from './sensitivityCandidates';
 import { presentAnalysis, reportOfCase } from './sensitivityRuns';
+import type { SensitivityAnalysis } from './sensitivityTypes';
 
 interface AskedRun {
-  analysis: Analysis;
+  analysis: SensitivityAnalysis;
   caseId: string;
   candidates: SensitivityCandidates;
   target: string;

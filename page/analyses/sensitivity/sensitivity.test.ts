@@ -116,7 +116,7 @@ test('discretisation stands in where the particle engine refuses, but not for lo
 test('a result of one case is not shown for another', () => {
   const analysis = {
     id: 's',
-    kind: 'sensitivity',
+    kind: 'sensitivity' as const,
     title: '',
     scope: { networkId: 'dam', dataSetId: 'open' },
     settings: {},

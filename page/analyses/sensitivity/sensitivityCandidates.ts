@@ -1,5 +1,4 @@
 import { activeTrails } from '../../../common/document/activeTrails';
-import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -10,7 +9,7 @@ import {
   type ScopeEntry,
   WHOLE_MODEL,
 } from '../particles/particleScope';
-import type { SensitivitySettings } from './sensitivityTypes';
+import type { SensitivityAnalysis, SensitivitySettings } from './sensitivityTypes';
 
 /** What the user has chosen on the page. */
 export interface SensitivityChoices {
@@ -91,7 +90,10 @@ function connectedNodes(model: Model, { networkId, target, caseId }: Place): Set
   const found = (caseById(model, caseId)?.observations ?? []).filter(
     (each) => !each.constantName && (!each.network || each.network === networkId) && each.entries.length,
   );
-  const hard = found.filter(({ entries }) => entries.length === 1).map(({ node }) => node);
+  // A range leaves its node free to move.
+  const hard = found
+    .filter(({ entries }) => entries.length === 1 && !entries[0].censoring)
+    .map(({ node }) => node);
   const evidence = found.map(({ node }) => node);
   return new Set(activeTrails(network, target, new Set(hard), new Set(evidence)).nodes);
 }
@@ -123,9 +125,12 @@ export function homeInScope(
 }
 
 /** The choices with which the page of an analysis opens. */
-export function startChoices(model: Model, particle: boolean, analysis: Analysis): SensitivityChoices {
-  const { scope } = analysis;
-  const settings = (analysis.settings ?? {}) as SensitivitySettings;
+export function startChoices(
+  model: Model,
+  particle: boolean,
+  analysis: SensitivityAnalysis,
+): SensitivityChoices {
+  const { scope, settings } = analysis;
   const firstNetwork = (userNetworks(model)[0] ?? model.networks[0])?.id ?? '';
   const networkId = scope.networkId || firstNetwork;
   const target = settings.targetNode ?? scope.targetNode ?? '';

@@ -1,30 +1,26 @@
 import type { Model } from '../../../common/document/documentTypes';
-import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
+import type { AnalysisConfig, SensitivityFigures } from '../../../common/routes/analysisRouteTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
 import { runWithDdFallback } from '../blocks/ddFallback';
-import type { NodeRef } from '../list/analysisTexts';
+import type { NodeRef } from '../blocks/nodeRefs';
 import { particleTrouble } from '../particles/particleReadiness';
 import type { ScopeEntry } from '../particles/particleScope';
 import { explainSensitivityError } from './explainSensitivityError';
 import type { SensitivityCandidates, SensitivityChoices } from './sensitivityCandidates';
 import { parsePercentiles, SENSITIVITY_SUMMARY_STATS } from './sensitivityTexts';
-import type { SensitivityReport, SensitivityReportSettings } from './sensitivityTypes';
+import type { SensitivityReport } from './sensitivityTypes';
 
 const USUAL_PERCENTILES = [5, 25, 50, 75, 95];
 
-export function reportSettingsOf({
-  percentiles,
-  clipFrom,
-  clipTo,
-}: SensitivityChoices): SensitivityReportSettings {
+export function reportSettingsOf({ percentiles, clipFrom, clipTo }: SensitivityChoices) {
   const parsed = parsePercentiles(percentiles);
   return {
     summaryStats: SENSITIVITY_SUMMARY_STATS,
     percentiles: parsed.length ? parsed : USUAL_PERCENTILES,
     sensLowerPercentileValue: clipFrom,
     sensUpperPercentileValue: clipTo,
-  };
+  } satisfies SensitivityFigures;
 }
 
 export interface SensitivityQuestion {

@@ -1,4 +1,3 @@
-import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
@@ -17,10 +16,15 @@ import {
 } from './sensitivityCandidates';
 import { readSensitivity, refsOf, reportSettingsOf, type SensitivityQuestion } from './sensitivityRequests';
 import { DD_INPUT_LIMIT } from './sensitivityTexts';
-import type { SensitivityData, SensitivityReport, SensitivitySettings } from './sensitivityTypes';
+import type {
+  SensitivityAnalysis,
+  SensitivityData,
+  SensitivityReport,
+  SensitivitySettings,
+} from './sensitivityTypes';
 
 export const presentAnalysis = (id: string) =>
-  useModelStore.getState().model.analyses?.find((each) => each.id === id);
+  useModelStore.getState().model.analyses?.find((each) => each.id === id) as SensitivityAnalysis | undefined;
 
 /** The automatic mode reads every node that can move the target. */
 export function inputsOf(
@@ -151,7 +155,7 @@ export function readOtherCases(
 
 /** The result of a case; an older result has one report, that of its own case. */
 export function reportOfCase(
-  { data, settings, scope }: Analysis,
+  { data, settings, scope }: SensitivityAnalysis,
   caseId: string,
 ): SensitivityReport | undefined {
   const stored = data as SensitivityData | undefined;
@@ -162,10 +166,10 @@ export function reportOfCase(
 /** The reports of other cases that may stand beside a new one: of the same target, and not out of date. */
 export function keptReports(
   model: Model,
-  analysis: Analysis,
+  analysis: SensitivityAnalysis,
   { target, targetNetwork }: SensitivityChoices,
 ): Record<string, SensitivityReport> {
-  const settings = analysis.settings as SensitivitySettings;
+  const { settings } = analysis;
   const isSame = settings.targetNode === target && settings.targetNetwork === targetNetwork;
   const { byCase = {} } = (analysis.data ?? {}) as SensitivityData;
   return isSame && !isAnalysisStale(model, analysis) ? byCase : {};

@@ -1,8 +1,9 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { SWEPT_STATISTICS } from '../../../common/results/statistics';
 import { summaryStatLabel } from '../blocks/statisticLabels';
 import type { SensitivityView, TornadoGraph } from './sensitivityTypes';
 
-export const SENSITIVITY_SUMMARY_STATS = ['mean', 'median', 'variance', 'standardDeviation'];
+export const SENSITIVITY_SUMMARY_STATS: string[] = [...SWEPT_STATISTICS];
 export const PERCENTILE_PRESETS = [
   '5, 25, 50, 75, 95',
   '10, 50, 90',

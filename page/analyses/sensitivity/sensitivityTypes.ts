@@ -1,4 +1,6 @@
-import type { NodeRef } from '../list/analysisTexts';
+import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import type { SensitivityFigures } from '../../../common/routes/analysisRouteTypes';
+import type { NodeRef } from '../blocks/nodeRefs';
 import type { LeftOutNode } from '../pickers/leftOutNodes';
 
 /** An input as the lists of a report name it. */
@@ -90,22 +92,11 @@ export interface SensitivityData extends SensitivityReport {
 
 export type SensitivityView = 'tornado' | 'mi' | 'curves' | 'table';
 
-export interface SensitivityReportSettings {
-  summaryStats: string[];
-  percentiles: number[];
-  /** Between which percentiles of an input its bar is read. */
-  sensLowerPercentileValue: number;
-  sensUpperPercentileValue: number;
-  /** Which the two percentile statistics stand for. */
-  sumsLowerPercentileValue?: number;
-  sumsUpperPercentileValue?: number;
-}
-
 export interface SensitivitySettings {
   targetNode?: string;
   targetNetwork?: string;
   sensitivityNodes?: (string | NodeRef)[];
-  reportSettings?: Partial<SensitivityReportSettings>;
+  reportSettings?: SensitivityFigures;
   dataSetId?: string;
   selCases?: string[];
   mode?: 'auto' | 'manual';
@@ -114,3 +105,5 @@ export interface SensitivitySettings {
   sample?: boolean;
   defaultView?: SensitivityView;
 }
+
+export type SensitivityAnalysis = AnalysisOf<'sensitivity'>;

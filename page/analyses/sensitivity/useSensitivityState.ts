@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
@@ -30,10 +29,10 @@ import {
   refusalOf,
   reportOfCase,
 } from './sensitivityRuns';
-import type { SensitivityReport, SensitivitySettings, SensitivityView } from './sensitivityTypes';
+import type { SensitivityAnalysis, SensitivityReport, SensitivityView } from './sensitivityTypes';
 
 export interface SensitivityState {
-  analysis: Analysis;
+  analysis: SensitivityAnalysis;
   model: Model;
   choices: SensitivityChoices;
   change(part: Partial<SensitivityChoices>): void;
@@ -73,10 +72,10 @@ export interface SensitivityState {
 
 const VIEWS: SensitivityView[] = ['tornado', 'mi', 'curves', 'table'];
 
-export function useSensitivityState(analysis: Analysis, startView?: string): SensitivityState {
+export function useSensitivityState(analysis: SensitivityAnalysis, startView?: string): SensitivityState {
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
-  const settings = (analysis.settings ?? {}) as SensitivitySettings;
+  const { settings } = analysis;
   const [chosen, setChoices] = useState(() => startChoices(model, particle, analysis));
   const askedView = VIEWS.find((each) => each === startView);
   const [view, setView] = useState(askedView ?? settings.defaultView ?? 'tornado');

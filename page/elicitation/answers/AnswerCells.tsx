@@ -4,7 +4,7 @@ import type { Node } from '../../../common/document/documentTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { addsTo100, countText, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
+import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { binaryProbabilities, trueProbabilityOf } from '../record/yesNoAnswers';
 import { parseOutOf100, parsePlainNumber, parseYesNoCell, yesNoCellText } from './answerCellTexts';
 
@@ -46,7 +46,7 @@ interface AnswerCellInputProps {
 }
 
 /** Hands its text over when it is left or Enter is pressed. */
-export function AnswerCellInput({ value, onCommit, ariaLabel, disabled }: AnswerCellInputProps) {
+function AnswerCellInput({ value, onCommit, ariaLabel, disabled }: AnswerCellInputProps) {
   const styles = useStyles();
   const [shown, setShown] = useState({ value, text: value, unread: false });
   if (shown.value !== value) setShown({ value, text: value, unread: false });
@@ -200,6 +200,7 @@ export function StateCountInputs({ states, answer, caseLabel, onCommit }: StateC
   const isReadable = counts.every((count) => count === undefined || count >= 0);
   const sum = sumOf(counts);
   const isWhole = isReadable && addsTo100(sum);
+  const normalised = isReadable ? normalisedCounts(counts) : undefined;
 
   const finish = (answered: number[] | undefined) => {
     setEdit({ ...edit, typed: false, stored: '' });
@@ -241,13 +242,21 @@ export function StateCountInputs({ states, answer, caseLabel, onCommit }: StateC
         {!isReadable && 'unreadable'}
         {isReadable && !isBlank && (isWhole ? '100' : oneDecimal(sum))}
         {isReadable && !isBlank && !isWhole && (
-          <AppTooltip content={`Adds to ${oneDecimal(sum)}: scale it to 100`} relationship="description">
+          <AppTooltip
+            content={
+              normalised
+                ? `Adds to ${oneDecimal(sum)}: scale it to 100`
+                : 'Give all states but one a number first.'
+            }
+            relationship="description"
+          >
             <Button
               size="small"
               className={styles.normalise}
+              disabledFocusable={!normalised}
               onClick={(event) => {
                 event.stopPropagation();
-                if (sum > 0) finish(sharesOf(counts));
+                if (normalised) finish(sharesOf(normalised));
               }}
             >
               Normalise

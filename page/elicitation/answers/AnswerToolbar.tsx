@@ -13,7 +13,7 @@ const useStyles = makeStyles({
   error: { color: 'var(--colorStatusDangerForeground1)', fontSize: '11px', lineHeight: '15px' },
 });
 
-export interface AnswerStatus {
+interface AnswerStatus {
   text: string;
   error?: boolean;
 }

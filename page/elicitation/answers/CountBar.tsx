@@ -1,8 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { KeyboardEvent, PointerEvent } from 'react';
+import { clamp } from '../../kit/charts/scales';
 import { useInk } from '../../widgets/charts/useInk';
 import { ANSWER_COLOUR, BASELINE_COLOUR, LAVENDER_MARK } from '../charts/answerColours';
-import { clamp } from '../charts/chartAxes';
 
 const useStyles = makeStyles({
   bar: {

@@ -1,7 +1,7 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { type ClipboardEvent, Fragment, useState } from 'react';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { addsTo100, countText, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
+import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { AnswerToolbar, useAnswerStatus } from './AnswerToolbar';
 import { parseOutOf100 } from './answerCellTexts';
 import { CountBar } from './CountBar';
@@ -139,7 +139,7 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
           </Fragment>
         ))}
       </div>
-      <SumLine counts={counts} onNormalise={() => commit(counts)} />
+      <SumLine counts={counts} onNormalise={commit} />
     </div>
   );
 }
@@ -152,8 +152,9 @@ function storedCount(share: number | undefined) {
   return share === undefined || !Number.isFinite(share) ? undefined : Number((share * 100).toPrecision(6));
 }
 
-function SumLine({ counts, onNormalise }: { counts: StateCounts; onNormalise(): void }) {
+function SumLine({ counts, onNormalise }: { counts: StateCounts; onNormalise(counts: StateCounts): void }) {
   const styles = useStyles();
+  const normalised = normalisedCounts(counts);
   if (counts.every((count) => count === undefined))
     return (
       <span className={styles.sum}>
@@ -169,10 +170,19 @@ function SumLine({ counts, onNormalise }: { counts: StateCounts; onNormalise(): 
         Adds to {oneDecimal(sum)}: {rest}
       </b>
       <AppTooltip
-        content="Scale every number so they add to 100, keeping their proportions."
+        content={
+          normalised
+            ? 'Make the numbers add to 100: a state without one takes the rest, else all keep their proportions.'
+            : 'Give all states but one a number first.'
+        }
         relationship="description"
       >
-        <Button size="small" appearance="primary" onClick={onNormalise}>
+        <Button
+          size="small"
+          appearance="primary"
+          disabledFocusable={!normalised}
+          onClick={() => normalised && onNormalise(normalised)}
+        >
           Normalise
         </Button>
       </AppTooltip>

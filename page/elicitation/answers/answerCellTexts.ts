@@ -1,8 +1,9 @@
 import type { Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { FittedFigures } from '../../../common/routes/elicitationRouteTypes';
+import { clampProbability } from '../../kit/charts/scales';
+import { withoutThousandsCommas } from '../../kit/text/typedNumber';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { clampProbability } from '../charts/chartAxes';
 import { answerValueText, isNumericKind } from '../fit/answerVerdicts';
 import { formatThreeSignificant, frequencyWords } from '../record/answerTexts';
 import {
@@ -14,7 +15,7 @@ import {
 
 /** Nothing for a blank text, not-a-number for one that can't be read. */
 export function parsePlainNumber(text: string): number | undefined {
-  const typed = text.replaceAll(',', '').trim();
+  const typed = withoutThousandsCommas(text).trim();
   if (!typed) return undefined;
   const value = Number(typed);
   return Number.isFinite(value) ? value : NaN;
@@ -52,7 +53,7 @@ export function parseYesNoCell(phrasing: Phrasing, text: string, baseline?: numb
   );
 }
 
-export interface TableText {
+interface TableText {
   text: string;
   /** About the 1-in-100 value. */
   note?: string;

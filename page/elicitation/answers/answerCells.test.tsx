@@ -12,7 +12,8 @@ test.each([
   ['', undefined],
   ['0.3', 0.3],
   ['1 in 4', 25],
-  ['1,0', 10],
+  ['1,0', NaN],
+  ['1,200', 1200],
   ['abc', NaN],
   ['5 in 2', NaN],
 ])('the count %j reads as %s out of 100', (text, count) => {

@@ -1,6 +1,6 @@
+import { clamp } from '../../kit/charts/scales';
 import { escapeXml } from '../../kit/charts/svgText';
 import { ANSWER_COLOUR } from '../charts/answerColours';
-import { clamp } from '../charts/chartAxes';
 import { type AnswerCaption, exactCount, type StateCounts } from './pastedAnswer';
 
 const MARGIN = 12;

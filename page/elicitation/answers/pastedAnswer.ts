@@ -24,7 +24,7 @@ export function exactCount(count: number | undefined): string {
   return count === undefined ? '' : String(Number(count.toPrecision(6)));
 }
 
-export type PastedAnswer = { values: number[]; error?: undefined } | { error: string; values?: undefined };
+type PastedAnswer = { values: number[]; error?: undefined } | { error: string; values?: undefined };
 
 /** Reads a copied answer, lines that name a state each, or bare numbers in the states' order. */
 export function parsePastedAnswer(text: string, states: string[]): PastedAnswer {

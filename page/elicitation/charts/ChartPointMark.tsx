@@ -33,7 +33,7 @@ interface ChartPointMarkProps {
   x: number;
   placeY(value: number): number;
   words(value: number): string;
-  range: [number, number];
+  range: readonly [number, number];
   /** Hovered, selected or dragged. */
   isActive: boolean;
   onPress(event: PointerEvent, handle: PointHandle): void;

@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Fragment, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { clamp, type Scale } from '../../kit/charts/scales';
 import { MutedText } from '../../kit/text/MutedText';
 import { type LawCurveSeries, useLawCurve } from '../../tables/laws/engineEvaluation';
 import type { DrawnLaw } from '../../tables/laws/LawShapePreview';
@@ -12,7 +13,7 @@ import type { AnswersFit } from '../fit/elicitationClient';
 import { formatThreeSignificant } from '../record/answerTexts';
 import type { ElicitationQuestion } from '../record/questionCases';
 import { questionColour } from './answerColours';
-import { type ChartAxis, clamp, linearAxis, logAxis } from './chartAxes';
+import { linearAxis, logAxis } from './chartAxes';
 import { type CaseCurve, caseCurves, fittedCurvesRange } from './fittedCurves';
 
 const CURVE_POINTS = 160;
@@ -88,7 +89,7 @@ export function FittedCurvesChart({ net, node, el, fit, plan, current, log }: Fi
               key={question.key}
               id={question.key}
               law={law}
-              range={axis.domain}
+              range={axis.range}
               log={axis.isLog}
               onSeries={keep}
             />
@@ -120,7 +121,7 @@ function useMeasuredWidth() {
 interface CurveSeriesProbeProps {
   id: string;
   law: DrawnLaw;
-  range: [number, number];
+  range: readonly [number, number];
   log: boolean;
   onSeries(id: string, series: LawCurveSeries | undefined): void;
 }
@@ -140,7 +141,7 @@ function CurveSeriesProbe({ id, law, range, log, onSeries }: CurveSeriesProbePro
 interface CurvesProps {
   node: Node;
   cases: CaseCurve[];
-  axis: ChartAxis & { isLog: boolean };
+  axis: Scale & { isLog: boolean };
   series: Record<string, LawCurveSeries | undefined>;
   current: string | undefined;
   /** Of the place that the chart has. */
@@ -153,7 +154,7 @@ function Curves({ node, cases, axis, series, current, width }: CurvesProps) {
   const plotWidth = Math.round(clamp(width, 260, 600)) - 2 * MARGIN.side;
   const plotHeight = Math.round(clamp(plotWidth * 0.36, 150, 200));
   const base = MARGIN.top + plotHeight - 6;
-  const [low, high] = axis.domain;
+  const [low, high] = axis.range;
   const drawn = cases
     .map((each) => ({
       ...each,
@@ -209,13 +210,13 @@ function Curves({ node, cases, axis, series, current, width }: CurvesProps) {
       )}
       <line x1={MARGIN.side} x2={MARGIN.side + plotWidth} y1={base} y2={base} className={styles.base} />
       {axis.ticks
-        .filter(({ v }) => v >= low && v <= high)
-        .map(({ v, label }) => (
+        .filter(({ value }) => value >= low && value <= high)
+        .map(({ value, label }) => (
           <text
-            key={v}
-            x={placeX(v)}
+            key={value}
+            x={placeX(value)}
             y={base + 18}
-            textAnchor={tickAnchor(placeX(v) - MARGIN.side, plotWidth)}
+            textAnchor={tickAnchor(placeX(value) - MARGIN.side, plotWidth)}
             className={styles.tick}
           >
             {label}

@@ -1,12 +1,12 @@
 import { makeStyles } from '@fluentui/react-components';
 import { type MouseEvent, type SVGAttributes, useRef, useState } from 'react';
+import { clamp } from '../../kit/charts/scales';
 import { MutedText } from '../../kit/text/MutedText';
 import { useLawCurve } from '../../tables/laws/engineEvaluation';
 import type { DrawnLaw } from '../../tables/laws/LawShapePreview';
 import { useInk } from '../../widgets/charts/useInk';
 import { formatThreeSignificant } from '../record/answerTexts';
 import { ANSWER_COLOUR, BASELINE_COLOUR, FITTED_BAND, FITTED_COLOUR } from './answerColours';
-import { clamp } from './chartAxes';
 import {
   markerForClick,
   numbersOf,
@@ -85,8 +85,8 @@ export function TypicalTailsCurveEditor(props: TypicalTailsCurveEditorProps) {
   const asksLog = log && values.every((each) => each > 0);
   const rough = useRoughCurve(law, asksLog);
   const axis = drag?.axis ?? typicalTailsAxis({ values, curve: rough, inferred: isInferred, bounds, log });
-  const exact = useLawCurve(law, axis.domain, 240, axis.isLog ? 'log' : undefined).series?.points;
-  const [low, high] = axis.domain;
+  const exact = useLawCurve(law, axis.range, 240, axis.isLog ? 'log' : undefined).series?.points;
+  const [low, high] = axis.range;
   const curve = (exact ?? rough).filter(({ x }) => x >= low && x <= high);
 
   const placeX = (x: number) => LEFT + clamp(axis.to(x), 0, 1) * (RIGHT - LEFT);
@@ -123,9 +123,9 @@ export function TypicalTailsCurveEditor(props: TypicalTailsCurveEditorProps) {
           <Curve points={curve} placeX={placeX} isInferred={isInferred} />
           <line x1={LEFT} x2={RIGHT} y1={BASE} y2={BASE} className={styles.axis} />
           {axis.ticks
-            .filter(({ v }) => v >= low && v <= high)
-            .map(({ v, label }) => (
-              <text key={v} x={placeX(v)} y={BASE + 18} textAnchor="middle">
+            .filter(({ value: at }) => at >= low && at <= high)
+            .map(({ value: at, label }) => (
+              <text key={at} x={placeX(at)} y={BASE + 18} textAnchor="middle">
                 {label}
               </text>
             ))}
@@ -339,7 +339,7 @@ function TailMarkers({ tail, axis, placeX }: TailMarkersProps) {
     if (value === undefined || !Number.isFinite(value)) return null;
     const x = placeX(value);
     const y = TOP + 30 + row * 14;
-    const beyond = value > axis.domain[1] ? ' → ' : value < axis.domain[0] ? ' ← ' : '';
+    const beyond = value > axis.range[1] ? ' → ' : value < axis.range[0] ? ' ← ' : '';
     const isRight = x > RIGHT - 110;
     return (
       <g key={name}>

@@ -73,7 +73,7 @@ export function isContinuousFactor(factor: ElicitationFactor): factor is Continu
   return factor.kind === 'continuous';
 }
 
-export function sameExceptFactor(
+function sameExceptFactor(
   one: ElicitationCase,
   other: ElicitationCase,
   factorId: string,
@@ -91,7 +91,7 @@ export function factorAxisRange({ range = [0, 1], shape }: ContinuousFactor): {
 }
 
 /** The section's cases agree with this one, or with the usual case. */
-export function isInSection({ record, factor }: Section, held: ElicitationCase, config: ElicitationCase) {
+function isInSection({ record, factor }: Section, held: ElicitationCase, config: ElicitationCase) {
   const ids = record.parents.map(({ id }) => id);
   return sameExceptFactor(held, config, factor.id, ids);
 }

@@ -1,30 +1,16 @@
 import { expect, test } from 'vitest';
-import {
-  axisTickLabel,
-  type ChartAxis,
-  linearAxis,
-  logAxis,
-  probabilityAxis,
-  resamplePolyline,
-  valueAxis,
-} from './chartAxes';
+import type { Scale } from '../../kit/charts/scales';
+import { axisTickLabel, linearAxis, logAxis, resamplePolyline, valueAxis } from './chartAxes';
 
-test('certainty sits at the ends of the probability axis, and even odds in its middle', () => {
-  const axis = probabilityAxis();
-  expect([0, 0.5, 1].map(axis.to)).toEqual([0, expect.closeTo(0.5), 1]);
-  expect(axis.from(2)).toBeCloseTo(0.999);
-  expect(axis.from(axis.to(0.2))).toBeCloseTo(0.2);
-});
-
-test.each<[string, ChartAxis, number[], number]>([
+test.each<[string, Scale, number[], number]>([
   ['one decade at least', logAxis(3, 5), [1, 100], 3],
   ['many decades', logAxis(0.002, 5e6), [0.001, 1e7], 6],
   ['nothing', linearAxis(0, 0), [0, 1], 6],
   ['whole steps', linearAxis(3, 97), [0, 100], 6],
   ['one value', valueAxis([5], false), [4, 6], 5],
   ['no values', valueAxis([], false, [0, 10]), [0, 12], 7],
-])('an axis over %s', (_, { domain, ticks }, expected, count) => {
-  expect(domain.map((end) => Number(end.toPrecision(12)))).toEqual(expected);
+])('an axis over %s', (_, { range, ticks }, expected, count) => {
+  expect(range.map((end) => Number(end.toPrecision(12)))).toEqual(expected);
   expect(ticks).toHaveLength(count);
 });
 

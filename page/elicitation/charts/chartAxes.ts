@@ -1,99 +1,16 @@
+import { clamp, logScale, type Scale, wholeStepScale } from '../../kit/charts/scales';
 import { formatThreeSignificant } from '../record/answerTexts';
-
-/** Turns a value into its place along the axis, from 0 at the low end to 1 at the high end, and back. */
-export interface ChartAxis {
-  to(value: number): number;
-  from(place: number): number;
-  ticks: { v: number; label: string }[];
-  domain: [low: number, high: number];
-}
 
 export interface ChartPlace {
   x: number;
   y: number;
 }
 
-const LEAST = 0.001;
-const MOST = 0.999;
+/** Whole decades. */
+export const logAxis = (low: number, high: number) => logScale(low, high, axisTickLabel);
 
-const PROBABILITY_TICKS = [
-  [0.001, '1 in 1,000'],
-  [0.01, '1 in 100'],
-  [0.05, '1 in 20'],
-  [0.1, '10 in 100'],
-  [0.25, '25 in 100'],
-  [0.5, '50 in 100'],
-  [0.75, '75 in 100'],
-  [0.9, '90 in 100'],
-  [0.95, '95 in 100'],
-  [0.99, '99 in 100'],
-  [0.999, '999 in 1,000'],
-] as const;
-
-/** Even steps of the odds, so that rare and nearly certain cases have room. */
-export function probabilityAxis(): ChartAxis {
-  const low = logit(LEAST);
-  const high = logit(MOST);
-  return {
-    to: (probability) => (logit(clampProbability(probability)) - low) / (high - low),
-    from: (place) => clampProbability(logistic(low + clamp(place, 0, 1) * (high - low))),
-    ticks: PROBABILITY_TICKS.map(([v, label]) => ({ v, label })),
-    domain: [LEAST, MOST],
-  };
-}
-
-export function clampProbability(probability: number): number {
-  return clamp(probability, LEAST, MOST);
-}
-
-const logit = (p: number) => Math.log(p / (1 - p));
-const logistic = (x: number) => 1 / (1 + Math.exp(-x));
-
-export function clamp(value: number, low: number, high: number): number {
-  return Math.min(high, Math.max(low, value));
-}
-
-/** Whole decades, at least one. */
-export function logAxis(low: number, high: number): ChartAxis {
-  const first = Math.floor(Math.log10(Math.max(low, 1e-12)));
-  const last = Math.max(first + 1, Math.ceil(Math.log10(Math.max(high, low * 10))));
-  const decades = last - first;
-  const step = Math.max(1, Math.ceil((decades + 1) / 7));
-  return {
-    to: (value) => (Math.log10(Math.max(value, 1e-300)) - first) / decades,
-    from: (place) => 10 ** (first + place * decades),
-    ticks: Array.from({ length: Math.floor(decades / step) + 1 }, (_, i) => tickAt(10 ** (first + i * step))),
-    domain: [10 ** first, 10 ** last],
-  };
-}
-
-export function linearAxis(low: number, high: number, wantedSteps = 5): ChartAxis {
-  const top = high > low ? high : low + 1;
-  const step = niceStep(top - low, wantedSteps);
-  const first = Math.floor(low / step);
-  const steps = Math.ceil(top / step) - first;
-  const start = tidy(first * step);
-  const end = tidy((first + steps) * step);
-  return {
-    to: (value) => (value - start) / (end - start),
-    from: (place) => start + place * (end - start),
-    ticks: Array.from({ length: steps + 1 }, (_, i) => tickAt(tidy((first + i) * step))),
-    domain: [start, end],
-  };
-}
-
-/** 1, 2 or 5 times a power of ten. */
-export function niceStep(span: number, wantedSteps: number): number {
-  const raw = span / Math.max(1, wantedSteps);
-  const size = 10 ** Math.floor(Math.log10(raw));
-  const steps = raw / size;
-  if (steps < 1.5) return size;
-  if (steps < 3) return 2 * size;
-  return steps < 7 ? 5 * size : 10 * size;
-}
-
-const tidy = (value: number) => Number(value.toPrecision(12));
-const tickAt = (v: number) => ({ v, label: axisTickLabel(v) });
+export const linearAxis = (low: number, high: number, wantedSteps?: number) =>
+  wholeStepScale(low, high, wantedSteps, axisTickLabel);
 
 const UNITS = [
   [1e9, 1e9, 'bn'],
@@ -115,7 +32,7 @@ export function valueAxis(
   values: (number | undefined)[],
   log: boolean,
   bounds?: readonly [number, number],
-): ChartAxis {
+): Scale {
   const finite = values.filter((value): value is number => Number.isFinite(value));
   const ends = finite.length ? finite : (bounds ?? [0, 1]);
   const low = Math.min(...ends);
@@ -146,6 +63,3 @@ export function resamplePolyline(points: ChartPlace[], count: number, log: boole
     return { x, y: before.y + share * (after.y - before.y) };
   });
 }
-
-/** The frame of the answer chart, in drawing units. */
-export const ANSWER_FRAME = { width: 560, height: 300, left: 80, top: 14, plotWidth: 464, plotHeight: 240 };

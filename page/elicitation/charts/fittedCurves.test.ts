@@ -74,5 +74,5 @@ test.each([
   ['decades', { values: [2, 10], log: true }, [1, 100]],
 ])('the axis of an answer covers %s', (_, input, domain) => {
   const axis = typicalTailsAxis({ values: [], curve: [], inferred: false, log: false, ...input });
-  expect(axis.domain).toEqual(domain);
+  expect(axis.range).toEqual(domain);
 });

@@ -99,7 +99,7 @@ function medianWidth(spreads: Spread[]) {
   return medianOf(spreads.map(({ low, high }) => high - low));
 }
 
-export function medianOf(numbers: number[]): number {
+function medianOf(numbers: number[]): number {
   const sorted = numbers.toSorted((one, other) => one - other);
   const middle = sorted.length >> 1;
   return sorted.length % 2 ? sorted[middle] : (sorted[middle - 1] + sorted[middle]) / 2;

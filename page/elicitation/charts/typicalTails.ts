@@ -1,5 +1,6 @@
+import type { Scale } from '../../kit/charts/scales';
 import type { LawCurveSeries } from '../../tables/laws/engineEvaluation';
-import { type ChartAxis, linearAxis, logAxis } from './chartAxes';
+import { linearAxis, logAxis } from './chartAxes';
 
 /** The typical value and those that 1 case in 10 lies below and above. */
 export interface TypicalTails {
@@ -46,7 +47,7 @@ interface AxisInput {
   log: boolean;
 }
 
-export type TailsAxis = ChartAxis & { isLog: boolean };
+export type TailsAxis = Scale & { isLog: boolean };
 
 /** A curve is shown where it reaches this share of its peak. */
 const VISIBLE = 0.02;

@@ -35,7 +35,7 @@ export const FAMILY_LABELS: Readonly<Record<string, string>> = {
 };
 
 /** The kinds of families that serve a node. */
-export const CHILD_KIND_FAMILY_KINDS: Partial<Record<ElicitationKind, readonly string[]>> = {
+const CHILD_KIND_FAMILY_KINDS: Partial<Record<ElicitationKind, readonly string[]>> = {
   continuous: ['continuous', 'positive', 'bounded'],
   integer: ['integer', 'trials'],
 };
@@ -99,5 +99,5 @@ export function fetchElicitationFamilies(): Promise<ElicitationFamily[] | undefi
 async function askFamilies() {
   const reply = await askRoute('elicitation/families', {}).catch(() => undefined);
   const { status, families } = (reply?.ok && reply.answer) || {};
-  return status === 'success' && Array.isArray(families) ? (families as ElicitationFamily[]) : undefined;
+  return status === 'success' && Array.isArray(families) ? families : undefined;
 }

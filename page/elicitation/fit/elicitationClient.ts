@@ -1,8 +1,10 @@
+import type { AnswerMembers } from '../../../common/routes/answerMembers';
 import type {
   DecomposedFit,
   ElicitationCase,
   ElicitationFit,
   ElicitationFitRequest,
+  ElicitedPriors,
   FittedFigures,
 } from '../../../common/routes/elicitationRouteTypes';
 import { askRoute } from '../../engine/routes/routeClient';
@@ -36,13 +38,6 @@ export type DecomposeRequest = Pick<ElicitationFitRequest, 'child' | 'model'> & 
   /** The table's grid. */
   probabilities: number[][];
 };
-
-/** Priors of a regression's coefficients, from an elicited node. */
-export interface ElicitedPriors {
-  /** By the coefficient. */
-  coefPriors: Record<string, string>;
-  unmatched: { term: string; reason: string }[];
-}
 
 /** There is no fitter to ask; a fit that failed is an ordinary error. */
 export class ElicitationUnavailableError extends Error {
@@ -86,17 +81,17 @@ export function fetchElicitationPriors(
   return postElicitation('priors', { elicitation, glm }, 'priors', signal);
 }
 
-export function liftPredictions<Fit extends ElicitationFit>(fit: Fit): AnswersFit<Fit> {
+function liftPredictions<Fit extends ElicitationFit>(fit: Fit): AnswersFit<Fit> {
   if (!fit.predictions) return fit as AnswersFit<Fit>;
   const predictions = fit.predictions.map(({ fitted, ...prediction }) => ({ ...prediction, ...fitted }));
   return { ...fit, predictions };
 }
 
 /** The member of the fitter's answer. */
-export async function postElicitation<T>(
+async function postElicitation<T>(
   route: string,
   body: object,
-  member: string,
+  member: keyof AnswerMembers,
   signal?: AbortSignal,
 ): Promise<T> {
   const { status, answer } = await askRoute(`elicitation/${route}`, body, { signal }).catch((error) => {

@@ -27,7 +27,7 @@ export async function readMainEffects(
   return decomposeTable(decomposeRequest(network, node, grid), signal);
 }
 
-export function decomposeRequest(network: Network, node: Node, probabilities: number[][]): DecomposeRequest {
+function decomposeRequest(network: Network, node: Node, probabilities: number[][]): DecomposeRequest {
   const { type, states = [] } = node.configuration;
   const parents = defaultElicitation(network, node).parents.map(({ id, reference }) => ({
     id,

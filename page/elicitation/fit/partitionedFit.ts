@@ -21,7 +21,7 @@ import { fitRequest } from './fitRequest';
 import { answerPointExpression, assemblePartitionedTable } from './fittedTable';
 
 /** From the best to the worst. */
-export const FIT_STATUS_RANK: Readonly<Record<FitStatus, number>> = {
+const FIT_STATUS_RANK: Readonly<Record<FitStatus, number>> = {
   exact: 0,
   fitted: 1,
   underdetermined: 2,
@@ -70,7 +70,7 @@ export async function fitPartitioned(
   return table ? { ...merged, table } : merged;
 }
 
-export function worseFitStatus(one: FitStatus, other: FitStatus): FitStatus {
+function worseFitStatus(one: FitStatus, other: FitStatus): FitStatus {
   return FIT_STATUS_RANK[other] > FIT_STATUS_RANK[one] ? other : one;
 }
 

@@ -9,7 +9,7 @@ import {
 } from './elicitationClient';
 
 /** After this the page says that the fit is slow. */
-export const SLOW_FIT_MS = 30_000;
+const SLOW_FIT_MS = 30_000;
 /** Edits that follow one another faster than this are fitted together. */
 const QUIET_MS = 140;
 
@@ -113,7 +113,7 @@ function afterFailure(state: ElicitationFitState, error: Error): ElicitationFitS
   return { ...state, pending: false, error: message, slow: undefined };
 }
 
-export function slowFitNotice(ms: number, isFitShown: boolean): string {
+function slowFitNotice(ms: number, isFitShown: boolean): string {
   const late = `The fit is taking longer than ${formatSignificant(ms / 1000, 4)} s;`;
   return isFitShown
     ? `${late} the last fit is shown, from the answers as they were before the latest change, and it can be used as the table. The new fit goes on and replaces it when it is done.`

@@ -71,7 +71,7 @@ export function ElicitationGuidePanel({
   );
 }
 
-export function GuideSection({ title, children }: { title: string; children: ReactNode }) {
+function GuideSection({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section>
       <h3 className={useStyles().sectionTitle}>{title}</h3>

@@ -3,6 +3,7 @@ import { AddRegular, ChevronDownRegular, ChevronRightRegular, SubtractRegular } 
 import { type ReactNode, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { ElicitationArchiveEntry } from '../../../common/document/tableTypes';
+import { counted } from '../../../common/text/countTexts';
 import { IconButton } from '../../kit/controls/IconButton';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
@@ -225,8 +226,6 @@ function NodeRow({ network, row, number, selected, onSelect }: NodeRowProps) {
   );
 }
 
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
-
 function rowNotes({ status, candidate, questions, columns, expert }: ElicitationListRow, isListed: boolean) {
   const size = columns === undefined ? '' : ` for ${counted(columns, 'column')}`;
   return [
@@ -281,7 +280,7 @@ interface CollapsibleSectionProps {
   children: ReactNode;
 }
 
-export function CollapsibleSection({ title, initiallyOpen = false, children }: CollapsibleSectionProps) {
+function CollapsibleSection({ title, initiallyOpen = false, children }: CollapsibleSectionProps) {
   const styles = useStyles();
   const [open, setOpen] = useState(initiallyOpen);
   return (

@@ -215,7 +215,7 @@ interface ChoiceCardProps {
   onPick(): void;
 }
 
-export function ChoiceCard({ group, label, checked, onPick }: ChoiceCardProps) {
+function ChoiceCard({ group, label, checked, onPick }: ChoiceCardProps) {
   const styles = useStyles();
   return (
     <label className={mergeClasses(styles.card, checked && styles.chosen)}>

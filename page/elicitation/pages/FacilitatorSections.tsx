@@ -1,5 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useId, useState } from 'react';
+import { counted } from '../../../common/text/countTexts';
 import { AnswerGrid } from '../answers/AnswerGrid';
 import { isContinuousFactor } from '../charts/answersAcrossFactor';
 import { DrawAcrossFactor } from '../charts/DrawAcrossFactor';
@@ -58,7 +59,7 @@ export function FacilitatorSections({ session }: { session: ElicitationSession }
     return adjusted ? `${adjusted} adjusted` : 'all held';
   };
   const items: SectionNavItem<SectionName>[] = [
-    { name: 'setup', title: 'Set-up', meta: `${factors} factor${factors === 1 ? '' : 's'}` },
+    { name: 'setup', title: 'Set-up', meta: counted(factors, 'factor') },
     { name: 'questions', title: 'Questions', meta: `${answered} of ${plan.length}` },
     { name: 'fit', title: 'Fit', meta: fitMeta(), alert: notHeld > 0 },
     ...(isDrawable ? [{ name: 'draw' as const, title: 'Draw' }] : []),

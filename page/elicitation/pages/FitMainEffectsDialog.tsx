@@ -1,17 +1,7 @@
-import {
-  Button,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  makeStyles,
-  Spinner,
-} from '@fluentui/react-components';
+import { Button, makeStyles, Spinner } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { defaultElicitation } from '../../model/elicitation/elicitationRecord';
 import { useModelStore } from '../../model/store/modelStore';
@@ -23,8 +13,6 @@ import { caseDescription, formatThreeSignificant } from '../record/answerTexts';
 import { FittedTerms } from './FittedTerms';
 
 const useStyles = makeStyles({
-  surface: { maxWidth: '640px' },
-  content: { maxHeight: '60vh', overflowY: 'auto' },
   expression: { fontFamily: 'var(--fontFamilyMonospace)', fontSize: '12px', lineHeight: '18px' },
   faint: { color: 'var(--colorNeutralForeground4)' },
 });
@@ -48,7 +36,6 @@ interface Reading {
 }
 
 function OpenDialog({ network, node, onClose }: { network: Network; node: Node; onClose(): void }) {
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const [reading, setReading] = useState<Reading>();
   // The table is read once: the dialog lies over everything that could change it.
@@ -66,51 +53,47 @@ function OpenDialog({ network, node, onClose }: { network: Network; node: Node; 
   }, []);
   const { fit, error } = reading ?? {};
   return (
-    <Dialog open surfaceMotion={fadeMotion} onOpenChange={onClose}>
-      <DialogSurface className={`${dialog.surface} ${styles.surface}`}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle className={dialog.title}>Fit main effects — {node.name}</DialogTitle>
-          <DialogContent className={`${dialog.content} ${styles.content}`}>
-            <MutedText>
-              The table as a baseline plus one effect for each parent state, on the log-odds scale: one
-              expression instead of a cell per combination.
-            </MutedText>
-            {!reading && <Spinner size="tiny" label="Fitting…" />}
-            {error && <WarningText>{error}</WarningText>}
-            {fit && (
-              <>
-                <LeftOut network={network} node={node} residual={fit.residual} />
-                <FittedTerms network={network} node={node} fit={fit} />
-                {fit.messages.map((message) => (
-                  <MutedText key={message}>{message}</MutedText>
-                ))}
-                {fit.expression && (
-                  <ExpressionText className={styles.expression} expr={fit.expression} round />
-                )}
-                <span className={styles.faint}>
-                  Using it writes the expression and keeps the cells it was read from as elicitation answers,
-                  so it can be refined by question and answer. The current table stays restorable from its
-                  tab.
-                </span>
-              </>
-            )}
-          </DialogContent>
-          <div className={dialog.actions}>
-            <Button onClick={onClose}>Close</Button>
-            <Button
-              appearance="primary"
-              disabled={!fit?.expression}
-              onClick={() => {
-                writeMainEffects(network, node, fit!);
-                onClose();
-              }}
-            >
-              Use as the table
-            </Button>
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+    <ModalFrame
+      title={`Fit main effects — ${node.name}`}
+      width={640}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>Close</Button>
+          <Button
+            appearance="primary"
+            disabled={!fit?.expression}
+            onClick={() => {
+              writeMainEffects(network, node, fit!);
+              onClose();
+            }}
+          >
+            Use as the table
+          </Button>
+        </>
+      }
+    >
+      <MutedText>
+        The table as a baseline plus one effect for each parent state, on the log-odds scale: one expression
+        instead of a cell per combination.
+      </MutedText>
+      {!reading && <Spinner size="tiny" label="Fitting…" />}
+      {error && <WarningText>{error}</WarningText>}
+      {fit && (
+        <>
+          <LeftOut network={network} node={node} residual={fit.residual} />
+          <FittedTerms network={network} node={node} fit={fit} />
+          {fit.messages.map((message) => (
+            <MutedText key={message}>{message}</MutedText>
+          ))}
+          {fit.expression && <ExpressionText className={styles.expression} expr={fit.expression} round />}
+          <span className={styles.faint}>
+            Using it writes the expression and keeps the cells it was read from as elicitation answers, so it
+            can be refined by question and answer. The current table stays restorable from its tab.
+          </span>
+        </>
+      )}
+    </ModalFrame>
   );
 }
 

@@ -37,7 +37,7 @@ const useStyles = makeStyles({
 
 export type AnswerPatch = Partial<ElicitationAnswer> | undefined;
 
-export interface QuestionAnswerProps {
+interface QuestionAnswerProps {
   session: ElicitationSession;
   question: ElicitationQuestion;
   /** Shows the answer beside the baseline's. */
@@ -290,7 +290,7 @@ interface LabelledNumberFieldProps {
   onCommit(value: number | undefined): void;
 }
 
-export function LabelledNumberField({ label, value, onCommit }: LabelledNumberFieldProps) {
+function LabelledNumberField({ label, value, onCommit }: LabelledNumberFieldProps) {
   return (
     <span className={useStyles().field}>
       <MutedText>{label}</MutedText>

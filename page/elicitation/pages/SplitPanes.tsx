@@ -1,35 +1,12 @@
 import { makeStyles } from '@fluentui/react-components';
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
+import { PaneHandle } from '../../kit/controls/PaneHandle';
 
 const useStyles = makeStyles({
   row: { display: 'flex', width: '100%', height: '100%', minHeight: 0, overflow: 'hidden' },
   pane: { minWidth: 0, overflow: 'auto' },
   rest: { flex: 1 },
-  // It lies over the hairline between the panes and takes no room.
-  handle: {
-    position: 'relative',
-    zIndex: 1,
-    flexShrink: 0,
-    width: '6px',
-    margin: '0 -3px',
-    cursor: 'col-resize',
-    touchAction: 'none',
-    '::before': {
-      content: '""',
-      position: 'absolute',
-      inset: '0 2px 0 3px',
-      background: 'var(--colorNeutralStroke2)',
-    },
-    ':hover::before, :active::before, :focus-visible::before': {
-      inset: '0 2px',
-      background: 'var(--colorBrandStroke1)',
-    },
-    ':focus-visible': { outline: 'none' },
-  },
 });
-
-/** How far an arrow key moves the handle, in percent. */
-const KEY_STEP = 2;
 
 interface SplitPanesProps {
   /** The width is kept under this key. */
@@ -55,38 +32,16 @@ export function SplitPanes({ storageKey, handleLabel, widths, first, children }:
       // The width then holds until the page closes.
     }
   };
-  const onPointerDown = (event: PointerEvent<HTMLElement>) => {
-    if (event.button === 0) event.currentTarget.setPointerCapture(event.pointerId);
-  };
-  const onPointerMove = (event: PointerEvent<HTMLElement>) => {
-    if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
+  const widthAt = (x: number) => {
     const place = row.current!.getBoundingClientRect();
-    resize(((event.clientX - place.left) / place.width) * 100);
-  };
-  const onKeyDown = (event: KeyboardEvent) => {
-    const direction = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    if (!direction) return;
-    event.preventDefault();
-    resize(width + direction * KEY_STEP);
+    return ((x - place.left) / place.width) * 100;
   };
   return (
     <div ref={row} className={styles.row}>
       <div className={styles.pane} style={{ width: `${width}%` }}>
         {first}
       </div>
-      {/* biome-ignore lint/a11y/useSemanticElements: a rule can't be moved */}
-      <div
-        role="separator"
-        tabIndex={0}
-        title={handleLabel}
-        aria-label={handleLabel}
-        aria-orientation="vertical"
-        aria-valuenow={Math.round(width)}
-        className={styles.handle}
-        onPointerDown={onPointerDown}
-        onPointerMove={onPointerMove}
-        onKeyDown={onKeyDown}
-      />
+      <PaneHandle label={handleLabel} tip={handleLabel} width={width} widthAt={widthAt} pull={resize} />
       <div className={`${styles.pane} ${styles.rest}`}>{children}</div>
     </div>
   );

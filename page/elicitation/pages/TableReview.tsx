@@ -43,7 +43,7 @@ export function ReviewHead({
 /** A column counts as adjusted when a state moved by more than this. */
 const ADJUSTED = 0.005;
 
-export interface ColumnReview {
+interface ColumnReview {
   column: number;
   answer: number[];
   cells: number[];

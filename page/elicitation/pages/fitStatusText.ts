@@ -1,3 +1,4 @@
+import { counted } from '../../../common/text/countTexts';
 import type { AnswersFit } from '../fit/elicitationClient';
 import { SHARED_EFFECTS_NEED_UPDATE } from '../fit/partitionedFit';
 
@@ -16,5 +17,5 @@ export function fitStatusText(
       : `Every effect is pinned down: use it as ${name}’s table when the expert is happy.`;
   if (status === 'infeasible') return 'Some answers cannot all hold; the facilitator view shows which.';
   const count = missing?.length ?? 0;
-  return `${count} more answer${count === 1 ? '' : 's'} needed before the table can be written.`;
+  return `${counted(count, 'more answer')} needed before the table can be written.`;
 }

@@ -3,7 +3,7 @@ import { isNumericKind } from '../fit/answerVerdicts';
 import type { ElicitationQuestion } from '../record/questionCases';
 
 /** What the guide is written from. */
-export interface GuidedNode {
+interface GuidedNode {
   name: string;
   parents: string[];
   kind: ElicitationKind;
@@ -12,7 +12,7 @@ export interface GuidedNode {
   columns?: number;
 }
 
-export interface GuideText {
+interface GuideText {
   title: string;
   /** Markdown. */
   text: string;

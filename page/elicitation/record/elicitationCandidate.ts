@@ -24,7 +24,6 @@ const JUDGEMENT_FORMS = new Map([
   ['Probit', 'logit table'],
   ['TNormal', 'weighted function'],
 ]);
-export const JUDGEMENT_TOKENS: ReadonlySet<string> = new Set(JUDGEMENT_FORMS.keys());
 
 /** A node is listed when its table rests on judgement. */
 export function elicitationCandidate(model: Model, network: Network, node: Node): ListCandidate {

@@ -89,7 +89,7 @@ interface SensitivityBars {
 }
 
 /** By node: the widest bar that the network's sensitivity analyses show. */
-export function sensitivityImpact(model: Model, networkId: string): Map<string, number> {
+function sensitivityImpact(model: Model, networkId: string): Map<string, number> {
   const impacts = new Map<string, number>();
   for (const { kind, scope, data } of model.analyses ?? []) {
     const isOfNetwork = scope.networkId === networkId || scope.scopeNetworkIds?.includes(networkId);

@@ -6,7 +6,7 @@ import { factorValueWords } from './answerTexts';
 import { factorNode, factorValues, referenceConfig, valueCount } from './questionCases';
 
 /** Above this, the cases of a table are not asked about one by one. */
-export const EVERY_CASE_LIMIT = 4096;
+const EVERY_CASE_LIMIT = 4096;
 
 /** One combination of the partition factors' values. */
 export interface ElicitationPart {

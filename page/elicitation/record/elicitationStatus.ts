@@ -2,6 +2,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { nodeParents } from '../../../common/document/parentCombinations';
 import type { ElicitationLastFit, ElicitationRecord } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { counted } from '../../../common/text/countTexts';
 import { today } from '../../model/elicitation/elicitationArchive';
 import { alignElicitationParents } from '../../model/elicitation/elicitationRecord';
 import { answersFingerprint } from './answersFingerprint';
@@ -25,7 +26,7 @@ export interface ElicitationStatus {
 }
 
 /** What the expert accepted: the node, its table and the answers as they were. */
-export interface SignOffFingerprint {
+interface SignOffFingerprint {
   /** State labels by parent. */
   parents: Record<string, string[]>;
   childStates: string[];
@@ -64,7 +65,7 @@ export function elicitationStatus(network: Network, node: Node): ElicitationStat
 }
 
 /** The answers hold together and leave nothing open. */
-export function isCoherentFit(fit: ElicitationLastFit | undefined): boolean {
+function isCoherentFit(fit: ElicitationLastFit | undefined): boolean {
   return !!fit && (fit.status === 'exact' || fit.status === 'fitted') && !openPoints(fit).length;
 }
 
@@ -74,9 +75,7 @@ function openPoints({ conflicts, missing, outside }: ElicitationLastFit) {
     [missing, 'effect', 'not yet pinned down'],
     [outside, 'check', 'outside the expert’s range'],
   ];
-  return points
-    .filter(([count]) => count)
-    .map(([count, noun, state]) => `${count} ${noun}${count === 1 ? '' : 's'} ${state}.`);
+  return points.filter(([count]) => count).map(([count, noun, state]) => `${counted(count, noun)} ${state}.`);
 }
 
 /** The record as the expert accepts it. */
@@ -89,11 +88,7 @@ export function signOffRecord(
   return { ...record, signOff: { on: date, fingerprint: signOffFingerprint(network, node, record) } };
 }
 
-export function signOffFingerprint(
-  network: Network,
-  node: Node,
-  record: ElicitationRecord,
-): SignOffFingerprint {
+function signOffFingerprint(network: Network, node: Node, record: ElicitationRecord): SignOffFingerprint {
   return {
     parents: Object.fromEntries(nodeParents(network, node).map((parent) => [parent.id, statesOf(parent)])),
     childStates: statesOf(node),
@@ -107,7 +102,7 @@ function statesOf({ configuration }: Node) {
 }
 
 /** What an accepted node is no longer: a sentence for each change. */
-export function signOffChanges(
+function signOffChanges(
   network: Network,
   node: Node,
   accepted: SignOffFingerprint,

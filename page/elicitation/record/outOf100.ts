@@ -1,3 +1,5 @@
+import { normalisedShares } from '../../model/tables/normalisedShares';
+
 // Answers are shown as counts out of 100 and stored as shares of 1.
 
 /** "12.5" for 0.125 */
@@ -21,6 +23,12 @@ export function sumOf(values: readonly (number | undefined)[]): number {
 
 export function addsTo100(sum: number): boolean {
   return Math.abs(sum - 100) <= 0.05;
+}
+
+/** The counts made to add up to 100; nothing where too few are given. */
+export function normalisedCounts(counts: readonly (number | undefined)[]): number[] | undefined {
+  const shares = normalisedShares(counts.map((count) => (count === undefined ? count : count / 100)));
+  return shares?.map((share) => Number((share * 100).toPrecision(10)));
 }
 
 /** Each value's share of them all, as answers store it; a missing one has none. */

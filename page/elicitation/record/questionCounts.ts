@@ -5,7 +5,7 @@ import { isPartitionedRecord, partEffectsMode } from '../../model/elicitation/pa
 import { askedParts, partElicitation } from './elicitationParts';
 import { askedValues, hasOneEffect, valueCount } from './questionCases';
 
-export interface QuestionCount {
+interface QuestionCount {
   /** The answers that pin the table down, without the checks. */
   minimum: number;
   /** The table columns that they fill; none when a factor is a number. */
@@ -24,7 +24,7 @@ export function requiredAnswers(network: Network, node: Node, record: Elicitatio
 }
 
 /** As if the record had no parts. */
-export function questionCount(network: Network, node: Node, record: ElicitationRecord): QuestionCount {
+function questionCount(network: Network, node: Node, record: ElicitationRecord): QuestionCount {
   const effects = record.parents.map((factor) => {
     if (factor.kind === 'continuous') return askedValues(network, node, record, factor).length;
     const others = valueCount(network, factor.id) - 1;

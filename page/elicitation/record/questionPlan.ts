@@ -26,11 +26,7 @@ export function planAllQuestions(
 }
 
 /** As few cases as pin the table down, then the other cases that were answered. */
-export function planQuestions(
-  network: Network,
-  node: Node,
-  record: ElicitationRecord,
-): ElicitationQuestion[] {
+function planQuestions(network: Network, node: Node, record: ElicitationRecord): ElicitationQuestion[] {
   const reference = referenceConfig(record);
   const asked = new Map(
     record.parents.map((factor) => [factor.id, askedValues(network, node, record, factor)]),
@@ -63,7 +59,7 @@ export function planQuestions(
 }
 
 /** Each part has its own questions; where effects are shared, the other parts only their baseline and a check. */
-export function planPartitionedQuestions(
+function planPartitionedQuestions(
   network: Network,
   node: Node,
   record: ElicitationRecord,

@@ -12,7 +12,7 @@ export function describeTerm(
   return { what: termSubject(term, nameOf, states), effect: fittedEffect(term, fit) + open };
 }
 
-export function effectText({ value, effect }: FitTerm): string {
+function effectText({ value, effect }: FitTerm): string {
   if (!effect) return formatThreeSignificant(value);
   return (EFFECT_TEXTS[effect.kind] ?? formatThreeSignificant)(effect.value);
 }

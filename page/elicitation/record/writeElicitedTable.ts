@@ -11,8 +11,8 @@ import { fittedGrid } from '../fit/fittedTable';
 import { answersFingerprint } from './answersFingerprint';
 
 /** Begin the mark that a record keeps of the table written from it; any other mark is an expression. */
-export const PARTITIONED_PREFIX = 'partitioned:';
-export const MANUAL_PREFIX = 'manual:';
+const PARTITIONED_PREFIX = 'partitioned:';
+const MANUAL_PREFIX = 'manual:';
 
 export const EVERY_CASE_UNSUPPORTED =
   'The engine running here does not take every case on its own yet (it fills cases in from the others), so the table is not written. The answers are kept; it is written once the engine is updated.';
@@ -117,9 +117,7 @@ export function tableMatchesElicitation({ configuration: { table = {} } }: Node)
 }
 
 /** The partitions and expressions that a mark holds; nothing when it is of another table or damaged. */
-export function readPartitionedCompiled(
-  mark: string,
-): { partitions: string[]; expressions: string[] } | undefined {
+function readPartitionedCompiled(mark: string): { partitions: string[]; expressions: string[] } | undefined {
   if (!mark.startsWith(PARTITIONED_PREFIX)) return undefined;
   try {
     const { partitions, expressions } = JSON.parse(mark.slice(PARTITIONED_PREFIX.length));

@@ -2,6 +2,7 @@ import { trueStateIndex } from '../../../common/document/booleanStates';
 import type { Node } from '../../../common/document/documentTypes';
 import { stateCount } from '../../../common/document/nodePredicates';
 import type { ElicitationAnswer } from '../../../common/document/tableTypes';
+import { withoutThousandsCommas } from '../../kit/text/typedNumber';
 
 /** The row of a two-state node that the expert is asked about. */
 export function trueStateRow(node: Node): number {
@@ -49,7 +50,7 @@ const SHARE_FORMS: [RegExp, (x: number, y: number) => number][] = [
 
 /** Reads "3 out of 4", "all but 1 in 20", "12.5%", "0.3" and "30"; nothing for what is no share. */
 export function parseProbabilityText(text: string): number | undefined {
-  const typed = text.trim().toLowerCase().replaceAll(',', '');
+  const typed = withoutThousandsCommas(text).trim().toLowerCase();
   for (const [form, shareOf] of SHARE_FORMS) {
     const match = form.exec(typed);
     if (!match) continue;

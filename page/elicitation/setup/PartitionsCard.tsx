@@ -2,6 +2,7 @@ import { Checkbox, makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
 import { isCategoricalType } from '../../../common/document/nodeTypeClasses';
 import type { ElicitationPartSettings, ElicitationRecord } from '../../../common/document/tableTypes';
+import { counted } from '../../../common/text/countTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
@@ -81,7 +82,7 @@ export function PartitionsCard(props: SetupProps) {
   );
 }
 
-const questions = (count: number) => `${count} question${count === 1 ? '' : 's'}`;
+const questions = (count: number) => counted(count, 'question');
 
 /** A ranked node's grades come from a function, which has no one outcome. */
 const isFixable = (node: Node, kind: ElicitationKind) => isNumericKind(kind) || isCategoricalType(node);
@@ -289,7 +290,7 @@ function PartRow({ network, node, record, kind, onCommit, part, checkLabel, name
 }
 
 /** The record with settings of one part changed; a setting given as undefined goes. */
-export function withPart(
+function withPart(
   record: ElicitationRecord,
   key: string,
   changes: ElicitationPartSettings,

@@ -76,7 +76,7 @@ export function spreadNote(family: string | undefined, byNumber: boolean): strin
 type FamilyFit = Pick<ElicitationFit, 'family' | 'expression'>;
 
 /** The family that the fit chose. */
-export function fittedFamily(fit: FamilyFit | undefined): string | undefined {
+function fittedFamily(fit: FamilyFit | undefined): string | undefined {
   const called = /^\s*([A-Za-z]+)\s*\(/.exec(fit?.expression ?? '')?.[1];
   return [fit?.family, called].find((family) => family && Object.hasOwn(FAMILY_LABELS, family));
 }

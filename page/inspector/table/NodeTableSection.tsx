@@ -54,8 +54,7 @@ const FORMS: readonly FormRow[] = [
     description: 'Enter each probability directly; every column must sum to 1.',
     editor: ManualTable,
     holds: (table, _info, keepsGrid) =>
-      keepsGrid ||
-      (isAuthored(table, 'manual') && !!table.probabilities?.length && !table.exprGenerated),
+      keepsGrid || (isAuthored(table, 'manual') && !!table.probabilities?.length && !table.exprGenerated),
   },
   {
     form: 'expression',

@@ -13,6 +13,7 @@ export function isTopWindow(z: number): boolean {
 /** So much of a window's width always stays on the screen, this far from the edges. */
 const VISIBLE = 220;
 const MARGIN = 8;
+const LEAST_HEIGHT = 200;
 
 interface Size {
   width: number;
@@ -33,4 +34,9 @@ export function keptOnScreen(
     x: Math.min(Math.max(x, leftmost), rightmost),
     y: Math.min(Math.max(y, MARGIN), lowest),
   };
+}
+
+/** How high a window may be that opens there, so that its lower end is in view too. */
+export function roomBelow(y: number, viewHeight: number): number {
+  return Math.max(LEAST_HEIGHT, viewHeight - Math.max(y, MARGIN) - MARGIN);
 }

@@ -1,6 +1,6 @@
 import { Menu, MenuItem, MenuList, MenuPopover, MenuTrigger, makeStyles } from '@fluentui/react-components';
 import { ArrowDownloadRegular } from '@fluentui/react-icons';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, type RefObject, useRef } from 'react';
 import { IconButton } from '../controls/IconButton';
 import { chartFileBase, exportChart, type PictureFormat } from './chartExport';
 
@@ -22,6 +22,26 @@ interface ChartImageMenuProps {
 export function ChartImageMenu({ baseName, children, maxWidth, actions }: ChartImageMenuProps) {
   const styles = useStyles();
   const chart = useRef<HTMLDivElement>(null);
+  return (
+    <div className={styles.frame} style={{ maxWidth }}>
+      <div className={styles.tools}>
+        {actions}
+        <DownloadImage baseName={baseName} chart={chart} />
+      </div>
+      <div ref={chart}>{children}</div>
+    </div>
+  );
+}
+
+interface DownloadImageProps {
+  /** Names the file. */
+  baseName: string;
+  /** Around the chart. */
+  chart: RefObject<HTMLElement | null>;
+}
+
+/** The menu by itself, for a chart whose controls stand elsewhere. */
+export function DownloadImage({ baseName, chart }: DownloadImageProps) {
   const save = (format: PictureFormat) => {
     const svg = chart.current?.querySelector('svg');
     if (svg)
@@ -30,22 +50,16 @@ export function ChartImageMenu({ baseName, children, maxWidth, actions }: ChartI
       );
   };
   return (
-    <div className={styles.frame} style={{ maxWidth }}>
-      <div className={styles.tools}>
-        {actions}
-        <Menu positioning="below-end">
-          <MenuTrigger disableButtonEnhancement>
-            <IconButton tip="Download image" icon={<ArrowDownloadRegular />} />
-          </MenuTrigger>
-          <MenuPopover>
-            <MenuList>
-              <MenuItem onClick={() => save('svg')}>SVG (vector)</MenuItem>
-              <MenuItem onClick={() => save('png')}>PNG (image)</MenuItem>
-            </MenuList>
-          </MenuPopover>
-        </Menu>
-      </div>
-      <div ref={chart}>{children}</div>
-    </div>
+    <Menu positioning="below-end">
+      <MenuTrigger disableButtonEnhancement>
+        <IconButton tip="Download image" icon={<ArrowDownloadRegular />} />
+      </MenuTrigger>
+      <MenuPopover>
+        <MenuList>
+          <MenuItem onClick={() => save('svg')}>SVG (vector)</MenuItem>
+          <MenuItem onClick={() => save('png')}>PNG (image)</MenuItem>
+        </MenuList>
+      </MenuPopover>
+    </Menu>
   );
 }

@@ -1,3 +1,5 @@
+import { GROUP_PALETTE } from '../../../common/document/groupColours';
+
 export type ThemeName = 'light' | 'dark';
 
 export const BRAND_BLUE = '#3A60C4';
@@ -7,18 +9,7 @@ export const CHART_MEDIAN_COLOR = '#BA7517';
 export const CHART_MODE_COLOR = '#534AB7';
 
 /** What the colour picker offers. */
-export const SWATCH_PALETTE = [
-  BRAND_BLUE,
-  '#2e54c8',
-  '#0f766e',
-  '#b7791f',
-  '#6b46c1',
-  '#b91c5c',
-  '#0e7490',
-  '#4d7c0f',
-  '#9a3412',
-  '#888780',
-];
+export const SWATCH_PALETTE = [BRAND_BLUE, ...GROUP_PALETTE, '#888780'];
 
 /** The cases compared in a node's chart, used in turn. */
 export const CASE_SERIES_COLORS = [

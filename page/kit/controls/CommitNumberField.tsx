@@ -1,5 +1,6 @@
 import { Input } from '@fluentui/react-components';
 import { type CSSProperties, useState } from 'react';
+import { typedNumber } from '../text/typedNumber';
 
 interface CommitNumberFieldProps {
   value: number;
@@ -26,7 +27,8 @@ export function CommitNumberField({ value, onCommit, style, ariaLabel }: CommitN
       onBlur={() => setTyped(undefined)}
       onChange={(_, { value: text }) => {
         setTyped(text);
-        if (text.trim() && Number.isFinite(Number(text))) onCommit(Number(text));
+        const number = typedNumber(text);
+        if (number !== undefined) onCommit(number);
       }}
     />
   );

@@ -1,6 +1,7 @@
 import { Input, makeStyles, Slider } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import { MutedText } from '../text/MutedText';
+import { typedNumber } from '../text/typedNumber';
 import {
   CONVERGENCE_LADDER,
   CONVERGENCE_PRESETS,
@@ -28,8 +29,8 @@ export function ConvergenceInput({ value, onChange }: { value: number; onChange(
   const [text, setText] = useState(formatConvergence(value));
   useEffect(() => setText(formatConvergence(value)), [value]);
   const commit = () => {
-    const typed = Number(text.trim() || Number.NaN);
-    if (Number.isFinite(typed) && typed > 0 && typed !== value) onChange(typed);
+    const typed = typedNumber(text) ?? 0;
+    if (typed > 0 && typed !== value) onChange(typed);
     else setText(formatConvergence(value));
   };
   return (

@@ -8,9 +8,12 @@ interface CopyTsvButtonProps {
   /** The table as text: a head, then the rows; nothing when there is none to copy. */
   tsv(): string | undefined | null;
   what?: string;
+  /** In place of the usual words on what is copied. */
+  tip?: string;
+  disabled?: boolean;
 }
 
-export function CopyTsvButton({ tsv, what = 'this table' }: CopyTsvButtonProps) {
+export function CopyTsvButton({ tsv, what = 'this table', tip, disabled }: CopyTsvButtonProps) {
   const [copied, setCopied] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
@@ -30,7 +33,12 @@ export function CopyTsvButton({ tsv, what = 'this table' }: CopyTsvButtonProps) 
   return (
     <IconButton
       name={`Copy ${what}`}
-      tip={`Copy ${what} as tab-separated text (with a header row) for a spreadsheet or a .tsv file`}
+      tip={
+        copied && tip
+          ? 'Copied'
+          : (tip ?? `Copy ${what} as tab-separated text (with a header row) for a spreadsheet or a .tsv file`)
+      }
+      disabled={disabled}
       icon={copied ? <CheckmarkRegular /> : <CopyRegular />}
       onClick={copy}
     />

@@ -1,5 +1,6 @@
 import { Field, Input, type InputProps } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
+import { noNumberText, typedNumber } from '../text/typedNumber';
 
 interface NumberSettingFieldProps {
   label: string;
@@ -28,16 +29,19 @@ export function NumberSettingField({
 }: NumberSettingFieldProps) {
   const stored = value === undefined ? '' : String(value);
   const [text, setText] = useState(stored);
+  const [refused, setRefused] = useState<string>();
   useEffect(() => setText(stored), [stored]);
   const commit = () => {
     const typed = text.trim();
-    const number = typed ? Number(typed) : undefined;
-    const isValid = number === undefined || (Number.isFinite(number) && number >= least);
+    const number = typedNumber(typed);
+    const isRead = !typed || number !== undefined;
+    const isValid = isRead && (number ?? least) >= least;
+    setRefused(isRead ? undefined : noNumberText(typed).title);
     if (isValid && number !== value) onCommit(number);
     else setText(stored);
   };
   return (
-    <Field label={unlabelled ? undefined : label} hint={hint}>
+    <Field label={unlabelled ? undefined : label} hint={hint} validationMessage={refused}>
       <Input
         aria-label={unlabelled ? label : undefined}
         size={size}
@@ -45,7 +49,10 @@ export function NumberSettingField({
         style={{ width: 96, minWidth: 0 }}
         placeholder={placeholder}
         value={text}
-        onChange={(_, data) => setText(data.value)}
+        onChange={(_, data) => {
+          setText(data.value);
+          setRefused(undefined);
+        }}
         onBlur={commit}
         onKeyDown={(event) => event.key === 'Enter' && commit()}
       />

@@ -1,8 +1,8 @@
 import type { Model, Position, Viewport } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResultEntry, RunRecord } from '../../../common/document/resultTypes';
-import type { LinkedNameRepair } from '../links/linkedNameRepairs';
 import { NOTHING_REMEMBERED } from '../basis/ownFigures';
+import type { LinkedNameRepair } from '../links/linkedNameRepairs';
 import type { EngineMode } from './engineModes';
 import type { ModificationLog } from './modificationLog';
 import type * as Records from './storeRecords';

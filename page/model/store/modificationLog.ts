@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { networkNeedsCalc } from '../cases/caseCalcStatus';
 import { entryOf } from '../basis/entryOf';
+import { networkNeedsCalc } from '../cases/caseCalcStatus';
 import { downstreamNetworks } from '../networks/networkOrder';
 import type { StoreTools } from './storeActions';
 import { caseById, networkById } from './storeModelHelpers';

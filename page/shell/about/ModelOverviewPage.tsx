@@ -2,10 +2,10 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { BoldText } from '../../analyses/catalogue/BoldText';
 import { analysesWithLearningNetworks } from '../../analyses/catalogue/learningNetworkAnalyses';
 import { analysisHeadline } from '../../analyses/list/analysisTexts';
-import { counted } from '../../kit/text/displayNumbers';
 import { MarkdownView } from '../../kit/text/MarkdownView';
 import { MutedText } from '../../kit/text/MutedText';
 import { userNetworks } from '../../model/networks/ownedNetworks';
@@ -136,7 +136,7 @@ function DrawnStructure({ diagram, compact }: { diagram: ModelDiagram; compact: 
 }
 
 /** In place of its size, what a model was made for that holds nothing but analyses. */
-export function AnalysesAndDataSection({ model, compact }: { model: Model; compact: boolean }) {
+function AnalysesAndDataSection({ model, compact }: { model: Model; compact: boolean }) {
   const styles = useStyles();
   const analyses = useMemo(() => analysesWithLearningNetworks(model), [model]);
   const heading = mergeClasses(styles.heading, compact && styles.compactHeading);
@@ -175,7 +175,7 @@ export function AnalysesAndDataSection({ model, compact }: { model: Model; compa
   );
 }
 
-export function CollapsibleStructure({ size, picture }: { size: ReactNode; picture: ReactNode }) {
+function CollapsibleStructure({ size, picture }: { size: ReactNode; picture: ReactNode }) {
   const styles = useStyles();
   const [isOpen, setIsOpen] = useState(false);
   return (

@@ -109,11 +109,10 @@ function ParticleDefaults() {
   );
 }
 
-/** Results of another count are no longer what the model calculates. */
 function setParticleCount(count: number | undefined) {
-  const { model, particle, setModelSettings, invalidateAllResults } = useModelStore.getState();
+  const { model, setModelSettings } = useModelStore.getState();
   const { count: _replaced, ...others } = model.settings?.particle ?? {};
   const settings: ParticleSettings = count === undefined ? others : { ...others, count };
-  setModelSettings({ particle: Object.keys(settings).length ? settings : undefined });
-  if (particle) invalidateAllResults('Particle engine settings changed');
+  const particle = Object.keys(settings).length ? settings : undefined;
+  setModelSettings({ particle }, 'Particle engine settings changed');
 }

@@ -1,19 +1,13 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useShallow } from 'zustand/react/shallow';
 import type { Model } from '../../../common/document/documentTypes';
-import { type EngineMix, engineMix, TPX_COMBINED_BADGE } from '../../../common/document/engineChoice';
+import { type EngineMix, engineMix, engineTitle } from '../../../common/document/engineChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { type EngineMode, engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
 import { EngineDefaultsPopover } from './EngineDefaultsPopover';
-
-export const ENGINE_MODE_LABELS: Record<EngineMode, string> = {
-  dd: 'DD',
-  tpx: 'TRAVEX',
-  'tpx+': TPX_COMBINED_BADGE,
-};
 
 const MODE_TIPS: Record<EngineMode, string> = {
   dd: 'Dynamic Discretisation — discretised inference; accuracy set by the convergence tolerance in Model settings.',
@@ -65,7 +59,7 @@ const useStyles = makeStyles({
 export function EngineSelector() {
   const styles = useStyles();
   const { shown, ofModel, combines, tip } = useModelStore(useShallow(engineFacts));
-  const name = ENGINE_MODE_LABELS[ofModel];
+  const name = engineTitle(ofModel);
   const { clearAllEngineOverrides } = useModelStore.getState();
   return (
     <AppTooltip content={tip && <MultilineText text={tip} />} relationship="description">
@@ -75,7 +69,7 @@ export function EngineSelector() {
         aria-label={
           shown === 'mixed'
             ? `Calculation engine — MIXED (default ${name})`
-            : `Calculation engine — currently ${ENGINE_MODE_LABELS[shown]}`
+            : `Calculation engine — currently ${engineTitle(shown)}`
         }
         className={mergeClasses(styles.group, shown === 'mixed' && styles.mixed)}
       >
@@ -96,7 +90,7 @@ export function EngineSelector() {
                 className={mergeClasses(styles.part, mode === shown && styles.chosen)}
                 onClick={() => chooseMode(mode)}
               >
-                {ENGINE_MODE_LABELS[mode]}
+                {engineTitle(mode)}
               </Button>
             </AppTooltip>
           );
@@ -153,9 +147,9 @@ function chooseMode(mode: EngineMode) {
 
 function tipOf({ perNetwork }: EngineMix, shown: EngineMode | 'mixed', ofModel: EngineMode) {
   if (shown === 'mixed') {
-    const list = perNetwork.map(({ name, engine }) => `${name}: ${engine === 'dd' ? 'DD' : 'TRAVEX'}`);
+    const list = perNetwork.map(({ name, engine }) => `${name}: ${engineTitle(engine)}`);
     return `Mixed engines — ${list.join(' · ')}.\nNetworks are pinned individually. Click a segment (or “→ all”) to make the whole model that engine.`;
   }
   if (!perNetwork.some(({ pinned }) => pinned)) return '';
-  return `Every network runs on ${ENGINE_MODE_LABELS[shown]} (set by per-network pins, not the model default of ${ENGINE_MODE_LABELS[ofModel]}). Click a segment to set the whole model.`;
+  return `Every network runs on ${engineTitle(shown)} (set by per-network pins, not the model default of ${engineTitle(ofModel)}). Click a segment to set the whole model.`;
 }

@@ -1,5 +1,6 @@
 import { Button, Divider, makeStyles, ToggleButton } from '@fluentui/react-components';
 import { CardUiRegular, DataBarVerticalRegular, PlayFilled, TableRegular } from '@fluentui/react-icons';
+import { counted } from '../../../common/text/countTexts';
 import { useCalcButtonState } from '../../calculation/run/calcButtonState';
 import { useCalculate } from '../../calculation/run/calculateCommand';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -80,9 +81,7 @@ export function UseModeBar({ hasData }: { hasData: boolean }) {
         </>
       )}
       <AppTooltip content="Nodes with entered data in the current case" relationship="description">
-        <span className={styles.quiet}>
-          {observed} node{observed === 1 ? '' : 's'} with data
-        </span>
+        <span className={styles.quiet}>{counted(observed, 'node')} with data</span>
       </AppTooltip>
       <AppTooltip
         content={`Node view — cycle ${selected.length ? 'selection' : 'all nodes'}: chart → data → name only`}

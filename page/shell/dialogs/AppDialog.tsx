@@ -1,18 +1,6 @@
-import {
-  Button,
-  Checkbox,
-  Dialog,
-  DialogBody,
-  DialogContent,
-  DialogSurface,
-  DialogTitle,
-  Field,
-  Input,
-  makeStyles,
-} from '@fluentui/react-components';
-import { type KeyboardEvent, useState } from 'react';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { useDialogStyles } from '../../kit/blocks/useDialogStyles';
+import { Button, Checkbox, Field, Input, makeStyles } from '@fluentui/react-components';
+import { useState } from 'react';
+import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { useModelStore } from '../../model/store/modelStore';
 import type { AppDialogRequest } from '../../model/views/appDialogs';
@@ -47,7 +35,6 @@ function requestKey(request: AppDialogRequest) {
 
 function RequestDialog({ request }: { request: AppDialogRequest }) {
   const { kind, title, message, label, check, choices = [], confirmLabel, cancelLabel, danger } = request;
-  const dialog = useDialogStyles();
   const styles = useStyles();
   const ink = useInk();
   const close = useModelStore((state) => state.closeAppDialog);
@@ -60,60 +47,44 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
     if (isPrompt) close(text.trim() || null);
     else close(check && checked ? 'checked' : true);
   };
-  /** Enter answers a prompt only: no other question is answered by a key too many. */
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter') return;
-    event.preventDefault();
-    if (isPrompt && event.target instanceof HTMLInputElement) confirm();
-  };
   return (
-    <Dialog
-      open
-      surfaceMotion={fadeMotion}
-      modalType={dismissable ? 'modal' : 'alert'}
-      onOpenChange={(event, data) => {
-        // A notice or confirmation closes only by its buttons.
-        if (dismissable) cancel();
-        else if (data.type === 'escapeKeyDown') event.preventDefault();
-      }}
+    <ModalFrame
+      title={title}
+      // A notice or confirmation closes only by its buttons.
+      onClose={dismissable ? cancel : undefined}
+      // Enter answers a prompt only: no other question is answered by a key too many.
+      onEnter={(target) => isPrompt && target instanceof HTMLInputElement && confirm()}
+      actions={
+        <>
+          {kind !== 'notice' && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
+          {kind !== 'choice' && (
+            <Button appearance="primary" className={danger ? styles.danger : undefined} onClick={confirm}>
+              {confirmLabel ?? CONFIRM_LABELS[kind]}
+            </Button>
+          )}
+        </>
+      }
     >
-      <DialogSurface className={dialog.surface} onKeyDown={onKeyDown}>
-        <DialogBody className={dialog.body}>
-          <DialogTitle className={dialog.title}>{title}</DialogTitle>
-          <DialogContent className={dialog.content}>
-            {!isPrompt && message && <MultilineText text={message} />}
-            {isPrompt && (
-              <Field label={label}>
-                <Input size="small" autoFocus value={text} onChange={(_, data) => setText(data.value)} />
-              </Field>
-            )}
-            {kind === 'choice' &&
-              choices.map((choice) => (
-                <Button key={choice.id} className={styles.choice} onClick={() => close(choice.id)}>
-                  {choice.color && (
-                    <span className={styles.swatch} style={{ background: ink(choice.color) }} />
-                  )}
-                  {choice.label}
-                </Button>
-              ))}
-            {kind === 'confirm' && check && (
-              <Checkbox
-                label={check.label}
-                checked={checked}
-                onChange={(_, data) => setChecked(data.checked === true)}
-              />
-            )}
-          </DialogContent>
-          <div className={dialog.actions}>
-            {kind !== 'notice' && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
-            {kind !== 'choice' && (
-              <Button appearance="primary" className={danger ? styles.danger : undefined} onClick={confirm}>
-                {confirmLabel ?? CONFIRM_LABELS[kind]}
-              </Button>
-            )}
-          </div>
-        </DialogBody>
-      </DialogSurface>
-    </Dialog>
+      {!isPrompt && message && <MultilineText text={message} />}
+      {isPrompt && (
+        <Field label={label}>
+          <Input size="small" value={text} onChange={(_, data) => setText(data.value)} />
+        </Field>
+      )}
+      {kind === 'choice' &&
+        choices.map((choice) => (
+          <Button key={choice.id} className={styles.choice} onClick={() => close(choice.id)}>
+            {choice.color && <span className={styles.swatch} style={{ background: ink(choice.color) }} />}
+            {choice.label}
+          </Button>
+        ))}
+      {kind === 'confirm' && check && (
+        <Checkbox
+          label={check.label}
+          checked={checked}
+          onChange={(_, data) => setChecked(data.checked === true)}
+        />
+      )}
+    </ModalFrame>
   );
 }

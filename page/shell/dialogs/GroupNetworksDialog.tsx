@@ -60,7 +60,7 @@ export function GroupNetworksDialog() {
   const targetGroup = groups.find(({ id }) => id === target);
   const proposed = commonNamePrefix(ticked.map(({ id, name }) => name || id)) || search.trim();
   const name = typedName ?? proposed;
-  const { setGroupDialogOpen, applyAutoGroups, notify } = useModelStore.getState();
+  const { setGroupDialogOpen, applyAutoGroups, showNotice } = useModelStore.getState();
 
   const tick = (id: string, on: boolean) => {
     const ids = new Set(ticked.map((network) => network.id));
@@ -71,7 +71,7 @@ export function GroupNetworksDialog() {
   const suggest = () => {
     if (refusedWhileCalculating()) return;
     applyAutoGroups('add');
-    notify('Suggested groups added', 'Grouped networks that share a module name (existing groups kept).');
+    showNotice('Suggested groups added', 'Grouped networks that share a module name (existing groups kept).');
   };
   return (
     <FloatingWindow
@@ -188,7 +188,7 @@ function NetworkLabel({ model, network }: { model: Model; network: Network }) {
 
 function assign(ticked: Network[], name: string, target?: { id: string; label: string }) {
   if (refusedWhileCalculating()) return;
-  const { createGroup, addToGroup, setWorkspace, focusNetworks, notify, setGroupDialogOpen } =
+  const { createGroup, addToGroup, setWorkspace, focusNetworks, showNotice, setGroupDialogOpen } =
     useModelStore.getState();
   const ids = ticked.map(({ id }) => id);
   if (target) addToGroup(target.id, ids);
@@ -196,6 +196,6 @@ function assign(ticked: Network[], name: string, target?: { id: string; label: s
   setWorkspace('model');
   focusNetworks(ids);
   const count = ids.length === 1 ? '1 network' : `${ids.length} networks`;
-  notify('Networks grouped', `${count} → “${target?.label ?? (name || 'group')}”.`);
+  showNotice('Networks grouped', `${count} → “${target?.label ?? (name || 'group')}”.`);
   setGroupDialogOpen(false);
 }

@@ -151,6 +151,6 @@ function ToastText({ text }: { text: string }) {
 }
 
 /** The first sentence of a text with more than one. */
-export function firstSentence(text: string): string | undefined {
+function firstSentence(text: string): string | undefined {
   return /^(.*?[.!?])\s+\S/s.exec(text.trim())?.[1];
 }

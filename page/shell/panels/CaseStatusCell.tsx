@@ -1,10 +1,14 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { memo } from 'react';
 import type { Case, Network } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { MultilineText } from '../../kit/text/MultilineText';
-import { type NetworkCaseStatus, networkCaseStatus } from '../../rules/networks/networkStatus';
+import {
+  type NetworkCalcState,
+  type NetworkCaseStatus,
+  networkDataCount,
+} from '../../rules/networks/networkStatus';
 
 const useStyles = makeStyles({
   cell: {
@@ -47,6 +51,7 @@ export function StatusMark({ look, hasData }: { look: CellLook; hasData?: boolea
 interface CaseStatusCellProps {
   network: Network;
   each: Case;
+  calc: NetworkCalcState;
   /** The active case of the active network. */
   active: boolean;
   failed: boolean;
@@ -57,9 +62,9 @@ interface CaseStatusCellProps {
 
 /** How a network stands in a case. */
 export const CaseStatusCell = memo(function CaseStatusCell(props: CaseStatusCellProps) {
-  const { network, each, active, failed, reason, onClick } = props;
+  const { network, each, calc, active, failed, reason, onClick } = props;
   const styles = useStyles();
-  const status = networkCaseStatus(network, each);
+  const status = { calc, dataCount: networkDataCount(network, each) };
   const text = failed
     ? [`${each.id} — calculation failed`, reason].filter(Boolean).join('\n')
     : `${each.id} — ${statusText(status)}`;

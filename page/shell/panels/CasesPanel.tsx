@@ -226,7 +226,7 @@ function moveTo(caseId: string, targetId: string) {
 }
 
 /** The ground of the active case's row. */
-export function caseRowTint(color: string): string {
+function caseRowTint(color: string): string {
   return `${color}14`;
 }
 

@@ -2,7 +2,8 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type ComponentType, type SVGProps, useEffect, useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
-import { ANALYSIS_KIND_ICONS } from '../../analyses/catalogue/analysisKinds';
+import { DataAnalysisIcon } from '../../analyses/catalogue/AnalysisIcons';
+import { analysisKindIcon } from '../../analyses/catalogue/analysisKinds';
 import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import {
@@ -121,7 +122,7 @@ function generatedEntries(model: Model): GeneratedEntry[] {
   const ofAnalyses = (model.analyses ?? []).map(({ id, title, kind }) => ({
     id,
     title,
-    icon: ANALYSIS_KIND_ICONS[kind] ?? ANALYSIS_KIND_ICONS.learningNetwork,
+    icon: analysisKindIcon(kind),
     nets: owned(id),
     open: hasView('analyses') ? () => useModelStore.getState().openAnalysis(id) : undefined,
   }));
@@ -130,9 +131,10 @@ function generatedEntries(model: Model): GeneratedEntry[] {
     .map(({ id, name }) => ({
       id: `net:${id}`,
       title: name,
-      icon: ANALYSIS_KIND_ICONS.learningNetwork,
+      icon: DataAnalysisIcon,
       nets: owned(`net:${id}`),
-      open: () => showGeneratedNetwork(id),
+      open: () =>
+        hasView('analyses') ? useModelStore.getState().openAnalysePage(id) : showGeneratedNetwork(id),
     }));
   return [...ofAnalyses, ...learned].filter(({ nets }) => nets.length);
 }

@@ -14,7 +14,7 @@ export function NetworkMenuItems({ network }: { network: Network }) {
   const model = useModelStore((state) => state.model);
   const calculating = useModelStore((state) => state.calculating);
   const calculate = useCalculateWithAncestors();
-  const { duplicateNetwork, removeFromGroup, moveNetwork, requestDeleteNetworks, openRollUp } =
+  const { duplicateNetwork, removeFromGroup, moveNetwork, deleteNetworks, openRollUp } =
     useModelStore.getState();
   const group = groupOfNetwork(model.groups, id);
   const listed = userNetworks(model);
@@ -48,7 +48,7 @@ export function NetworkMenuItems({ network }: { network: Network }) {
         </>
       )}
       <MenuDivider />
-      <MenuItem data-danger disabled={calculating} onClick={() => requestDeleteNetworks([id])}>
+      <MenuItem data-danger disabled={calculating} onClick={() => deleteNetworks([id])}>
         Delete
       </MenuItem>
     </>

@@ -1,14 +1,14 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { memo, type ReactNode, useState } from 'react';
 import type { Case, Network } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { GrowingList } from '../../kit/controls/GrowingList';
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
-import { counted } from '../../kit/text/displayNumbers';
 import { isAnalysisOwnedNetwork, userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { selectNetwork, showGeneratedNetwork } from '../../model/views/goToNetworks';
-import { modelCaseSummary } from '../../rules/networks/networkStatus';
+import { modelCaseSummary, networkCalcState } from '../../rules/networks/networkStatus';
 import { CaseSwatch, ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { CaseStatusCell, StatusMark } from './CaseStatusCell';
@@ -142,9 +142,11 @@ function CaseSummary() {
     useModelStore((state) => state.activeCaseId),
   );
   const { total, calculated, needsCalc, withData } = modelCaseSummary(model, active);
-  const failedHere = userNetworks(model).filter((network) => hasFailed(network, active, failures)).length;
+  const failedHere = userNetworks(model).filter((network) =>
+    hasFailed(model, network, active, failures),
+  ).length;
   const failed = model.dataSets.filter((each) =>
-    model.networks.some((network) => hasFailed(network, each, failures)),
+    model.networks.some((network) => hasFailed(model, network, each, failures)),
   );
   const waiting = needsCalc - failedHere;
   return (
@@ -217,6 +219,7 @@ const StatusRow = memo(function StatusRow({ network, index, cases, failures, act
   const styles = { ...useTreeStyles(), ...useStyles() };
   const { id, name } = network;
   const isActive = activeCaseId !== undefined;
+  const { model } = useModelStore.getState();
   return (
     // biome-ignore lint/a11y/useSemanticElements: a button can't hold the cells
     <div
@@ -244,8 +247,9 @@ const StatusRow = memo(function StatusRow({ network, index, cases, failures, act
             key={each.uid ?? each.id}
             network={network}
             each={each}
+            calc={networkCalcState(model, network, each)}
             active={each.id === activeCaseId}
-            failed={hasFailed(network, each, failures)}
+            failed={hasFailed(model, network, each, failures)}
             reason={failures[each.id]}
             onClick={goTo}
           />

@@ -22,7 +22,7 @@ import { type NetworkMarks, type NodeSection, nodeSections } from './networksTre
 import { useTreeStyles } from './useTreeStyles';
 
 /** What the rows ask of the tree; always the same functions. */
-export interface TreeActions {
+interface TreeActions {
   setOpen(id: string, isOpen: boolean): void;
   /** At the pointer, or under the button that was pressed. */
   openMenu(id: string, event: MouseEvent<HTMLElement>): void;
@@ -197,7 +197,7 @@ interface NetworkTreeNodeRowProps {
   level: number;
 }
 
-export const NetworkTreeNodeRow = memo(function NetworkTreeNodeRow({
+const NetworkTreeNodeRow = memo(function NetworkTreeNodeRow({
   node,
   networkId,
   isActive,

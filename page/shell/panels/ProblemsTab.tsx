@@ -1,5 +1,6 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningRegular } from '@fluentui/react-icons';
+import { counted } from '../../../common/text/countTexts';
 import { useApplyFix, useApplyProblemFixes } from '../../calculation/problems/problemFixes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -101,10 +102,9 @@ export function ProblemsTabHead() {
 }
 
 function countsText({ errors, warnings }: { errors: number; warnings: number }) {
-  const count = (n: number, word: string) => `${n} ${word}${n === 1 ? '' : 's'}`;
   const parts = [
-    count(errors, 'error'),
-    warnings && count(warnings, 'warning'),
+    counted(errors, 'error'),
+    warnings && counted(warnings, 'warning'),
     errors && 'calculation is blocked until the errors are fixed',
   ];
   return parts.filter(Boolean).join(' · ');

@@ -1,5 +1,5 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import { counted } from '../../kit/text/displayNumbers';
+import { counted } from '../../../common/text/countTexts';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { memberNodeId } from '../../model/networks/constructLookups';
 import { networkById } from '../../model/store/storeModelHelpers';

@@ -18,11 +18,16 @@ export type StatusFilter = (typeof STATUS_FILTERS)[number][0];
 type Failures = Record<string, string>;
 
 /** The calculation of the case failed, and the network still waits for its results. */
-export function hasFailed(network: Network, each: Case | undefined, failures: Failures): boolean {
-  return !!each && Object.hasOwn(failures, each.id) && networkCalcState(network, each) === 'needs';
+export function hasFailed(
+  model: Model,
+  network: Network,
+  each: Case | undefined,
+  failures: Failures,
+): boolean {
+  return !!each && Object.hasOwn(failures, each.id) && networkCalcState(model, network, each) === 'needs';
 }
 
-export interface StatusSection {
+interface StatusSection {
   key: string;
   label: string;
   /** Of a group. */
@@ -43,9 +48,11 @@ export function statusSections(
   const passes = (network: Network) => {
     if (filter === 'all') return true;
     if (!network.nodes.length) return false;
-    if (filter === 'failed') return model.dataSets.some((each) => hasFailed(network, each, failures));
+    if (filter === 'failed') return model.dataSets.some((each) => hasFailed(model, network, each, failures));
     if (filter === 'needs')
-      return networkCalcState(network, active) === 'needs' && !hasFailed(network, active, failures);
+      return (
+        networkCalcState(model, network, active) === 'needs' && !hasFailed(model, network, active, failures)
+      );
     return networkDataCount(network, active) > 0 === (filter === 'data');
   };
   return [

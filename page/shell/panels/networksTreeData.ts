@@ -6,7 +6,7 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import { networkDataCount } from '../../rules/networks/networkStatus';
 import type { ModelProblem } from '../../rules/problems/modelProblems';
 
-export interface ProblemSummary {
+interface ProblemSummary {
   errors: number;
   warnings: number;
   messages: string[];
@@ -62,7 +62,7 @@ export function problemSummaries(problems: readonly ModelProblem[]): Map<string,
   return summaries;
 }
 
-export interface GroupMarks {
+interface GroupMarks {
   dataCount: number;
   networksWithData: number;
   problems: ProblemSummary;

@@ -76,7 +76,6 @@ function ThreadsField({ settings, change, processors }: SettingsEditorProps & { 
     change({ engineThreads });
     void window.desktop?.setEngineThreads?.(engineThreads);
     void setEngineCalcThreads(engineThreads);
-    useModelStore.getState().invalidateAllResults('Calculation threads changed');
   };
   const machine = processors
     ? ` This machine reports ${processors} logical processors, so ${recommended} is recommended.`
@@ -133,7 +132,7 @@ function StartFields({ settings, change, runningGiB, onRestarted }: StartFieldsP
       await commitMemory();
       await requestEngineRestart();
     } finally {
-      useModelStore.getState().invalidateAllResults('Engine restarted');
+      useModelStore.getState().forgetResults('Engine restarted');
       onRestarted();
       setRestarting(false);
     }

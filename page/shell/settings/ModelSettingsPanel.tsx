@@ -1,9 +1,9 @@
 import { Field, makeStyles, Switch, Textarea } from '@fluentui/react-components';
 import type { DdSettings, ModelSettings } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { CALCULATION_GLOSSARY } from '../../calculation/precision/calculationGlossary';
 import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
 import { NumberSettingField } from '../../kit/controls/NumberSettingField';
-import { counted } from '../../kit/text/displayNumbers';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { ParticleSettingsSection } from './ParticleSettingsSection';

@@ -125,25 +125,24 @@ function crossNetworkMode(settings: ParticleSettings | undefined): CrossNetworkM
 }
 
 function chooseCrossNetworkMode(mode: CrossNetworkMode) {
-  const { model, particle, invalidateAllResults } = useModelStore.getState();
+  const { model } = useModelStore.getState();
   if (mode === crossNetworkMode(model.settings?.particle)) return;
-  changeParticleSettings({
-    crossNetwork: mode === 'automatic' ? undefined : mode,
-    forceFullJoin: mode === 'combineAll' || undefined,
-  });
-  if (particle) invalidateAllResults('Cross-network mode changed');
+  const crossNetwork = mode === 'automatic' ? undefined : mode;
+  const forceFullJoin = mode === 'combineAll' || undefined;
+  changeParticleSettings({ crossNetwork, forceFullJoin }, 'Cross-network mode changed');
 }
 
-/** Exact results don't depend on how the others are sampled. */
 function setSampling(key: 'count' | 'seed', value: number | undefined) {
-  const { model, particle, invalidateSampledResults } = useModelStore.getState();
+  const { model } = useModelStore.getState();
   if (model.settings?.particle?.[key] === value) return;
   changeParticleSettings({ [key]: value });
-  if (particle) invalidateSampledResults('Particle engine settings changed');
 }
 
-function changeParticleSettings(changed: Partial<ParticleSettings>) {
+function changeParticleSettings(
+  changed: Partial<ParticleSettings>,
+  why = 'Particle engine settings changed',
+) {
   const { model, setModelSettings } = useModelStore.getState();
   const particle = withMembers(model.settings?.particle ?? {}, changed);
-  setModelSettings({ particle: Object.keys(particle).length ? particle : undefined });
+  setModelSettings({ particle: Object.keys(particle).length ? particle : undefined }, why);
 }

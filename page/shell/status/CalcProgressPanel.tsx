@@ -14,7 +14,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { CalcProgress } from '../../model/store/storeRecords';
 
 /** Shorter calculations show no panel. */
-export const PROGRESS_PANEL_DELAY_MS = 1500;
+const PROGRESS_PANEL_DELAY_MS = 1500;
 const CLOCK_MS = 100;
 
 const EMPTY_PROGRESS: CalcProgress = { label: '', current: 0, total: 0 };

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
+import { counted } from '../../../common/text/countTexts';
 import { getEngineVersion } from '../../engine/routes/engineVersion';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
@@ -27,7 +28,7 @@ export function EngineResourcesStatus() {
     <>
       {threads && (
         <AppTooltip
-          content={`${threads} calculation thread${threads === 1 ? '' : 's'} in use of ${processors ?? '?'} available (logical CPUs)`}
+          content={`${counted(threads, 'calculation thread')} in use of ${processors ?? '?'} available (logical CPUs)`}
           relationship="description"
         >
           <span>
@@ -58,9 +59,9 @@ function memoryOf(version: EngineVersionInfo | null) {
       tip: "The page's own memory in use; that of the engine is unavailable.",
     };
   }
-  const [max, live, committed, other] = ['memoryMax', 'memoryLive', 'memoryCommitted', 'memoryNonHeap'].map(
-    (key) => megabytes(version![key]),
-  );
+  const [max, live, committed, other] = (
+    ['memoryMax', 'memoryLive', 'memoryCommitted', 'memoryNonHeap'] as const
+  ).map((key) => megabytes(version![key]));
   const whole =
     committed !== undefined && other !== undefined
       ? ` + ${other} MB non-heap ≈ ${committed + other} MB process (RSS-like).`

@@ -1,5 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect } from 'react';
+import { counted } from '../../../common/text/countTexts';
 import { archiveParticleCases, particleCaseIds } from '../../calculation/particleSets/particleArchive';
 import { useManifestDialog } from '../../calculation/particleSets/particleDialogStores';
 import type { ParticleSetMatch } from '../../calculation/particleSets/particleSetTypes';
@@ -9,7 +10,6 @@ import {
   matchingParticleSets,
 } from '../../calculation/particleSets/savedParticleSets';
 import { hasWarmModel } from '../../engine/client/modelToken';
-import { counted } from '../../kit/text/displayNumbers';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 

@@ -8,6 +8,8 @@ import {
   mergeClasses,
 } from '@fluentui/react-components';
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { engineTitle } from '../../../common/document/engineChoice';
+import { counted } from '../../../common/text/countTexts';
 import { RunHistoryDialog } from '../../calculation/history/RunHistoryDialog';
 import { learningNetworks } from '../../engine/constructs/learningNetworks';
 import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
@@ -25,7 +27,6 @@ import { UI_SCALE_STEPS } from '../../model/storage/appSettings';
 import { engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById, usageModeOf } from '../../model/store/storeModelHelpers';
-import { ENGINE_MODE_LABELS } from '../controls/EngineSelector';
 import { MessagesWindow } from '../notices/MessagesWindow';
 import { EngineResourcesStatus, EngineVersionStatus } from './EngineStatusParts';
 
@@ -175,7 +176,7 @@ function useLastCalculation(): { text: string; tip: string } | null {
   const ms = useModelStore(({ engineCalcMs }) => engineCalcMs[mode]);
   const phases = useModelStore((state) => state.lastCalcPhases);
   const lastRun = useModelStore(({ model }) => model.runHistory?.at(-1));
-  const label = ENGINE_MODE_LABELS[mode];
+  const label = engineTitle(mode);
   if (ms !== undefined) {
     const { engineMs, applyMs, refreshMs } = phases ?? {};
     const parts = phases
@@ -221,9 +222,7 @@ function NetworkSize() {
   return (
     <>
       <span>{nodes ?? 0} nodes</span>
-      <span>
-        {networks} network{networks === 1 ? '' : 's'}
-      </span>
+      <span>{counted(networks, 'network')}</span>
     </>
   );
 }

@@ -1,10 +1,10 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { planNow } from '../../engine/planNow';
 import { isSmallModel } from '../../engine/planning/workEstimate';
-import { anyCaseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { useModelStore } from '../../model/store/modelStore';
 
 /** A model that is being edited is calculated when it has not changed for so long. */
-export const QUIET_MS = 350;
+const QUIET_MS = 350;
 
 interface AutoCalculation {
   /** Problems stand against a calculation. */
@@ -23,7 +23,7 @@ export function calculateAfterChanges({ isBlocked, calculate }: AutoCalculation)
   let tried: Model | undefined;
   const run = () => {
     const { model } = useModelStore.getState();
-    if (model === tried || !isWanted() || isBlocked()) return;
+    if (model === tried || !isWanted() || isBlocked() || !planNow({ auto: true }).stages.length) return;
     tried = model;
     calculate();
   };
@@ -58,7 +58,7 @@ export function calculateAfterChanges({ isBlocked, calculate }: AutoCalculation)
 
 function isWanted() {
   const { model, autoCalculate, lastFullCalcMs, calculating } = useModelStore.getState();
-  return autoCalculate && !calculating && isSmallModel(model, lastFullCalcMs) && anyCaseNeedsCalc(model);
+  return autoCalculate && !calculating && isSmallModel(model, lastFullCalcMs);
 }
 
 function onlyFindingsDiffer(before: Model, now: Model) {

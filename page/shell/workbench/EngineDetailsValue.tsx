@@ -7,7 +7,7 @@ const NOTHING = '—';
 
 const abilitiesOf = ({ capabilities, caps }: EngineVersionInfo) => Object.entries(capabilities ?? caps ?? {});
 
-export function buildDateText(time: string | undefined): string {
+function buildDateText(time: string | undefined): string {
   if (!time) return NOTHING;
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? time : date.toLocaleString();

@@ -4,7 +4,7 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 const MARGIN = 24;
 
 /** What gave way: nothing, the workspaces' labels, also those of the buttons, of the search, the case's name. */
-export type Compactness = 0 | 1 | 2 | 3 | 4;
+type Compactness = 0 | 1 | 2 | 3 | 4;
 
 /** How many labels have to go so that the row holds everything. The spacer takes the width that is free. */
 export function useCompactRow(

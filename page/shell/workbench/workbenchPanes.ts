@@ -13,7 +13,6 @@ import { ModelMap } from '../../canvas/map/ModelMap';
 import { NetworkCanvas } from '../../canvas/network/NetworkCanvas';
 import { CommandSurface } from '../../commands/ribbon/CommandSurface';
 import { DataFileLinks } from '../../data/links/useRelinkDataFiles';
-import { DataWorkspace } from '../../data/workspace/DataWorkspace';
 import { RollUpDialog } from '../../dynamic/rollUp/RollUpDialog';
 import { MatrixModelHost } from '../../dynamic/stateSpace/MatrixModelHost';
 import { ElicitationWorkspace } from '../../elicitation/pages/ElicitationWorkspace';
@@ -23,6 +22,7 @@ import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
 import { DataValidationDialog } from '../../inspector/validation/DataValidationDialog';
 import { LearnFromDataDialog } from '../../learning/dialog/LearnFromDataDialog';
+import { ExportFittedDialog } from '../../learning/export/ExportFittedDialog';
 import { GalleryDialog } from '../../library/gallery/GalleryDialog';
 import { LibraryBrowser } from '../../library/items/LibraryBrowser';
 import { SaveToLibraryHost } from '../../library/items/SaveToLibraryHost';
@@ -49,6 +49,7 @@ import { EngineBanner } from '../status/EngineBanner';
 import { ParticleSetOffers } from '../status/ParticleSetOffers';
 import { StatusBar } from '../status/StatusBar';
 import { AboutDialog } from './AboutDialog';
+import { DataCentre } from './DataCentre';
 import { FloatingNetworkWindows } from './FloatingNetworkWindows';
 import { FloatingNodeWindows } from './FloatingNodeWindows';
 
@@ -67,7 +68,7 @@ export interface PaneView {
 export const CENTRE: Partial<Record<Workspace, PaneView>> = {
   network: { view: NetworkCanvas },
   model: { view: ModelMap },
-  data: { view: DataWorkspace, label: 'Data' },
+  data: { view: DataCentre, label: 'Data' },
   analyses: { view: AnalysesView, label: 'Analyses' },
   elicitation: { view: ElicitationWorkspace, label: 'Elicitation' },
 } satisfies Record<WorkspaceWithView, PaneView>;
@@ -151,6 +152,7 @@ export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   about: AboutDialog,
   groupNetworks: GroupNetworksDialog,
   rollUp: RollUpDialog,
+  exportFitted: ExportFittedDialog,
   gallery: GalleryDialog,
   learnFromData: LearnFromDataDialog,
   matrixModel: MatrixModelHost,

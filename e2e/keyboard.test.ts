@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import { startApplication } from './application';
+import { addNode, startNetwork } from './workbenchPage';
+
+test('a dialog has the keyboard from its opening to its closing, and gives it back', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const key = (name: string) => page.keyboard.press(name);
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).first();
+  const focused = (name: string) =>
+    expect
+      .poll(() =>
+        page.evaluate(
+          () => (document.activeElement as HTMLElement).ariaLabel || document.activeElement!.textContent,
+        ),
+      )
+      .toBe(name);
+  await startNetwork(application, 'New model');
+  await addNode(application, 'Rain');
+
+  // From a page that closes itself; the question in between goes too.
+  await button('Home').press('Enter');
+  await page
+    .getByRole('navigation', { name: 'File' })
+    .getByRole('button', { name: 'New model' })
+    .press('Enter');
+  await focused('Cancel');
+  await button('Discard & new').press(' ');
+  await focused('Search network types');
+  await page.keyboard.type('tree');
+  await focused('Search network types');
+  await key('Escape');
+  await focused('Home');
+
+  // A question over a dialog, which then takes away the button that asked it.
+  await button('Version history').press('Enter');
+  await page.keyboard.type('First');
+  await key('Enter');
+  await button('Delete').press('Enter');
+  await focused('Cancel');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press(' ');
+  await focused('Note of the version');
+  await key('Escape');
+  await focused('Version history');
+
+  // A window that leaves the work within reach, with the tip of its first button.
+  await key('Control+k');
+  await page.keyboard.type('Application settings');
+  await key('Enter');
+  const settings = page.getByRole('dialog', { name: 'Application settings' });
+  await settings.getByRole('button', { name: 'Close' }).focus();
+  await page.getByRole('tooltip', { name: 'Close' }).waitFor();
+  await key('Escape');
+  await settings.waitFor({ state: 'detached' });
+  await focused('Version history');
+});
+
+test('no key reaches a window of the workbench while another page covers it', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await startNetwork(application, 'New model');
+  await page.keyboard.press('Control+f');
+  const field = page.getByLabel('Find in model');
+  await field.waitFor();
+  for (const name of ['Home', 'Library']) {
+    await page.getByRole('button', { name, exact: true }).first().click();
+    await expect.poll(() => field.evaluate((element) => !!element.closest('[inert]'))).toBe(true);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => field.evaluate((element) => !!element.closest('[inert]'))).toBe(false);
+  }
+});

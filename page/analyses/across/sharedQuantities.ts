@@ -1,0 +1,61 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { workingNodeIds } from '../../model/learning/workingNodes';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
+import { upstreamNetworks } from '../../model/networks/networkOrder';
+import { networkById } from '../../model/store/storeModelHelpers';
+
+/** A quantity that several networks have: a node with the same id. */
+export interface SharedQuantity {
+  node: string;
+  name: string;
+  /** In the order of the model. */
+  networks: string[];
+}
+
+/**
+ * The quantities of two or more networks, those of most networks first and what was learned before the rest. Copies
+ * that an analysis made for itself would only be compared with themselves.
+ */
+export function sharedNodeIds(model: Model): SharedQuantity[] {
+  const found = new Map<string, SharedQuantity & { isLearned: boolean }>();
+  for (const network of model.networks) {
+    if (isGeneratedNetwork(network) || isDynamicNetwork(network) || network.unrolledFrom) continue;
+    const construct = constructOfNetwork(model, network.id);
+    const working = new Set(workingNodeIds(construct));
+    for (const { id, name } of network.nodes) {
+      if (working.has(id)) continue;
+      const isLearned = construct?.roles?.[id]?.role === 'parameter';
+      const quantity = found.get(id) ?? { node: id, name: name || id, networks: [], isLearned };
+      quantity.networks.push(network.id);
+      found.set(id, quantity);
+    }
+  }
+  return [...found.values()]
+    .filter(({ networks }) => networks.length >= 2)
+    .sort(
+      (a, b) =>
+        b.networks.length - a.networks.length ||
+        Number(b.isLearned) - Number(a.isLearned) ||
+        a.name.localeCompare(b.name),
+    )
+    .map(({ isLearned: _, ...quantity }) => quantity);
+}
+
+/** Why the results of the networks say something of one another, so that they can't be compared as if apart. */
+export function dependenceNote(model: Model, networkIds: readonly string[]): string | undefined {
+  const nameOf = (id: string) => networkById(model, id)?.name || id;
+  const sources = networkIds.map((id) => upstreamNetworks(model, id));
+  for (const a of networkIds)
+    for (const [i, b] of networkIds.entries())
+      if (a !== b && sources[i].includes(a))
+        return `${nameOf(a)} feeds ${nameOf(b)}, so their results are not independent.`;
+  for (const [i, a] of networkIds.entries())
+    for (const [k, b] of networkIds.entries()) {
+      const common = k > i && sources[i].find((id) => sources[k].includes(id));
+      if (common)
+        return `${nameOf(a)} and ${nameOf(b)} are both fed by ${nameOf(common)}, so their results are not independent.`;
+    }
+  return undefined;
+}

@@ -1,0 +1,216 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
+import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { parseModelText } from '../../model/document/readModelText';
+import { isAnalysisStale } from '../../model/store/analysisStaleness';
+import { useModelStore } from '../../model/store/modelStore';
+import { recomputeAnalysis } from '../recompute/recomputeAnalysis';
+import { caseDataOf, caseFacts } from './causalCases';
+import { type CausalEffectsData, calculateEffects } from './causalEffectsRun';
+import { causalNodeEntries } from './causalScope';
+import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
+import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
+
+let engine: RealEngine;
+beforeAll(async () => {
+  engine = await realEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+const number = (id: string, expression: string, k?: number): Node => ({
+  ...{ id, name: id },
+  configuration: {
+    ...{ type: 'ContinuousInterval', simulated: true, states: [] },
+    table: { type: 'Expression', expressions: [expression] },
+    ...(k !== undefined && { variables: [{ name: 'k', value: k }] }),
+  },
+});
+const seen = (
+  node: string,
+  entry: Partial<Observation['entries'][0]>,
+  constantName?: string,
+): Observation => ({
+  ...{ network: 'pipes', node, entries: [{ value: '', ...entry }] },
+  ...(constantName && { constantName }),
+});
+const caseOf = (id: string, ...observations: Observation[]): Case => ({
+  id,
+  uid: id,
+  observations,
+  results: [],
+});
+const scope = { networkId: 'pipes', dataSetId: 'a' };
+
+/** Age raises pressure and bursts; pressure raises bursts k times. */
+function pipes(...dataSets: Case[]): Model {
+  const nodes = [
+    number('age', 'Normal(50, 100)'),
+    number('pressure', 'Normal(age / 10, 1)'),
+    number('bursts', 'Normal(k * pressure + age / 5, 4)', 3),
+  ];
+  const links = [
+    { parent: 'age', child: 'pressure' },
+    { parent: 'age', child: 'bursts' },
+    { parent: 'pressure', child: 'bursts' },
+  ];
+  return {
+    id: 'm',
+    networks: [{ id: 'pipes', name: 'Pipes', kind: 'causal', nodes, links }],
+    links: [],
+    dataSets,
+    settings: { engine: 'dd' },
+    analyses: [
+      {
+        ...{ id: 'cf', kind: 'counterfactual', title: 'Less pressure', scope },
+        settings: { outcomeNode: 'bursts', interventions: [{ node: 'pressure', value: 3 }] },
+      },
+      {
+        ...{ id: 'ef', kind: 'causalEffects', title: 'Pressure', scope },
+        settings: {
+          ...{ outcomeNode: 'bursts', levers: ['pressure'], referenceIndex: 0 },
+          policies: ['5', '4'].map((value) => [{ node: 'pressure', value }]),
+        },
+      },
+    ],
+  };
+}
+
+const store = () => useModelStore.getState();
+const analysis = (id: string) => store().model.analyses!.find((each) => each.id === id)!;
+const generated = () => store().model.networks.filter(({ derivedFrom }) => derivedFrom);
+const run = (caseId: string) => ({
+  ...{ caseId, calcId: caseId, model: store().model },
+  signal: new AbortController().signal,
+});
+
+async function counterfactual(caseId: string) {
+  await calculateCounterfactual(run(caseId), analysis('cf') as AnalysisOf<'counterfactual'>);
+  return caseDataOf<CounterfactualCaseData>(analysis('cf'), caseId)!;
+}
+
+async function effects(caseId: string) {
+  await calculateEffects(run(caseId), analysis('ef') as AnalysisOf<'causalEffects'>);
+  const { contrasts } = analysis('ef').data as CausalEffectsData;
+  return contrasts!.byCase[caseId][1]![0].value;
+}
+
+const setNode = (index: number, node: Node) => {
+  const { model, setModel } = store();
+  const [network, ...others] = model.networks;
+  setModel({ ...model, networks: [{ ...network, nodes: network.nodes.with(index, node) }, ...others] });
+};
+
+test('a counterfactual is answered in its case, from the model as it is now', async () => {
+  const known = [seen('pressure', { value: 6 }), seen('bursts', { value: 30 })];
+  store().setModel(pipes(caseOf('a', ...known), caseOf('b', seen('bursts', { value: 100 }, 'k'))));
+  expect((await counterfactual('a')).read).toMatchObject({ meanFactual: 30, meanCounterfactual: 21 });
+  expect((await counterfactual('b')).read!.meanEffect).toBeCloseTo(-200, 6);
+  // Each case has its own twin, which other cases need not calculate.
+  expect(generated().map(({ derivedFrom }) => derivedFrom!.cases)).toEqual([['a'], ['b']]);
+  expect(
+    store().model.dataSets.map(({ results }) => new Set(results.map(({ network }) => network)).size),
+  ).toEqual([1, 1]);
+
+  setNode(2, number('bursts', 'Normal(k * pressure + age / 5, 4)', 10));
+  expect(isAnalysisStale(store().model, analysis('cf'), 'a')).toBe(true);
+  expect((await counterfactual('a')).read!.meanEffect).toBeCloseTo(-30, 6);
+  const isStale = (caseId: string) => isAnalysisStale(store().model, analysis('cf'), caseId);
+  expect([isStale('a'), isStale('b')]).toEqual([false, true]);
+}, 60_000);
+
+test('a question that is no network any more loses the one that it had', async () => {
+  store().setModel(pipes(caseOf('a')));
+  expect((await counterfactual('a')).generated).toBeDefined();
+  // The engine has no formula for the noise of this law.
+  setNode(2, number('bursts', 'Gamma(k * pressure, 1)', 3));
+  const { generated: twin, read } = await counterfactual('a');
+  dropUnusedCausalNetworks('cf', [twin?.networkId]);
+  expect([twin, generated()]).toEqual([undefined, []]);
+  expect(read!.meanEffect).toBeCloseTo(-6, 0);
+}, 60_000);
+
+test('effects take the constants of each case, also in a model that discretises', async () => {
+  store().setModel(pipes(caseOf('a'), caseOf('b', seen('bursts', { value: 100 }, 'k'))));
+  expect(await effects('a')).toBeCloseTo(-3, 6);
+  expect(await effects('b')).toBeCloseTo(-100, 6);
+  expect(Object.keys((analysis('ef').data as CausalEffectsData).contrasts!.byCase)).toEqual(['a', 'b']);
+}, 60_000);
+
+test('the stories of the library tell what its causal analyses answer', async () => {
+  const answerOf = async (path: string) => {
+    const file = join(import.meta.dirname, '../../../library/examples', path);
+    const model = parseModelText(readFileSync(file, 'utf8'));
+    const { signal, calcId } = run('');
+    return (await recomputeAnalysis({ model, signal, calcId }, model.analyses![0])).data;
+  };
+  const stones = await answerOf('kidney-stones/The better treatment that looked worse.cmpx');
+  const cured = (stones as CausalEffectsData).outcomeLaws!.byCase['All patients'].map((law) => law![1].value);
+  expect(cured.map((share) => share.toFixed(3))).toEqual(['0.779', '0.833']);
+  const child = await answerOf('polio/Would the vaccine have saved this child.cmpx');
+  expect((child as CounterfactualCaseData).read!.shift[1]).toMatchObject({ label: 'True', factual: 1 });
+  expect((child as CounterfactualCaseData).read!.shift[1].counterfactual).toBeCloseTo(0.402, 3);
+}, 60_000);
+
+test('what is known in a case leaves out what no causal question can take', () => {
+  const soft = { ...seen('bursts', {}), entries: [{ value: 20 }, { value: 30 }] };
+  const model = pipes(
+    caseOf('a', seen('age', { censoring: { min: 40 } }), soft, seen('pressure', { value: 6 })),
+  );
+  expect(caseFacts(model, 'a', 'pipes')).toEqual({
+    caseId: 'a',
+    observations: [{ network: 'pipes', node: 'pressure', value: 6 }],
+    leftOut: '1 range and 1 soft observation are left out.',
+  });
+});
+
+test('a cause in one network has its effect in another that is calculated with it', async () => {
+  const own = (id: string, expression: string) => ({
+    ...{ id, name: id, kind: 'causal' as const, links: [{ parent: 'x', child: 'y' }] },
+    nodes: [number('x', 'Normal(0, 1)'), number('y', expression)],
+  });
+  const asked = {
+    ...{ id: 'cf', kind: 'counterfactual' as const, title: 'CF', scope: { networkId: 'a', dataSetId: 'a' } },
+    settings: {
+      ...{ wholeModel: true, outcomeNode: 'b\u0001y' },
+      interventions: [{ node: 'a\u0001x', value: 3 }],
+    },
+  };
+  store().setModel({
+    id: 'joined',
+    networks: [own('a', 'Normal(2 * x, 1)'), own('b', 'Normal(5 * x, 1)')],
+    links: [{ sourceNetwork: 'a', sourceNode: 'y', targetNetwork: 'b', targetNode: 'x' }],
+    dataSets: [caseOf('a', { network: 'a', node: 'x', entries: [{ value: 1 }] })],
+    settings: { engine: 'particle' },
+    analyses: [asked],
+  });
+  const { read, generated: twin } = await counterfactual('a');
+  expect([read!.meanEffect!.toFixed(1), twin]).toEqual(['20.0', undefined]);
+}, 60_000);
+
+test('a question about joined networks names a node once, and only those of causal networks', () => {
+  const plain = (id: string, kind?: 'causal') => ({
+    ...{ id, name: id.toUpperCase(), kind, links: [] },
+    nodes: [number('x', 'Normal(0, 1)'), number('y', 'Normal(0, 1)')],
+  });
+  const joins = (sourceNetwork: string, targetNetwork: string) => ({
+    ...{ sourceNetwork, sourceNode: 'y', targetNetwork, targetNode: 'x' },
+  });
+  const model: Model = {
+    networks: [plain('a', 'causal'), plain('b', 'causal'), plain('c')],
+    links: [joins('a', 'b'), joins('b', 'c')],
+    dataSets: [],
+  };
+  const { entries, entryKey, nameOf, refOf, otherNetworks } = causalNodeEntries(model, 'a', true);
+  expect(entries.map((entry) => nameOf(entryKey(entry)))).toEqual(['x (A)', 'y (A)', 'y (B)']);
+  expect(entries[1].alsoInputs).toEqual([{ network: 'b', node: 'x' }]);
+  expect(refOf(entryKey(entries[2]))).toEqual({ network: 'b', node: 'y' });
+  expect(otherNetworks.map(({ id }) => id)).toEqual(['c']);
+  expect(causalNodeEntries(model, 'a').entries).toHaveLength(2);
+});

@@ -1,0 +1,217 @@
+import type { Analysis, AnalysisOf } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import type { Contrast, ResultValue } from '../../../common/document/resultTypes';
+import type { CausalReference } from '../../../common/routes/analysisRouteTypes';
+import type { CausalConfig } from '../../../common/routes/causalRouteTypes';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { causalEffects, causalGenerate } from '../../engine/routes/causalRoutes';
+import { NEEDS_CURRENT_ENGINE } from '../../engine/routes/routeClient';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { analysisCases, caseFacts, caseInterventions } from './causalCases';
+import { type EffectsQuestion, effectsQuestion } from './causalEffectsQuery';
+import {
+  interventionRefs,
+  policyEffectsRequest,
+  questionInCase,
+  withCaseInterventions,
+  worldContrastRequest,
+} from './causalRequests';
+import type { CausalSetting } from './causalScope';
+import { calculateGenerated, onOutcomeNetwork } from './counterfactualRun';
+import { type Policy, policySettings } from './effectPolicies';
+import { putGeneratedCausalNetwork } from './generatedCausalNetworks';
+import { storeCaseResult } from './storeCaseData';
+import type { CaseRun } from './useCaseRuns';
+
+/** The figures of one case: for each policy how the outcome differs from the reference, or how likely its states are. */
+export interface CaseEffects {
+  contrasts?: (Contrast[] | null)[];
+  outcomeLaws?: (ResultValue[] | null)[];
+  /** Observed nodes that policies set. */
+  overridden: CausalReference[];
+  /** The generated network from which the figures are. */
+  networkId?: string;
+}
+
+/** What was asked, with the answers by case id. */
+interface AnswersByCase<Row> {
+  outcome?: string;
+  referenceIndex: number;
+  policies: Policy[];
+  caseIds: string[];
+  byCase: Record<string, (Row | null)[]>;
+  overriddenByCase: Record<string, CausalReference[]>;
+}
+
+export interface CausalEffectsData {
+  contrasts?: AnswersByCase<Contrast[]>;
+  outcomeLaws?: AnswersByCase<ResultValue[]>;
+  generated?: { networkId: string; networkIds: Record<string, string> };
+}
+
+/** Answers the analysis's question in one case, and keeps the answer in the analysis. */
+export async function calculateEffects(run: CaseRun, analysis: AnalysisOf<'causalEffects'>): Promise<void> {
+  const question = effectsQuestion(run.model, analysis.scope.networkId, analysis.settings);
+  const effects = await runEffects(run, question, analysis);
+  await storeCaseResult(run, analysis.id, (data: CausalEffectsData = {}) =>
+    withEffects(data, question, run.caseId, effects),
+  );
+}
+
+/** Answers the question in a case, from a network that is put into the model where the engine can write one. */
+async function runEffects(
+  run: CaseRun,
+  question: EffectsQuestion,
+  analysis: Pick<Analysis, 'id' | 'title'>,
+): Promise<CaseEffects> {
+  const { model, signal, caseId } = run;
+  if (!question.isNumeric) return askEffects(run, question);
+  const { config, policies } = requestsIn(model, question, caseId);
+  const { referenceIndex, scope } = question;
+  const outcome = scope.refOf(question.outcome!);
+  const generated = await causalGenerate(
+    model,
+    { ...policyEffectsRequest(onOutcomeNetwork(config, outcome), policies, referenceIndex), kind: 'effects' },
+    { signal },
+  );
+  throwIfCancelled(signal);
+  if (!generated?.effects) return askEffects(run, question);
+  const networkId = await putGeneratedCausalNetwork(generated.effects, {
+    ...{ analysis, caseId },
+    part: 'effects',
+    source: networkById(model, outcome.network)!,
+    outcome: outcome.node,
+    forAllCases: isSameInAllCases(model),
+  });
+  await calculateGenerated(run, networkId);
+  const calculated = useModelStore.getState().model;
+  const told = caseById(calculated, caseId)?.diagnostics?.[networkId]?.contrasts;
+  const contrasts = policies.map(
+    (_, i) => told?.find(({ policyIndex }) => policyIndex === i)?.contrasts ?? null,
+  );
+  // Such a network says nothing that the engine could not tell without it.
+  if (contrasts.some((each, i) => !each && i !== referenceIndex)) return askEffects(run, question);
+  return { contrasts, overridden: generated.effects.overridden ?? [], networkId };
+}
+
+/** The same from the engine alone: the model gets no network. */
+export async function askEffects(
+  { model, signal, calcId, caseId }: CaseRun,
+  question: EffectsQuestion,
+): Promise<CaseEffects> {
+  const { config, policies } = requestsIn(model, question, caseId);
+  const { referenceIndex, isNumeric } = question;
+  const options = { signal, calcId };
+  if (isNumeric) {
+    const answers = await Promise.all(
+      policies.map((policy, i) =>
+        i === referenceIndex
+          ? null
+          : causalEffects(model, worldContrastRequest(config, policies[referenceIndex], policy), options),
+      ),
+    );
+    throwIfCancelled(signal);
+    return {
+      contrasts: answers.map((answer) => answer?.contrasts ?? null),
+      overridden: answers.find(Boolean)?.overridden ?? [],
+    };
+  }
+  const request = { ...policyEffectsRequest(config, policies, referenceIndex), outcomeLaws: true as const };
+  const { outcomeLaws, overridden = [] } = await causalEffects(model, request, options);
+  throwIfCancelled(signal);
+  if (!outcomeLaws) throw new Error(NEEDS_CURRENT_ENGINE);
+  return {
+    outcomeLaws: policies.map(
+      (_, i) => outcomeLaws.find(({ policyIndex }) => policyIndex === i)?.result.resultValues ?? null,
+    ),
+    overridden,
+  };
+}
+
+function requestsIn(
+  model: Model,
+  { scope, networkId, levers, policies, outcome }: EffectsQuestion,
+  caseId: string,
+): { config: CausalConfig; policies: CausalSetting[][] } {
+  const ofCase = caseInterventions(model, caseId, networkId);
+  return {
+    config: questionInCase(scope.refOf(outcome!), caseFacts(model, caseId, networkId)),
+    policies: policies.map((policy) =>
+      withCaseInterventions(interventionRefs(policySettings(policy, levers), scope), ofCase),
+    ),
+  };
+}
+
+/** Whether the cases differ only in what is observed, so that one network serves them all. */
+function isSameInAllCases(model: Model): boolean {
+  const forms = analysisCases(model).map((id) => {
+    const { observations = [], interventions = [] } = caseById(model, id) ?? {};
+    const constants = observations.filter(({ constantName }) => constantName);
+    return JSON.stringify([constants, interventions.filter((each) => !isGenerated(model, each.network))]);
+  });
+  return new Set(forms).size <= 1;
+}
+
+function isGenerated(model: Model, networkId: string | undefined) {
+  return !!networkById(model, networkId)?.derivedFrom;
+}
+
+/** The analysis's data with the answer of one case. Those of other cases stay when they answer the same question. */
+export function withEffects(
+  data: CausalEffectsData,
+  question: EffectsQuestion,
+  caseId: string,
+  { contrasts, outcomeLaws, overridden, networkId }: CaseEffects,
+): CausalEffectsData {
+  const beside = <Row>(before: AnswersByCase<Row> | undefined, rows: (Row | null)[]): AnswersByCase<Row> => {
+    const kept = before && isSameQuestion(before, question) ? before : undefined;
+    const byCase = { ...kept?.byCase, [caseId]: rows };
+    return {
+      outcome: question.outcome,
+      referenceIndex: question.referenceIndex,
+      policies: question.policies,
+      caseIds: Object.keys(byCase),
+      byCase,
+      overriddenByCase: { ...kept?.overriddenByCase, [caseId]: overridden },
+    };
+  };
+  if (outcomeLaws) return { outcomeLaws: beside(data.outcomeLaws, outcomeLaws) };
+  const answers = beside(data.contrasts, contrasts ?? []);
+  const networkIds = Object.fromEntries(
+    Object.entries({ ...data.generated?.networkIds, [caseId]: networkId }).filter(
+      (each): each is [string, string] => !!each[1] && answers.caseIds.includes(each[0]),
+    ),
+  );
+  const [first] = Object.values(networkIds);
+  return { contrasts: answers, ...(first && { generated: { networkId: first, networkIds } }) };
+}
+
+/** What is known of a case; nothing when it answers another question. */
+export function effectsIn(
+  analysis: Pick<Analysis, 'data'>,
+  question: EffectsQuestion,
+  caseId: string,
+): CaseEffects | undefined {
+  const { contrasts, outcomeLaws, generated } = (analysis.data ?? {}) as CausalEffectsData;
+  const answers = question.isNumeric ? contrasts : outcomeLaws;
+  if (!answers?.byCase[caseId] || !isSameQuestion(answers, question)) return undefined;
+  return {
+    ...(question.isNumeric
+      ? { contrasts: contrasts!.byCase[caseId] }
+      : { outcomeLaws: outcomeLaws!.byCase[caseId] }),
+    overridden: answers.overriddenByCase?.[caseId] ?? [],
+    networkId: generated?.networkIds?.[caseId],
+  };
+}
+
+function isSameQuestion(
+  { outcome, referenceIndex, policies }: AnswersByCase<unknown>,
+  question: EffectsQuestion,
+): boolean {
+  return (
+    outcome === question.outcome &&
+    referenceIndex === question.referenceIndex &&
+    JSON.stringify(policies) === JSON.stringify(question.policies)
+  );
+}

@@ -1,0 +1,101 @@
+import type { Contrast, RoutingRecord } from '../../../common/document/resultTypes';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { NodeSetting } from '../../../common/routes/causalRouteTypes';
+import { counted } from '../../../common/text/countTexts';
+import { kindTexts } from '../../calculation/routing/computationKinds';
+import { numberFormatter } from '../../engine/figures/figureTexts';
+import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
+import type { CaseFacts } from './causalCases';
+
+/** Charts of an outcome on the causal pages. */
+export const CAUSAL_CHART_SIZE = { width: 560, height: 210 };
+
+type Named = Pick<NodeSetting, 'node' | 'state'> & { value?: number | string };
+
+/** "do( Dose = High, Age = 50 )" */
+export function doText(
+  interventions: readonly Named[],
+  nameOf: (node: string) => string = (node) => node,
+): string {
+  if (!interventions.length) return 'do( nothing )';
+  return `do( ${interventions.map((each) => `${nameOf(each.node)} = ${settingText(each)}`).join(', ')} )`;
+}
+
+export function settingText({ state, value = '' }: Pick<Named, 'state' | 'value'>): string {
+  if (state !== undefined) return state;
+  return typeof value === 'number' ? formatSignificant(value, 5) : value;
+}
+
+interface FactualWorld extends Pick<CaseFacts, 'caseId' | 'leftOut'> {
+  observations: readonly unknown[];
+}
+
+/** Says what of a case is known; `kept` names observed nodes that policies set. */
+export function factualWorldText(
+  { caseId, observations, leftOut }: FactualWorld,
+  kept: readonly string[] = [],
+): string {
+  return [
+    `Given ${caseId}: ${counted(observations.length, 'observation')} (counterfactual).`,
+    ...(leftOut ? [leftOut] : []),
+    ...kept.map(
+      (name) => `${name}'s observation stays in the factual world; each policy sets ${name} in its own.`,
+    ),
+  ].join(' ');
+}
+
+const CONTRAST_LABELS: Record<Contrast['name'], (level?: number) => string> = {
+  ace: () => 'Mean (average causal effect)',
+  quantileShift: (level) => `P${level} shift`,
+  spreadSD: () => 'Standard deviation',
+  spreadIQR: () => 'Interquartile range',
+  exceedanceShift: (level) => `P(outcome > ${level})`,
+};
+
+export function contrastLabel({ name, level }: Pick<Contrast, 'name' | 'level'>): string {
+  return CONTRAST_LABELS[name]?.(level) ?? name;
+}
+
+/** How each part of a twin was calculated: "exact law for 3 nodes". */
+export function twinRoutingTexts(routing: Pick<RoutingRecord, 'components'> | undefined): string[] {
+  return (routing?.components ?? []).map(({ kind, nodes, note }) => {
+    const how = `${kind ? kindTexts(kind).short : 'a route'} for ${counted(nodes.length, 'node')}`;
+    return note ? `${how} (${note})` : how;
+  });
+}
+
+/** A figure in the digits of others of its size. */
+export function causalFigure(value: number | null | undefined, scale = 1): string {
+  return isFiniteNumber(value) ? numberFormatter(scale)(value).replace('-', '−') : NO_FIGURE;
+}
+
+/** "+4.2", "−0.004" */
+export function signedFigure(value: number | null | undefined, scale = 1): string {
+  const text = causalFigure(value, scale);
+  return text === NO_FIGURE || text.startsWith('−') ? text : `+${text}`;
+}
+
+/** Above figures of an effect that the observed data cannot tell. */
+export function notIdentifiableText(reason: string | undefined): string {
+  return `Not identifiable: ${reason?.replace(/\.$/, '') || 'an unmeasured common cause'}. These figures take the tables as cause and effect and leave that common cause out.`;
+}
+
+/** As one would say it: three digits. */
+export function spokenFigure(value: number | null | undefined): string {
+  return isFiniteNumber(value) ? formatSignificant(value, 3).replace('-', '−') : NO_FIGURE;
+}
+
+export function spokenChange(value: number | null | undefined): string {
+  const text = spokenFigure(value);
+  return text === NO_FIGURE || text.startsWith('−') ? text : `+${text}`;
+}
+
+/** "74%" */
+export function percentText(share: number | null | undefined): string {
+  return isFiniteNumber(share) ? `${causalFigure(100 * share, 100)}%` : NO_FIGURE;
+}
+
+/** A change between two shares, in percentage points: "−70". */
+export function signedPoints(change: number): string {
+  return signedFigure(100 * change, 100);
+}

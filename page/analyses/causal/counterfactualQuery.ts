@@ -1,0 +1,141 @@
+import type { Model, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type { CounterfactualConfig } from '../../../common/routes/causalRouteTypes';
+import { type CaseFacts, caseFacts, caseInterventions } from './causalCases';
+import {
+  interventionRefs,
+  questionInCase,
+  type StoredIntervention,
+  withCaseInterventions,
+} from './causalRequests';
+import { type CausalScope, type CausalSetting, causalNodeEntries, fullKeyOf } from './causalScope';
+import type { CounterfactualSettings } from './counterfactualKind';
+
+/** What the page asks in one case: who is forced to what, and what is read. */
+export interface CounterfactualQuestion {
+  scope: CausalScope;
+  caseId: string;
+  /** The outcome's key. */
+  outcome: string | undefined;
+  /** The state that yes/no figures are about. */
+  event: string | undefined;
+  /** The case's and the page's own. */
+  forced: CausalSetting[];
+}
+
+export function counterfactualQuestion(
+  model: Model,
+  networkId: string,
+  { outcomeNode, event, interventions = [], wholeModel }: CounterfactualSettings,
+  caseId: string,
+): CounterfactualQuestion {
+  const scope = causalNodeEntries(model, networkId, wholeModel);
+  const outcome = scope.offers(outcomeNode) ? outcomeNode : defaultOutcomeNode(scope);
+  const node = outcome === undefined ? undefined : scope.node(outcome);
+  return {
+    scope,
+    caseId,
+    outcome,
+    event: node?.configuration.states?.includes(event ?? '') ? event : defaultOutcomeEvent(node),
+    forced: withCaseInterventions(
+      interventionRefs(interventions, scope),
+      caseInterventions(model, caseId, networkId),
+    ),
+  };
+}
+
+/** What is forced, as an analysis keeps it. */
+export function forcedByKey({ forced, scope }: CounterfactualQuestion): StoredIntervention[] {
+  return forced.map(({ network, node, ...set }) => ({ node: fullKeyOf({ network, node }, scope), ...set }));
+}
+
+/** The first output of the network, else the first node that is nobody's parent. */
+function defaultOutcomeNode({ networkId, networks, keyOf, offers }: CausalScope): string | undefined {
+  const { nodes = [], links = [] } = networks.find(({ id }) => id === networkId) ?? {};
+  const node =
+    nodes.find(({ configuration }) => configuration.output) ??
+    nodes.find(({ id }) => links.every(({ parent }) => parent !== id));
+  const key = node && keyOf(networkId, node.id);
+  return offers(key) ? key : undefined;
+}
+
+export function defaultOutcomeEvent(node: Node | undefined): string | undefined {
+  const { states = [] } = node?.configuration ?? {};
+  if (states.length < 2) return undefined;
+  return states.find((state) => /^(yes|true)$/i.test(state)) ?? states.at(-1);
+}
+
+/** What the engine is asked; nothing before an outcome and something forced are chosen. */
+export function counterfactualConfig(
+  model: Model,
+  { scope, caseId, outcome, event, forced }: CounterfactualQuestion,
+): CounterfactualConfig | undefined {
+  if (outcome === undefined || !forced.length) return undefined;
+  const node = scope.node(outcome);
+  const [{ state, value, ...first }] = forced;
+  const question = questionInCase(scope.refOf(outcome), caseFacts(model, caseId, scope.networkId));
+  return {
+    ...question,
+    outcome: { ...question.outcome!, ...(event && node && !isContinuousNode(node) && { event }) },
+    treatment: { ...first, treated: state ?? value },
+    interventions: forced,
+  };
+}
+
+/** One cause at two settings. */
+export interface Treatment {
+  /** Its key. */
+  node: string;
+  treated: string;
+  control: string;
+}
+
+/**
+ * Holds what happened against what is forced instead; where the case does not tell, what is forced against another
+ * state, and else the last state of some node against the first.
+ */
+export function defaultTreatment(
+  { scope, forced, outcome }: CounterfactualQuestion,
+  { observations }: Pick<CaseFacts, 'observations'>,
+): Treatment | undefined {
+  for (const each of forced) {
+    const node = fullKeyOf(each, scope);
+    const states = scope.node(node)?.configuration.states ?? [];
+    const other = states.find((state) => state !== each.state);
+    if (each.state === undefined || other === undefined || node === outcome || !scope.offers(node)) continue;
+    const seen = observations.find(
+      ({ network, node: id }) => network === each.network && id === each.node,
+    )?.state;
+    return seen !== undefined && seen !== each.state
+      ? { node, treated: seen, control: each.state }
+      : { node, treated: each.state, control: other };
+  }
+  const first = possibleCauses(scope, outcome)[0];
+  return first === undefined ? undefined : treatmentOf(first, scope);
+}
+
+export function possibleCauses(scope: CausalScope, outcome: string | undefined): string[] {
+  return scope.entries
+    .filter(({ n }) => (n.configuration.states?.length ?? 0) >= 2)
+    .map(scope.entryKey)
+    .filter((key) => key !== outcome);
+}
+
+export function treatmentOf(node: string, scope: CausalScope): Treatment {
+  const { states = [] } = scope.node(node)?.configuration ?? {};
+  return { node, treated: states.at(-1) ?? '', control: states[0] ?? '' };
+}
+
+/** Asks how necessary and how sufficient a cause is. */
+export function necessityConfig(
+  model: Model,
+  { scope, caseId, outcome, event }: CounterfactualQuestion,
+  { node, treated, control }: Treatment,
+): CounterfactualConfig {
+  const question = questionInCase(scope.refOf(outcome!), caseFacts(model, caseId, scope.networkId));
+  return {
+    ...question,
+    outcome: { ...question.outcome!, ...(event && { event }) },
+    treatment: { ...scope.refOf(node), treated, control },
+  };
+}

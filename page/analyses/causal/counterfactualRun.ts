@@ -1,0 +1,220 @@
+import type { Analysis, AnalysisOf, AnalysisProvenance } from '../../../common/document/analysisTypes';
+import type { Model, Node } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import type { RoutingRecord } from '../../../common/document/resultTypes';
+import { sampleDensityCurve } from '../../../common/results/densityCurves';
+import type {
+  CausalSampling,
+  CounterfactualReport,
+  GeneratedNetwork,
+  IndividualEffect,
+  LawRecord,
+  NecessityReport,
+} from '../../../common/routes/causalRouteTypes';
+import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
+import { causalCounterfactual, causalGenerate } from '../../engine/routes/causalRoutes';
+import { upstreamNetworks } from '../../model/networks/networkOrder';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { structuralEntryBounds } from '../../rules/entries/valueBounds';
+import type { StoredIntervention } from './causalRequests';
+import type { CausalReferenceInFull } from './causalScope';
+import { type CounterfactualRead, counterfactualRead } from './counterfactualEffects';
+import {
+  type CounterfactualQuestion,
+  counterfactualConfig,
+  counterfactualQuestion,
+  forcedByKey,
+} from './counterfactualQuery';
+import { putGeneratedCausalNetwork } from './generatedCausalNetworks';
+import {
+  caseResultOf,
+  individualEffect,
+  isExactLaw,
+  type OutcomeLaw,
+  type StoredLaw,
+  twinDiagnostics,
+} from './outcomeLaws';
+import { storeCaseData } from './storeCaseData';
+import type { CaseRun } from './useCaseRuns';
+
+/** What the analysis keeps of one case. */
+export interface CounterfactualCaseData {
+  caseId: string;
+  /** What was forced, under the nodes' keys. */
+  interventions?: StoredIntervention[];
+  read?: CounterfactualRead;
+  twin?: TwinFigures;
+  /** The network from which the figures are. */
+  generated?: { networkId: string; outcome: string; read?: GeneratedNetwork['read'] };
+  necessity?: {
+    caseId: string;
+    config: object;
+    results: NecessityReport;
+    /** It is asked by itself, so it may be older or newer than the rest. */
+    provenance?: AnalysisProvenance;
+  };
+}
+
+export interface TwinFigures {
+  sampling?: CausalSampling;
+  routing?: { ite?: Pick<RoutingRecord, 'components'> };
+  ite?: (IndividualEffect & { exact?: boolean }) | null;
+}
+
+/** Answers the analysis's question in one case, and keeps the answer in the analysis. */
+export async function calculateCounterfactual(
+  run: CaseRun,
+  analysis: AnalysisOf<'counterfactual'>,
+): Promise<void> {
+  const { scope, settings } = analysis;
+  const question = counterfactualQuestion(run.model, scope.networkId, settings, run.caseId);
+  const answer = await runCounterfactual(run, question, analysis);
+  await storeCaseData<CounterfactualCaseData>(run, analysis.id, (before) => ({
+    ...answer,
+    ...(before?.necessity && { necessity: before.necessity }),
+  }));
+}
+
+/**
+ * Answers the question in a case. Where the engine can write it as a network, that is put into the model, calculated and
+ * read; otherwise the engine answers by itself.
+ */
+async function runCounterfactual(
+  run: CaseRun,
+  question: CounterfactualQuestion,
+  analysis: Pick<Analysis, 'id' | 'title'>,
+): Promise<CounterfactualCaseData> {
+  const { model, signal, caseId } = run;
+  const config = counterfactualConfig(model, question)!;
+  const outcome = question.scope.refOf(question.outcome!);
+  const generated = await causalGenerate(model, onOutcomeNetwork(config, outcome), { signal });
+  throwIfCancelled(signal);
+  if (!generated?.counterfactual) return askCounterfactual(run, question);
+  const source = networkById(model, outcome.network)!;
+  const networkId = await putGeneratedCausalNetwork(generated.counterfactual, {
+    ...{ analysis, source, caseId },
+    part: 'counterfactual',
+    outcome: outcome.node,
+  });
+  await calculateGenerated(run, networkId);
+  const { read } = generated.counterfactual;
+  const figures = await readTwin(useModelStore.getState().model, caseId, networkId, question.outcome!, read);
+  if (!figures) throw new Error('The counterfactual network was calculated, but has no result.');
+  return {
+    ...recordOf(question),
+    ...figures,
+    generated: { networkId, outcome: question.outcome!, read },
+  };
+}
+
+/** The same from the engine alone: the model gets no network. */
+export async function askCounterfactual(
+  { model, signal, calcId }: CaseRun,
+  question: CounterfactualQuestion,
+): Promise<CounterfactualCaseData> {
+  const config = counterfactualConfig(model, question);
+  if (!config) throw new Error('Pick the outcome and an intervention.');
+  const outcome = question.outcome!;
+  const node = question.scope.node(outcome)!;
+  const report = await causalCounterfactual<CounterfactualReport>(model, config, { signal, calcId });
+  throwIfCancelled(signal);
+  const { factualOutcome, counterfactualOutcome, sampling, ite } = report;
+  if (!factualOutcome || !counterfactualOutcome)
+    throw new Error(
+      `No counterfactual to show for ${question.scope.nameOf(outcome)}: the engine returned no outcome laws for it.`,
+    );
+  const laws = [factualOutcome, counterfactualOutcome].map((law) => keptLaw(law, node));
+  return {
+    ...recordOf(question),
+    read: counterfactualRead(outcome, laws[0], laws[1], isInteger(node)),
+    twin: { sampling, ite },
+  };
+}
+
+function recordOf(question: CounterfactualQuestion) {
+  return { caseId: question.caseId, interventions: forcedByKey(question) };
+}
+
+/** Findings on other networks reach a generated one as they reach its source: through its links. */
+export function onOutcomeNetwork<Config extends { factual?: { observations?: { network?: string }[] } }>(
+  config: Config,
+  { network }: CausalReferenceInFull,
+): Config {
+  const observations = config.factual?.observations?.filter((each) => each.network === network);
+  return { ...config, factual: observations?.length ? { observations } : undefined };
+}
+
+/** Calculates a generated network in the run's case, with all that it reads. */
+export async function calculateGenerated(
+  { caseId, signal, calcId }: CaseRun,
+  networkId: string,
+): Promise<void> {
+  const { model } = useModelStore.getState();
+  await calculateForAnalysis([caseId], {
+    ...{ signal, calcId },
+    source: networkById(model, networkId)!.name,
+    networkIds: [...upstreamNetworks(model, networkId), networkId],
+    particle: modelDefaultEngine(model) === 'particle',
+  });
+}
+
+/** The figures of a twin network, as its calculation left them in the case. */
+async function readTwin(
+  model: Model,
+  caseId: string,
+  networkId: string,
+  outcome: string,
+  read: GeneratedNetwork['read'],
+): Promise<Pick<CounterfactualCaseData, 'read' | 'twin'> | undefined> {
+  const network = networkById(model, networkId);
+  const [there, effect] = [read.counterfactualOutcome, read.effect].map((ids) => [ids].flat()[0]);
+  const laws = await smoothLaws(model, caseId, networkId, [read.factualOutcome, there!]);
+  if (!network || !laws.every(Boolean)) return undefined;
+  const { sampling, routing } = twinDiagnostics(model, caseId, networkId);
+  const node = network.nodes.find(({ id }) => id === read.factualOutcome);
+  return {
+    read: counterfactualRead(outcome, laws[0], laws[1], !!node && isInteger(node)),
+    twin: {
+      // Drawn only where some figure is not exact.
+      ...(sampling && { sampling: laws.every(isExactLaw) ? { ...sampling, exact: true } : sampling }),
+      ...(routing && { routing: { ite: { components: routing.components } } }),
+      ite: individualEffect(caseResultOf(model, caseId, networkId, effect)),
+    },
+  };
+}
+
+async function smoothLaws(
+  model: Model,
+  caseId: string,
+  networkId: string,
+  nodeIds: string[],
+): Promise<StoredLaw[]> {
+  const results = nodeIds.flatMap((id) => caseResultOf(model, caseId, networkId, id) ?? []);
+  const dataSets = model.dataSets.flatMap((each) => (each.id === caseId ? [{ ...each, results }] : []));
+  const smooth = await addSmoothCurves({ ...model, dataSets });
+  return nodeIds.map((id) => {
+    const result = caseResultOf(smooth, caseId, networkId, id);
+    if (!result) return null;
+    const { network, node, ...law } = result;
+    return law;
+  });
+}
+
+/** A law without its samples, which are not needed once they are drawn as a curve. */
+function keptLaw({ samples, ...law }: LawRecord, node: Node): OutcomeLaw {
+  const curve =
+    samples?.samples.length &&
+    sampleDensityCurve(
+      node,
+      { node: node.id, ...law },
+      samples.samples,
+      undefined,
+      structuralEntryBounds(node),
+    );
+  return { ...law, ...(curve || {}) };
+}
+
+export const isInteger = ({ configuration }: Node) => configuration.type === 'IntegerInterval';

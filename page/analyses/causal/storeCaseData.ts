@@ -1,0 +1,47 @@
+import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { useModelStore } from '../../model/store/modelStore';
+import { storeAnalysisResult } from '../run/storeAnalysisResult';
+import { caseDataOf, withCaseData } from './causalCases';
+import type { CaseRun } from './useCaseRuns';
+
+type Origin = Pick<CaseRun, 'model' | 'signal' | 'caseId'>;
+
+/**
+ * Stores the result of one case beside those of the others. `change` gets what the analysis holds now. `adds`: the rest
+ * of the case's result stays as old as it is. Answers false when the analysis did not take it.
+ */
+export async function storeCaseResult<Data>(
+  { model: from, signal, caseId }: Origin,
+  analysisId: string,
+  change: (before: Data | undefined) => unknown,
+  { adds = false } = {},
+): Promise<boolean> {
+  await calculationEnded();
+  throwIfCancelled(signal);
+  const { analyses } = useModelStore.getState().model;
+  const before = analyses?.find(({ id }) => id === analysisId)?.data as Data | undefined;
+  return storeAnalysisResult(analysisId, change(before), 'tpx', {
+    from,
+    caseIds: adds ? [] : [caseId],
+    besideOthers: true,
+  });
+}
+
+/** The same for analyses that hold a record of each case. */
+export function storeCaseData<Data extends { caseId: string }>(
+  origin: Origin,
+  analysisId: string,
+  change: (before: Data | undefined) => Data,
+  options?: { adds?: boolean },
+): Promise<boolean> {
+  return storeCaseResult(
+    origin,
+    analysisId,
+    (data) => {
+      const { model } = useModelStore.getState();
+      return withCaseData(model, data, change(caseDataOf<Data>({ data }, origin.caseId)));
+    },
+    options,
+  );
+}

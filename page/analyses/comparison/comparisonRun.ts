@@ -1,0 +1,54 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
+import { runCompare } from '../../engine/routes/constructRoutes';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { describeUnfairEvidence } from './comparisonNotices';
+import { type ComparisonReport, comparisonReport } from './comparisonReport';
+import { buildComparisonConfig } from './comparisonRequest';
+import type { ModelComparisonSettings } from './comparisonSettings';
+import { dataSignatures } from './dataSignatures';
+
+type Compared = Pick<Analysis, 'scope' | 'settings'>;
+
+interface ComparisonRun extends AnalysisRun {
+  model: Model;
+  /** Networks without evidence are calculated first; else they are an error. */
+  calculates: boolean;
+}
+
+/** Weighs networks by how well each explains the same data. */
+export async function compareNetworks(
+  { model, signal, calcId, calculates }: ComparisonRun,
+  analysis: Compared,
+  overrides?: ModelComparisonSettings,
+): Promise<ComparisonReport> {
+  let asked = buildComparisonConfig(model, analysis, overrides);
+  const { caseId } = asked;
+  const networkIds = asked.config.candidates.map(({ id }) => id);
+  const [unfair] = describeUnfairEvidence(model, caseId, networkIds);
+  if (unfair) throw new Error(unfair);
+
+  let answer = await runCompare(asked.config, { signal });
+  // The engine has some evidence in closed form.
+  const unknown = [...asked.missing, ...asked.noSe].filter((id) => !answer.exactCandidates.includes(id));
+  let calculated = model;
+  if (unknown.length && calculates) {
+    await calculateForAnalysis([caseId], {
+      ...{ signal, calcId, networkIds: unknown },
+      source: 'Model comparison',
+    });
+    calculated = useModelStore.getState().model;
+    asked = buildComparisonConfig(calculated, analysis, overrides);
+    const without = asked.missing.filter((id) => unknown.includes(id));
+    if (without.length)
+      throw new Error(
+        `The calculation gave no evidence for ${without.map((id) => networkById(model, id)?.name || id).join(', ')}.`,
+      );
+    answer = await runCompare(asked.config, { signal });
+  }
+  if (answer.error) throw new Error(answer.error);
+  return comparisonReport(calculated, caseId, answer, await dataSignatures(calculated, networkIds));
+}

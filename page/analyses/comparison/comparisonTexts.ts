@@ -1,0 +1,57 @@
+import { formatExpOfLog, formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
+import { isFiniteNumber, NO_FIGURE, threeSignificant } from '../../kit/text/displayNumbers';
+import type { ComparisonFact } from './comparisonFacts';
+
+/** Rows of a list of observations that are shown until the user asks for all. */
+export const COMPARISON_LIST_LIMIT = 8;
+
+/**
+ * The probability that a network gives observations, from its natural logarithm. A number has a density, which is no
+ * share; and a ratio of two sampled probabilities can come out above 1.
+ */
+export function plausibilityText(log: number | null | undefined, isDensity = false): string {
+  if (!isFiniteNumber(log)) return NO_FIGURE;
+  if (isDensity) return formatExpOfLog(log);
+  const probability = Math.exp(log);
+  return probability > 1
+    ? `${threeSignificant(100 * probability)}%`
+    : formatProbabilityAsPercent(probability);
+}
+
+/** How many times better one network explains something, from the natural logarithm. */
+export function bayesFactorText(log: number | null | undefined): string {
+  return isFiniteNumber(log) && Math.abs(log) <= 1e-9 ? '1' : formatExpOfLog(log);
+}
+
+/** What an observation counts in a network that ignores it, while the user sets nothing. */
+export function usualIgnoredProbability({ states = 2 }: ComparisonFact): number {
+  return 1 / Math.max(2, states);
+}
+
+export function ignoredProbability(fact: ComparisonFact, networkId: string): number {
+  const own = fact.ignored?.[networkId];
+  return typeof own === 'number' ? own : usualIgnoredProbability(fact);
+}
+
+/** The network ignores the observation, which counts at a probability that the user has set. */
+export function ignoresAtUserProbability(fact: ComparisonFact, networkId: string): boolean {
+  return (
+    fact.kind !== 'value' &&
+    !fact.in[networkId] &&
+    Math.abs(ignoredProbability(fact, networkId) - usualIgnoredProbability(fact)) > 1e-12
+  );
+}
+
+/** "“Wet road” in Meter reads too high, 0.1": what the user has set, in words. */
+export function userProbabilities(
+  facts: readonly ComparisonFact[],
+  networks: readonly { id: string; label: string }[],
+): string[] {
+  return facts.flatMap((fact) =>
+    networks.flatMap(({ id, label }) =>
+      ignoresAtUserProbability(fact, id)
+        ? [`“${fact.label}” in ${label}, **${ignoredProbability(fact, id)}**`]
+        : [],
+    ),
+  );
+}

@@ -1,0 +1,163 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Case, Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine, resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import type {
+  FactCandidate,
+  FactComparison,
+  FactEvidence,
+  FactMap,
+  PlannedCase,
+  StateShares,
+} from '../../../common/routes/comparisonRouteTypes';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
+import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { planEvidenceComparison, runEvidenceComparison } from '../../engine/routes/constructRoutes';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { useModelStore } from '../../model/store/modelStore';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { type FactQuestion, factMap } from './factQuestion';
+
+export interface ComparedByFacts extends Omit<FactCandidate, 'id'> {
+  /** Its id. */
+  network: string;
+}
+
+/** The result that the analysis stores. */
+export interface FactReport extends Omit<FactComparison, 'error' | 'candidates' | 'best'> {
+  candidates?: ComparedByFacts[];
+  bestNetwork?: string;
+  /** Network id → the engine that calculated it. */
+  engines?: Record<string, string>;
+  /** What was compared. Older results lack it. */
+  asked?: FactMap;
+  /** Network id → the node whose answer was averaged. */
+  averaged?: Record<string, string>;
+}
+
+interface FactRun extends AnalysisRun {
+  model: Model;
+}
+
+/** Weighs networks by how well each explains the facts. The model stays as it is. */
+export async function compareByFacts(run: FactRun, question: FactQuestion): Promise<FactReport> {
+  const { model, signal } = run;
+  const map = factMap(model, question);
+  const { error, dataSets = [] } = await planEvidenceComparison(map, { signal });
+  if (error) throw new Error(error);
+
+  await calculationEnded();
+  const { setCalcProgress } = useModelStore.getState();
+  const evidence: FactEvidence['evidence'] = {};
+  const queries: Record<string, StateShares> = {};
+  const engines: Record<string, string> = {};
+  const { networks } = map;
+  try {
+    for (const [current, { id, label }] of networks.entries()) {
+      setCalcProgress({
+        label: `Calculating ${label} (${current + 1} of ${networks.length})…`,
+        current,
+        total: networks.length,
+      });
+      const planned = dataSets.filter(({ network }) => network === id);
+      for (const result of await calculatePlanned(run, question, id, planned)) {
+        engines[id] = result.engine;
+        const found = result.diagnostics?.[id]?.evidence;
+        if (found) evidence[result.id] = found;
+        if (result.id !== `mc:${id}:full`) continue;
+        const answer = result.results.find(
+          ({ network, node }) => network === id && node === question.average[id],
+        );
+        if (answer)
+          queries[id] = {
+            labels: answer.resultValues.map(({ label: state }) => String(state)),
+            probabilities: answer.resultValues.map(({ value }) => value),
+          };
+      }
+    }
+    const isAnswered = networks.every(({ id }) => queries[id]);
+    const asked = { map, evidence, ...(isAnswered && { queries }) };
+    const { candidates, best, error: failure, ...report } = await runEvidenceComparison(asked, { signal });
+    if (failure) throw new Error(failure);
+    return {
+      ...report,
+      ...(candidates && { candidates: candidates.map(({ id, ...each }) => ({ ...each, network: id })) }),
+      ...(best && { bestNetwork: best }),
+      engines,
+      asked: map,
+      averaged: question.average,
+    };
+  } finally {
+    if (!signal.aborted) setCalcProgress(null);
+  }
+}
+
+/** Cases that leave facts out only tell their evidence. */
+const isLeaveOut = ({ id }: PlannedCase) => /:k\d+$/.test(id);
+
+async function calculatePlanned(
+  { model, signal, calcId }: FactRun,
+  { dataSetId }: FactQuestion,
+  networkId: string,
+  planned: readonly PlannedCase[],
+) {
+  const particle =
+    resolvedNetworkEngine(model, networkById(model, networkId), modelDefaultEngine(model) === 'particle') ===
+    'particle';
+  const { observations = [], interventions } = caseById(model, dataSetId) ?? {};
+  // They hold in the case whatever is observed there.
+  const constants = observations.filter(({ constantName }) => constantName);
+  const results = [];
+  for (const logPeOnly of [false, true]) {
+    const cases = planned.filter((each) => isLeaveOut(each) === logPeOnly);
+    if (!cases.length) continue;
+    throwIfCancelled(signal);
+    const dataSets = cases.map(
+      ({ id, observations: own }): Case => ({
+        ...{ id, observations: [...constants, ...own], results: [] },
+        ...(interventions && { interventions }),
+      }),
+    );
+    results.push(
+      ...(await calculatePerCase(
+        { ...model, dataSets },
+        {
+          ...{ signal, calcId, particle, logPeOnly },
+          networkIds: [networkId],
+          flags: ['CALCULATE_LOGPE'],
+          source: 'Model comparison',
+          forAnalysis: true,
+          ownModel: true,
+        },
+      )),
+    );
+  }
+  return results;
+}
+
+/** The engine of the analysis: particles when all networks were sampled. */
+export function factEngineMode({ engines = {} }: FactReport): 'tpx' | 'dd' {
+  const used = Object.values(engines);
+  return used.length && used.every((engine) => engine === 'particle') ? 'tpx' : 'dd';
+}
+
+/** The analysis's result, when it has one of this kind. */
+export function factReportOf({ data }: Pick<Analysis, 'data'>): FactReport | undefined {
+  const report = (data ?? {}) as FactReport;
+  return report.candidates?.[0]?.chain ? report : undefined;
+}
+
+/** Whether the report answers the question; names do not count. */
+export function isSameQuestion(
+  model: Model,
+  question: FactQuestion,
+  { asked, averaged }: FactReport,
+): boolean {
+  if (!asked) return true;
+  const text = (map: FactMap) =>
+    JSON.stringify(map, (key, value) => (key === 'label' || key === 'averageLabel' ? undefined : value));
+  return (
+    text(asked) === text(factMap(model, question)) &&
+    question.networkIds.every((id) => averaged?.[id] === question.average[id])
+  );
+}

@@ -1,0 +1,56 @@
+import type { Model } from '../../../common/document/documentTypes';
+import type { FitCheckReport, PairwiseDataReport } from '../../../common/routes/learningRouteTypes';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
+import { plannedStepIn } from '../../engine/dynamicRun/dynamicStepKeys';
+import { dataFitConstruct, isDynamicFitNetwork } from '../../engine/figures/dataFitNetworks';
+import { runFitCheck } from '../../engine/routes/analysisRoutes';
+import { fetchPairwise } from '../../engine/routes/constructRoutes';
+import { checkDbnFit } from '../../engine/routes/dbnRoutes';
+import { stripErrorPrefix } from '../../kit/charts/chartText';
+import { particleTrouble } from '../particles/particleReadiness';
+import { labelFitChecks } from './labelFitChecks';
+
+/** The result that the analysis stores. */
+export interface DataFitData {
+  fit?: FitCheckReport;
+  /** Of a regression. */
+  pairwise?: PairwiseDataReport;
+  /** Why a regression's data could be shown and its fit not be checked. */
+  fitError?: string;
+}
+
+interface DataFitQuestion {
+  networkId: string;
+  caseId: string;
+  /** The last result. */
+  before?: DataFitData;
+}
+
+/** Asks whether a network could have made its data, and for a regression how these go together. */
+export async function readDataFit(
+  { model, signal, calcId }: AnalysisRun & { model: Model },
+  { networkId, caseId, before }: DataFitQuestion,
+): Promise<DataFitData> {
+  if (isDynamicFitNetwork(model, networkId)) {
+    const { step, problems } = plannedStepIn(model, networkId, caseId);
+    if (!step) throw new Error(`The network cannot be calculated yet: ${problems.join(' ')}`);
+    const answer = await checkDbnFit(step, { calcId }, signal);
+    if ('error' in answer) throw new Error(answer.error);
+    return { fit: labelFitChecks(model, networkId, answer) };
+  }
+  const request = dataFitConstruct(model, networkId);
+  if (!request) throw new Error('Its network no longer fits values');
+  const isRegression = request.construct === 'glm';
+  const question = { networkId, dataSet: caseId, ...request, calcId };
+  const found: DataFitData = {};
+  try {
+    found.fit = await runFitCheck(model, question, { signal });
+  } catch (error) {
+    const { message } = error as Error;
+    // A regression's data can be shown all the same. They never take the place of a check that went well.
+    if (!isRegression || before?.fit || signal.aborted || particleTrouble(message)) throw error;
+    found.fitError = stripErrorPrefix(message);
+  }
+  if (!isRegression) return found;
+  return { ...found, pairwise: await fetchPairwise(request.construct, request.spec, { signal }) };
+}

@@ -1,0 +1,65 @@
+import { useEffect, useRef, useState } from 'react';
+import { calculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
+import { networkUncalculated } from '../../engine/constructs/learningNetworks';
+import { networkExactnessTexts } from '../../engine/constructs/posteriorSummary';
+import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { hasDependentWork, refreshNetworkWithCancel } from '../recompute/refreshNetworkAnalyses';
+
+const store = useModelStore.getState;
+
+/** Calculates the network with what it reads, then what hangs off it. A network just learned starts by itself. */
+export function LearnedRunBar({ networkId }: { networkId: string }) {
+  const model = useModelStore((state) => state.model);
+  const calculating = useModelStore((state) => state.calculating);
+  const { running, run, cancel } = useLearnedRun(networkId);
+  const isUncalculated = networkUncalculated(model, networkId);
+  const isUpToDate = !isUncalculated && !hasDependentWork(model, networkId);
+  const hasResult = model.dataSets.some(({ results }) =>
+    results.some(({ network }) => network === networkId),
+  );
+  return (
+    <AnalysisRunBar
+      inline
+      hasResult={hasResult}
+      running={calculating || running}
+      emphasis={isUncalculated}
+      disabled={isUpToDate}
+      tip={isUpToDate && !calculating ? networkExactnessTexts(model, networkId).upToDate : undefined}
+      onRun={run}
+      onCancel={cancel}
+    />
+  );
+}
+
+function useLearnedRun(networkId: string) {
+  const [running, setRunning] = useState(false);
+  const isCancelled = useRef(false);
+  const run = async () => {
+    if (running) return;
+    isCancelled.current = false;
+    setRunning(true);
+    try {
+      store().setCalcError(null);
+      await calculateWithAncestors(networkId, networkById(store().model, networkId)?.name);
+      if (isCancelled.current || store().calcError || networkUncalculated(store().model, networkId)) return;
+      await refreshNetworkWithCancel(networkId, () => isCancelled.current);
+    } finally {
+      setRunning(false);
+    }
+  };
+  const cancel = () => {
+    isCancelled.current = true;
+    store().calcCancel?.();
+  };
+  const isAsked = useModelStore((state) => state.analyseRequest === networkId && !state.calculating);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a request starts one run
+  useEffect(() => {
+    // A window may show the same network and have taken the request already.
+    if (!isAsked || running || store().analyseRequest !== networkId) return;
+    store().clearAnalyseRequest();
+    run();
+  }, [isAsked, running]);
+  return { running, run, cancel };
+}

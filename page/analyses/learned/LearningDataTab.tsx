@@ -1,0 +1,158 @@
+import { Button, makeStyles } from '@fluentui/react-components';
+import { useState } from 'react';
+import type { DataTable } from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { describeConstructData } from '../../engine/constructs/constructLabels';
+import {
+  networkNameOf,
+  saveDataTableExcept,
+  setConstructTableAndRebuild,
+} from '../../engine/constructs/rebuildFromTables';
+import { copyConstructDataTable, ensureStoreDataTables } from '../../engine/constructs/sharedDataTables';
+import { Banner } from '../../kit/blocks/Banner';
+import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
+import type { DataSetChoice } from '../../learning/data/ColumnRolesTable';
+import { DataSetChooser } from '../../learning/data/DataSetChooser';
+import { mapColumnsToRoles } from '../../learning/data/mapColumnsToRoles';
+import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
+import { listMappingProblems } from '../../model/dataTables/dataChecks';
+import { hasDataRoles } from '../../model/dataTables/dataRoles';
+import { filterRows } from '../../model/dataTables/dataTables';
+import { useModelStore } from '../../model/store/modelStore';
+
+const useStyles = makeStyles({
+  row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
+  heading: { margin: 0, fontSize: '13px', lineHeight: '18px', fontWeight: 600 },
+  column: { display: 'flex', flexDirection: 'column', alignItems: 'flex-start', gap: '8px' },
+});
+
+/** The data that a network learns from, and how it reads them. */
+export function LearningDataTab({ construct }: { construct: LearningConstruct }) {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const table = dataTableOfConstruct(model, construct);
+  if (!hasDataRoles(construct.kind))
+    return (
+      <div className={styles.column}>
+        {describeConstructData(construct) || 'This analysis keeps its data in its settings.'}
+        <Button size="small" onClick={() => useModelStore.getState().openConstructDialog(construct.id)}>
+          Edit the data in the settings
+        </Button>
+      </div>
+    );
+  if (!table)
+    return (
+      <div className={styles.column}>
+        {describeConstructData(construct)}
+        <Button size="small" appearance="primary" onClick={ensureStoreDataTables}>
+          Show the data as a data set
+        </Button>
+      </div>
+    );
+  return <BoundData construct={construct} table={table} />;
+}
+
+function BoundData({ construct, table }: { construct: LearningConstruct; table: DataTable }) {
+  const styles = useStyles();
+  const model = useModelStore((state) => state.model);
+  const calculating = useModelStore((state) => state.calculating);
+  const [busy, setBusy] = useState(false);
+  /** What the network can't read yet: another data set, other columns, a filter without values. */
+  const [pending, setPending] = useState<DataSetChoice>();
+  const networkName = networkNameOf(construct.network);
+  const others = constructsReadingTable(model, table.id).filter(({ id }) => id !== construct.id);
+  const { map = {}, rows } = construct.dataTable ?? {};
+  const isOther = pending?.table.id !== table.id;
+
+  const whileBusy = async (work: () => unknown) => {
+    setBusy(true);
+    try {
+      await work();
+    } catch (error) {
+      useModelStore.getState().showNotice('Data', (error as Error).message);
+    } finally {
+      setBusy(false);
+    }
+  };
+  const change = (value: DataSetChoice) => {
+    if (busy || calculating) return;
+    const isKnown = value.table.id === table.id || value.table.id === pending?.table.id;
+    const hasMap = Object.keys(value.map).length > 0;
+    const choice =
+      isKnown || hasMap ? value : { ...value, map: mapColumnsToRoles(construct, value.table, map) };
+    if (readingProblems(construct, choice).length) {
+      setPending(choice);
+      return;
+    }
+    setPending(undefined);
+    whileBusy(() => readDataSet(construct, choice));
+  };
+  return (
+    <>
+      {others.length > 0 && (
+        <div className={styles.row}>
+          <span>
+            Shared with: <strong>{others.map(({ network }) => networkNameOf(network)).join(', ')}</strong>. An
+            edit to the data set changes them too.
+          </span>
+          <AppTooltip
+            content="Give this analysis its own copy of the data set: the same data, but edits to either no longer reach the other."
+            relationship="description"
+          >
+            <Button
+              size="small"
+              disabled={busy || calculating}
+              onClick={() => whileBusy(() => copyConstructDataTable(construct.id))}
+            >
+              Make a separate copy
+            </Button>
+          </AppTooltip>
+        </div>
+      )}
+      <div className={styles.row}>
+        <h2 className={styles.heading}>As this analysis reads it</h2>
+        <MutedText>{describeConstructData(construct)}</MutedText>
+      </div>
+      {pending && (
+        <Banner
+          intent="warning"
+          actions={
+            <Button size="small" onClick={() => setPending(undefined)}>
+              {isOther ? 'Keep the current data set' : 'Read it as before'}
+            </Button>
+          }
+        >
+          {networkName || 'This network'} can’t read “{pending.table.name}” {isOther ? 'yet' : 'like this'}:{' '}
+          {readingProblems(construct, pending).join(' ')}{' '}
+          {isOther
+            ? `Choose its columns below; until then it keeps reading “${table.name}”.`
+            : 'Until it can, it keeps reading it as before.'}
+        </Banner>
+      )}
+      <DataSetChooser
+        construct={construct}
+        value={pending ?? { table, map, rows }}
+        onChange={change}
+        onDraft={noDraft}
+        networkName={networkName || 'Analysis'}
+      />
+    </>
+  );
+}
+
+function noDraft() {}
+
+function readingProblems(construct: LearningConstruct, { table, map, rows }: DataSetChoice): string[] {
+  const problems = listMappingProblems(construct, table, map);
+  if (!problems.length && rows && !filterRows(table, rows).rows.length)
+    return ['Its filter leaves no row: choose the values that it reads.'];
+  return problems;
+}
+
+/** Lets the network read the data, which are stored first when the model does not have them like this. */
+async function readDataSet(construct: LearningConstruct, { table, map, rows }: DataSetChoice): Promise<void> {
+  const { dataTables = [] } = useModelStore.getState().model;
+  if (!dataTables.includes(table)) await saveDataTableExcept(table, construct.id);
+  await setConstructTableAndRebuild(construct.id, { id: table.id, map, ...(rows && { rows }) });
+}

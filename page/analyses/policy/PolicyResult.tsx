@@ -1,0 +1,249 @@
+import { Badge, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { NodeSetting, PolicyCrossTab, PolicyRun } from '../../../common/routes/causalRouteTypes';
+import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { tsvFromRows } from '../../kit/text/clipboardText';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
+import { CausalAnswer, Caveat } from '../causal/CausalAnswer';
+import { fullKeyOf } from '../causal/causalScope';
+import { doText, percentText, settingText, spokenFigure } from '../causal/causalTexts';
+import type { PolicyQuestion } from './policyQuestion';
+import type { PolicyCaseData } from './policyRun';
+import { figureName, figureText, responseShapeText, searchText, unprovenText } from './policyTexts';
+
+const useStyles = makeStyles({
+  frame: { alignSelf: 'flex-start' },
+  margin: { background: 'var(--colorNeutralBackground2)', color: 'var(--colorNeutralForeground2)' },
+  best: { background: 'var(--colorBrandBackground2)', fontWeight: 600 },
+  proof: { marginLeft: '8px', verticalAlign: 'text-bottom' },
+  track: { width: '220px' },
+  bar: { height: '10px', borderRadius: '2px', background: 'var(--colorNeutralStroke1Pressed)' },
+  bestBar: { background: 'var(--colorBrandBackground)' },
+});
+
+interface PolicyResultProps {
+  question: PolicyQuestion;
+  record: PolicyCaseData;
+}
+
+/** The recommended policy, and how all others did. */
+export function PolicyResult({ question, record: { caseId, results } }: PolicyResultProps) {
+  const styles = useStyles();
+  const { recommended, doseResponse, crossTab } = results;
+  const ranked = rankedRuns(question, results.design);
+  const isBest = (run: PolicyRun) => isSamePolicy(run.policy, recommended.policy);
+  const next = ranked.find((run) => !isBest(run));
+  const proven = recommended.provenOptimum || results.provenOptimum;
+  const spoken = (value: number) =>
+    question.statistic === 'exceedance' ? percentText(Number(value.toPrecision(3))) : spokenFigure(value);
+  const unproven = proven ? undefined : unprovenText(results);
+  return (
+    <>
+      <CausalAnswer
+        sentence={
+          <>
+            Recommended policy{caseId && `, given ${caseId}`}:{' '}
+            <b>{policyText(question, recommended.policy)}</b>
+            <Badge
+              appearance="tint"
+              color={proven ? 'success' : 'informative'}
+              size="small"
+              className={styles.proof}
+            >
+              {proven ? 'proven' : 'best found'}
+            </Badge>
+          </>
+        }
+        figure={spoken(recommended.figure)}
+      >
+        {figureName(question)}
+        {next && (
+          <>
+            {' '}
+            vs <b>{spoken(next.figure)}</b> under the next best, {policyText(question, next.policy)}
+          </>
+        )}
+      </CausalAnswer>
+      {unproven && <Caveat>{unproven}</Caveat>}
+      {doseResponse && <span>{responseShapeText(doseResponse)}</span>}
+      {crossTab?.colNode && <PolicyGrid question={question} crossTab={crossTab} />}
+      {ranked.length > 0 && <RankedRuns {...{ question, ranked, isBest }} label={results.objective?.label} />}
+      <MutedText>{searchText(results)}</MutedText>
+    </>
+  );
+}
+
+function policyText({ scope }: PolicyQuestion, policy: readonly NodeSetting[]): string {
+  return doText(
+    policy.map((each) => ({ ...each, node: fullKeyOf({ network: scope.networkId, ...each }, scope) })),
+    scope.nameOf,
+  );
+}
+
+function isSamePolicy(a: readonly NodeSetting[], b: readonly NodeSetting[]): boolean {
+  return (
+    a.length === b.length && a.every(({ state, value }, i) => state === b[i].state && value === b[i].value)
+  );
+}
+
+/** The best first; a policy without a figure is no candidate. */
+function rankedRuns({ kind }: PolicyQuestion, design: readonly PolicyRun[]): PolicyRun[] {
+  const sign = kind === 'min' ? 1 : -1;
+  return design.filter(({ figure }) => isFiniteNumber(figure)).sort((a, b) => sign * (a.figure - b.figure));
+}
+
+interface RankedRunsProps {
+  question: PolicyQuestion;
+  ranked: readonly PolicyRun[];
+  isBest(run: PolicyRun): boolean;
+  /** The objective in the engine's words. */
+  label?: string;
+}
+
+/** Bars reach from the worst figure to the best. */
+function RankedRuns({ question, ranked, isBest, label }: RankedRunsProps) {
+  const styles = useStyles();
+  const table = useTableStyles();
+  const [best, worst] = [ranked[0].figure, ranked.at(-1)!.figure];
+  const shareOf = (figure: number) =>
+    best === worst ? 1 : Math.max(0.06, (figure - worst) / (best - worst));
+  const names = question.levers.map(({ node }) => `do( ${question.scope.nameOf(node)} )`);
+  const name = figureName(question);
+  return (
+    <AnalysisSection
+      title="All runs (ranked)"
+      note={`${label ?? `${question.kind} ${question.statistic}`}: each run's figure as the engine read it, and the recommended policy ★.`}
+      copy={{
+        what: 'the runs',
+        tsv: () =>
+          tsvFromRows(
+            [...names, name],
+            ranked.map(({ policy, figure }) => [...policy.map(settingText), figure]),
+          ),
+      }}
+    >
+      <div className={`${table.frame} ${styles.frame}`}>
+        <table className={table.table} aria-label="All runs">
+          <thead>
+            <tr>
+              {names.map((each) => (
+                <th key={each}>{each}</th>
+              ))}
+              <th align="right">{name}</th>
+              <th className={styles.track}>From the worst to the best</th>
+            </tr>
+          </thead>
+          <tbody>
+            {ranked.map((run) => {
+              const recommended = isBest(run);
+              return (
+                <tr
+                  key={run.policy.map(settingText).join('|')}
+                  className={recommended ? styles.best : undefined}
+                >
+                  {run.policy.map((each, i) => (
+                    <td key={i}>
+                      {recommended && !i && '★ '}
+                      {settingText(each)}
+                    </td>
+                  ))}
+                  <td align="right">
+                    <b>{figureText(question, run.figure)}</b>
+                  </td>
+                  <td>
+                    <div
+                      className={mergeClasses(styles.bar, recommended && styles.bestBar)}
+                      style={{ width: `${100 * shareOf(run.figure)}%` }}
+                    />
+                  </td>
+                </tr>
+              );
+            })}
+          </tbody>
+        </table>
+      </div>
+    </AnalysisSection>
+  );
+}
+
+/** The figure at all levels of two variables, with the means of rows and columns. */
+function PolicyGrid({ question, crossTab }: { question: PolicyQuestion; crossTab: PolicyCrossTab }) {
+  const styles = useStyles();
+  const table = useTableStyles();
+  const { scope, levers, kind } = question;
+  const nameOf = (id: string) =>
+    scope.nameOf(levers.find(({ node }) => scope.refOf(node).node === id)?.node ?? id);
+  // Two networks may have nodes of the same id; then their order tells them apart.
+  const [row, column] =
+    crossTab.rowNode === crossTab.colNode
+      ? levers.map(({ node }) => scope.nameOf(node))
+      : [crossTab.rowNode, crossTab.colNode].map(nameOf);
+  const name = figureName(question);
+  const heads = [`${row} \\ ${column}`, ...crossTab.colLevels.map(levelText), 'mean'];
+  const rows = crossTab.cells.map((cells, i) => [...cells, crossTab.rowMeans[i]]);
+  const last = [...crossTab.colMeans, crossTab.grand];
+  const best = kind === 'min' ? 'lowest' : 'best';
+  return (
+    <AnalysisSection
+      title={`Policy grid — ${name} by ${row} × ${column}`}
+      note={`Each cell is ${name} under do(row, column); the margins are the main effects; ★ marks the ${best}.`}
+      copy={{
+        what: 'the grid',
+        tsv: () =>
+          tsvFromRows(heads, [
+            ...rows.map((cells, i) => [levelText(crossTab.rowLevels[i]), ...cells]),
+            ['mean', ...last],
+          ]),
+      }}
+    >
+      <div className={`${table.frame} ${styles.frame}`}>
+        <table className={table.table} aria-label="Policy grid">
+          <thead>
+            <tr>
+              {heads.map((head, i) => (
+                <th key={i} align={i ? 'right' : undefined}>
+                  {head}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {rows.map((cells, i) => (
+              <tr key={i}>
+                <th scope="row">{levelText(crossTab.rowLevels[i])}</th>
+                {cells.map((figure, j) => {
+                  const isBest = i === crossTab.bestRow && j === crossTab.bestCol;
+                  const isMean = j === crossTab.colLevels.length;
+                  return (
+                    <td
+                      key={j}
+                      align="right"
+                      className={isBest ? styles.best : isMean ? styles.margin : undefined}
+                    >
+                      {figureText(question, figure)}
+                      {isBest && ' ★'}
+                    </td>
+                  );
+                })}
+              </tr>
+            ))}
+            <tr>
+              <th scope="row">mean</th>
+              {last.map((figure, j) => (
+                <td key={j} align="right" className={styles.margin}>
+                  {figureText(question, figure)}
+                </td>
+              ))}
+            </tr>
+          </tbody>
+        </table>
+      </div>
+    </AnalysisSection>
+  );
+}
+
+function levelText(level: string | number | undefined): string {
+  return typeof level === 'number' ? formatSignificant(level, 5) : (level ?? '');
+}

@@ -1,0 +1,125 @@
+import { Button, Input, makeStyles } from '@fluentui/react-components';
+import { DismissRegular } from '@fluentui/react-icons';
+import type { Model } from '../../../common/document/documentTypes';
+import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
+import { MutedText } from '../../kit/text/MutedText';
+import type { CausalScope } from '../causal/causalScope';
+import { causalFigure } from '../causal/causalTexts';
+import { caseResultOf, summariseMarginal } from '../causal/outcomeLaws';
+import type { PolicyVariable } from './policyKind';
+import { DEFAULT_STEPS } from './policyQuestion';
+import { SEARCH_NOTE } from './policyTexts';
+
+const useStyles = makeStyles({
+  frame: { alignSelf: 'flex-start' },
+  number: { width: '88px', minWidth: 0 },
+  note: { color: 'var(--colorNeutralForeground3)' },
+});
+
+interface PolicyVariablesProps {
+  model: Model;
+  caseId: string;
+  scope: CausalScope;
+  levers: readonly PolicyVariable[];
+  disabled: boolean;
+  onChange(levers: PolicyVariable[]): void;
+}
+
+/** The values that the search tries of each variable. */
+export function PolicyVariables({ model, caseId, scope, levers, disabled, onChange }: PolicyVariablesProps) {
+  const styles = useStyles();
+  const table = useTableStyles();
+  const fields = [
+    ['min', 'from'],
+    ['max', 'to'],
+    ['steps', 'steps'],
+  ] as const;
+  return (
+    <>
+      <div className={`${table.frame} ${styles.frame}`}>
+        <table className={table.table} aria-label="Values to try">
+          <tbody>
+            {levers.map((lever, i) => {
+              const name = scope.nameOf(lever.node);
+              const { states = [] } = scope.node(lever.node)!.configuration;
+              const range = usualRange(model, caseId, scope, lever.node);
+              return (
+                <tr key={lever.node}>
+                  <td>do( {name} )</td>
+                  {states.length > 0 ? (
+                    <td colSpan={fields.length + 1}>all {states.length} states</td>
+                  ) : (
+                    <>
+                      {fields.map(([field, label]) => (
+                        <td key={field}>
+                          {label}{' '}
+                          <Input
+                            size="small"
+                            className={styles.number}
+                            inputMode="decimal"
+                            aria-label={`${name}: ${label}`}
+                            value={lever[field] ?? (field === 'steps' ? DEFAULT_STEPS : '')}
+                            disabled={disabled}
+                            onChange={(_, { value }) =>
+                              onChange(levers.with(i, { ...lever, [field]: value }))
+                            }
+                          />
+                        </td>
+                      ))}
+                      <td className={styles.note}>
+                        {range
+                          ? `99% range ${causalFigure(range[0])}–${causalFigure(range[1])}`
+                          : 'calculate the model to see its range'}
+                      </td>
+                    </>
+                  )}
+                  <td>
+                    <Button
+                      size="small"
+                      appearance="subtle"
+                      icon={<DismissRegular />}
+                      aria-label={`remove factor ${name}`}
+                      disabled={disabled}
+                      onClick={() => onChange(levers.toSpliced(i, 1))}
+                    />
+                  </td>
+                </tr>
+              );
+            })}
+          </tbody>
+        </table>
+      </div>
+      <MutedText>{SEARCH_NOTE}</MutedText>
+    </>
+  );
+}
+
+/** The range of a number that holds 99 % of the case's result. */
+function usualRange(
+  model: Model,
+  caseId: string,
+  scope: CausalScope,
+  key: string,
+): [number, number] | undefined {
+  const node = scope.node(key)!;
+  if (node.configuration.states?.length) return undefined;
+  const { network } = scope.refOf(key);
+  const result = caseResultOf(model, caseId, network, node.id);
+  const summary = summariseMarginal(result, node.configuration.type === 'IntegerInterval');
+  const [low, high] = [0.005, 0.995].map((share) => summary?.quantile(share));
+  return isFiniteNumber(low) && isFiniteNumber(high) && high > low ? [low, high] : undefined;
+}
+
+/** The chosen variables: those that were there before keep their values, new ones begin with their usual range. */
+export function leversFor(
+  { model, caseId, scope, levers }: Pick<PolicyVariablesProps, 'model' | 'caseId' | 'scope' | 'levers'>,
+  keys: readonly string[],
+): PolicyVariable[] {
+  return keys.map((node) => {
+    const known = levers.find((lever) => lever.node === node);
+    if (known) return known;
+    const [min, max] = usualRange(model, caseId, scope, node)?.map(threeSignificant) ?? [];
+    return { node, ...(min !== undefined && { min, max }), steps: DEFAULT_STEPS };
+  });
+}

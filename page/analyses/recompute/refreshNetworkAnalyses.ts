@@ -1,0 +1,105 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Model } from '../../../common/document/documentTypes';
+import { newUuid } from '../../../common/document/ids';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
+import { cancelCalculation } from '../../engine/client/calculatePerCase';
+import { hypothesisNeedsParticleNote } from '../../engine/figures/hypothesisNetworks';
+import { requestClassicalFit, requestConstructDescription } from '../../learning/results/constructAnswers';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
+import { useModelStore } from '../../model/store/modelStore';
+import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
+import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
+import { analysisDefinition } from '../catalogue/analysisKinds';
+import { storeAnalysisResult } from '../run/storeAnalysisResult';
+import { recomputeAnalyses } from './recomputeBatch';
+
+const store = useModelStore.getState;
+
+/** The analyses that hang off a learned network, and what is said while each is computed. */
+const DEPENDENT_KINDS: Record<string, string> = {
+  dataFit: 'Checks: the fit against the data…',
+  hypothesis: 'Tests: comparing groups…',
+  timeSeries: 'Forecast: the series ahead…',
+};
+
+/** The kinds of analyses that a learned network takes, of those that are computed with it. */
+export function dependentAnalysisKinds(model: Model, networkId: string): AnalysisDefinition[] {
+  return Object.keys(DEPENDENT_KINDS).flatMap((kind) => {
+    const definition = analysisDefinition(kind);
+    const isFor = definition?.networks?.list(model).some(({ id }) => id === networkId);
+    const isHeld = kind === 'hypothesis' && hypothesisNeedsParticleNote(model, networkId);
+    return definition?.recompute && isFor && !isHeld ? [definition] : [];
+  });
+}
+
+/** Whether an analysis that hangs off the network has no result yet, or one that no longer holds. */
+export function hasDependentWork(model: Model, networkId: string): boolean {
+  return dependentAnalysisKinds(model, networkId).some(({ kind }) => {
+    const analysis = model.analyses?.find(
+      (each) => each.kind === kind && !each.locked && analysedNetwork(each) === networkId,
+    );
+    return !analysis?.data || analysisNeedsRecompute(model, analysis);
+  });
+}
+
+function analysedNetwork({ settings, scope }: Analysis) {
+  return settings?.networkId ?? scope.networkId;
+}
+
+/**
+ * What follows on the calculation of a learned network: its classical fit and description, so that its page finds
+ * them, and the analyses that hang off it. The application's Stop ends it.
+ */
+export async function refreshNetworkWithCancel(networkId: string, isCancelled: () => boolean): Promise<void> {
+  const controller = new AbortController();
+  const { signal } = controller;
+  const run = { signal, calcId: newUuid() };
+  const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
+  const stop = () => {
+    if (signal.aborted) return;
+    controller.abort();
+    cancelCalculation(run.calcId);
+    store().notifyCalcCancelled();
+  };
+  store().setCalcCancel(stop);
+  try {
+    await Promise.race([aborted, refresh(networkId, run, () => signal.aborted || isCancelled())]);
+  } finally {
+    store().setCalcProgress(null);
+    if (store().calcCancel === stop) store().setCalcCancel(null);
+  }
+}
+
+async function refresh(networkId: string, run: AnalysisRun, isCancelled: () => boolean): Promise<void> {
+  const construct = constructOfNetwork(store().model, networkId);
+  const show = (label: string) => {
+    if (!isCancelled()) store().setCalcProgress({ label, current: 0, total: 0 });
+  };
+  const answers = [
+    ['the classical fit', requestClassicalFit],
+    ['the model’s description', requestConstructDescription],
+  ] as const;
+  for (const [what, request] of answers) {
+    if (!construct || isCancelled()) return;
+    show(`Calculating ${what}…`);
+    await request(construct);
+  }
+  const kinds = dependentAnalysisKinds(store().model, networkId);
+  if (!kinds.length || isCancelled()) return;
+  const ids = kinds.map((definition) => openOrCreateAnalysis(definition, networkId));
+  const { model } = store();
+  const analyses = (model.analyses ?? []).filter(({ id }) => ids.includes(id));
+  await recomputeAnalyses(model, analyses, {
+    ...run,
+    isCancelled,
+    // The network was calculated just now.
+    calculate: async (calculated) => calculated,
+    setResult: ({ id }, { data, engine, caseIds }) =>
+      storeAnalysisResult(id, data, engine, { from: model, caseIds }),
+    onProgress({ current }) {
+      const kind = analyses.find(({ title }) => title === current)?.kind ?? '';
+      if (current) show(DEPENDENT_KINDS[kind] ?? `Calculating ${current}…`);
+    },
+  });
+}

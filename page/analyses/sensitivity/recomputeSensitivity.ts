@@ -1,0 +1,69 @@
+import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
+import { wasCancelled } from '../../calculation/run/useAnalysisCancel';
+import { runSensitivity } from '../../engine/routes/analysisRoutes';
+import { runWithDdFallback } from '../blocks/ddFallback';
+import type { Recomputed, RecomputeRun } from '../catalogue/analysisDefinition';
+import { particleTrouble } from '../particles/particleReadiness';
+import { WHOLE_MODEL } from '../particles/particleScope';
+import { placeOf, presentNodes } from '../recompute/readAnew';
+import { explainSensitivityError } from './explainSensitivityError';
+import { sensitivityCandidates } from './sensitivityCandidates';
+import { refsOf } from './sensitivityRequests';
+import type { SensitivityAnalysis, SensitivityData, SensitivityReport } from './sensitivityTypes';
+
+/** Asks in each case of the analysis what its page asked last. */
+export async function recomputeSensitivity(
+  run: RecomputeRun,
+  analysis: SensitivityAnalysis,
+): Promise<Recomputed> {
+  const [own = '', ...others] = run.caseIds;
+  const { report, engine } = await sensitivityIn(run, analysis, own);
+  const before = (analysis.data as SensitivityData | undefined)?.byCase ?? {};
+  const byCase: Record<string, SensitivityReport> = { [own]: report };
+  for (const caseId of others)
+    try {
+      byCase[caseId] = (await sensitivityIn(run, analysis, caseId)).report;
+    } catch (error) {
+      // A chosen case that had no report may go on without one.
+      if (wasCancelled(run.signal, error)) throw error;
+      if (before[caseId]) throw new Error(`${caseId}: ${(error as Error).message}`);
+    }
+  return { data: { ...report, byCase }, engine, caseIds: Object.keys(byCase) };
+}
+
+async function sensitivityIn(run: RecomputeRun, analysis: SensitivityAnalysis, caseId: string) {
+  const { model, signal, calcId, engine } = run;
+  const wholeModel = analysis.scope.networkId === WHOLE_MODEL;
+  const request = { ...questionOf(run, analysis, caseId), ...placeOf(analysis.settings, caseId), calcId };
+  const ask = (config: AnalysisConfig) => runSensitivity<SensitivityReport>(model, config, { signal });
+  if (engine === 'dd' && !wholeModel) return { report: await ask(request), engine };
+  return runWithDdFallback({
+    particle: () => ask({ ...request, engine: 'tpx' }),
+    dd: () => ask(request),
+    // Only particles span several networks.
+    isFatal: (error) => wholeModel || wasCancelled(signal, error) || !!particleTrouble(error.message),
+    explain: explainSensitivityError,
+  });
+}
+
+function questionOf(
+  { model, engine }: RecomputeRun,
+  { settings, scope }: SensitivityAnalysis,
+  caseId: string,
+): AnalysisConfig {
+  const { targetNetwork = scope.networkId, targetNode = '', sensitivityNodes, reportSettings } = settings;
+  const wholeModel = scope.networkId === WHOLE_MODEL;
+  const home = wholeModel ? targetNetwork : scope.networkId;
+  const place = { networkId: scope.networkId, targetNetwork, target: targetNode, caseId };
+  // There may be other inputs than at the last run.
+  const inputs =
+    settings.mode === 'auto'
+      ? refsOf(sensitivityCandidates(model, engine === 'tpx', place).eligible)
+      : presentNodes(model, sensitivityNodes, home);
+  return {
+    ...(wholeModel ? { targetNetwork } : { network: home }),
+    targetNode,
+    sensitivityNodes: inputs,
+    reportSettings,
+  };
+}

@@ -1,0 +1,143 @@
+import {
+  Dialog,
+  DialogBody,
+  DialogContent,
+  DialogSurface,
+  DialogTitle,
+  makeStyles,
+  mergeClasses,
+} from '@fluentui/react-components';
+import { DismissRegular } from '@fluentui/react-icons';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { IconButton } from '../controls/IconButton';
+import { fadeMotion } from './fadeMotion';
+import { useEscape } from './useEscape';
+import { firstControl, useFocusKept, useFocusReturn } from './useFocusReturn';
+
+const useStyles = makeStyles({
+  surface: { boxSizing: 'border-box', padding: '16px', borderRadius: '8px', boxShadow: 'var(--shadow28)' },
+  body: { rowGap: '6px' },
+  title: { fontSize: '15px', lineHeight: '20px', fontWeight: 600 },
+  words: { display: 'flex', alignItems: 'center', gap: '8px' },
+  content: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '10px',
+    fontSize: '13px',
+    lineHeight: '18px',
+    color: 'var(--colorNeutralForeground2)',
+    overflowWrap: 'anywhere',
+  },
+  dense: { fontSize: '12px', lineHeight: '16px' },
+  actions: {
+    // Under the content, also where there is no title.
+    gridArea: '3 / 1 / auto / -1',
+    display: 'flex',
+    alignItems: 'center',
+    justifyContent: 'flex-end',
+    gap: '8px',
+    paddingTop: '8px',
+  },
+  sized: {
+    maxWidth: 'none',
+    maxHeight: 'none',
+    '& > .fui-DialogBody': { height: '100%', maxHeight: 'none', gridTemplateRows: 'auto 1fr auto' },
+    '& .fui-DialogContent': { minHeight: 0 },
+  },
+});
+
+interface ModalFrameProps {
+  title?: ReactNode;
+  icon?: ReactNode;
+  /** For a screen reader, where there is no title. */
+  name?: string;
+  /** Escape and a press beside the dialog close it. Without this only its buttons do. */
+  onClose?(): void;
+  /** The title row gets a cross. */
+  withCross?: boolean;
+  /** The buttons at the foot. */
+  actions?: ReactNode;
+  /** Takes Enter from every control of the dialog. Without it a button is pressed by it, as everywhere. */
+  onEnter?(target: EventTarget): void;
+  /** The user can go on working beside it. */
+  besideWork?: boolean;
+  /** In pixels, where the window has room for it. */
+  width?: number;
+  /** In place of what the content needs; it then fills the dialog. */
+  size?: { width: number; height: number };
+  /** For tables and lists: the smaller text. */
+  dense?: boolean;
+  className?: string;
+  contentClass?: string;
+  children?: ReactNode;
+}
+
+/**
+ * The frame of every dialog over the work, shown while it is drawn. The keyboard is its own until it
+ * closes: it starts at the first control of the content and returns to where it was.
+ */
+export function ModalFrame(props: ModalFrameProps) {
+  const { title, icon, onClose, actions, onEnter, besideWork = false, width = 460, size } = props;
+  const styles = useStyles();
+  const surface = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const foot = useRef<HTMLDivElement>(null);
+  useFocusReturn(besideWork ? surface : undefined);
+  useFocusKept(surface);
+  // The kit has just gone to the very first control, which may be the cross.
+  useEffect(() => {
+    const first = content.current && firstControl(content.current);
+    (first ?? (foot.current && firstControl(foot.current)))?.focus();
+  }, []);
+  const keys = useEscape(() => onClose?.());
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!onEnter || event.key !== 'Enter') return keys.onKeyDown(event);
+    event.preventDefault();
+    onEnter(event.target);
+  };
+  return (
+    <Dialog
+      open
+      surfaceMotion={fadeMotion}
+      modalType={besideWork ? 'non-modal' : onClose ? 'modal' : 'alert'}
+      onOpenChange={onClose}
+    >
+      <DialogSurface
+        ref={surface}
+        aria-label={props.name}
+        className={mergeClasses(styles.surface, size && styles.sized, props.className)}
+        style={size ?? { maxWidth: `min(${width}px, 95vw)` }}
+        onKeyDownCapture={keys.onKeyDownCapture}
+        onKeyDown={onKeyDown}
+      >
+        <DialogBody className={styles.body}>
+          {title && (
+            <DialogTitle
+              className={styles.title}
+              action={
+                props.withCross ? (
+                  <IconButton tip="Close" icon={<DismissRegular />} onClick={onClose} />
+                ) : null
+              }
+            >
+              <span className={styles.words}>
+                {icon} {title}
+              </span>
+            </DialogTitle>
+          )}
+          <DialogContent
+            ref={content}
+            className={mergeClasses(styles.content, props.dense && styles.dense, props.contentClass)}
+          >
+            {props.children}
+          </DialogContent>
+          {actions && (
+            <div ref={foot} className={styles.actions}>
+              {actions}
+            </div>
+          )}
+        </DialogBody>
+      </DialogSurface>
+    </Dialog>
+  );
+}

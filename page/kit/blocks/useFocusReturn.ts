@@ -1,0 +1,76 @@
+import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+
+/** What has had the focus and is still on the page, the last first. */
+let trail: HTMLElement[] = [];
+const LONGEST_TRAIL = 50;
+
+if (typeof document !== 'undefined')
+  document.addEventListener('focusin', ({ target }) => {
+    const earlier = trail.filter((element) => element !== target && element.isConnected);
+    trail = [target as HTMLElement, ...earlier].slice(0, LONGEST_TRAIL);
+  });
+
+/** Spread on the element that takes the keyboard when nothing else had it before. */
+export const FOCUS_HOME = { tabIndex: -1, 'data-focus-home': '' };
+
+/**
+ * For whatever opens over the work: once it has closed, the keyboard goes on where it was before. Where
+ * that has gone (an entry of a menu, a button of a page that closed too) it goes to what led there.
+ * A frame says that the user may work beside it: then only a focus that was in the frame returns.
+ */
+export function useFocusReturn(frame?: RefObject<HTMLElement | null>) {
+  // Read before anything inside takes the focus.
+  const [places] = useState(placesBefore);
+  useLayoutEffect(
+    () => () => {
+      if (frame && !frame.current?.contains(document.activeElement)) return;
+      // What it covered can take the focus only after it has gone.
+      queueMicrotask(() => returnFocus(places));
+    },
+    [frame, places],
+  );
+}
+
+function placesBefore(): HTMLElement[] {
+  // Whoever has pressed on an empty place has left what had the focus.
+  const hasLeft = isFocusLost() && trail[0]?.isConnected && !trail[0].matches(':disabled');
+  return hasLeft ? [] : trail;
+}
+
+/** What had the focus has gone, or takes no more keys. */
+function isFocusLost() {
+  const focused = document.activeElement;
+  return !focused || focused === document.body || focused.matches(':disabled');
+}
+
+/** For a dialog that nobody can work beside: when the control with the focus goes, another one gets it. */
+export function useFocusKept(frame: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const observer = new MutationObserver(() => returnFocus(trail));
+    const changes = { subtree: true, childList: true, attributeFilter: ['disabled'] };
+    if (frame.current?.ariaModal === 'true') observer.observe(frame.current, changes);
+    return () => observer.disconnect();
+  }, [frame]);
+}
+
+function returnFocus(places: HTMLElement[]) {
+  if (!isFocusLost()) return;
+  const cover = [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].at(-1);
+  const reachable = cover
+    ? [...places.filter((place) => cover.contains(place)), firstControl(cover), cover]
+    : [...places, document.querySelector<HTMLElement>('[data-focus-home]')];
+  reachable.some((element) => {
+    element?.focus({ preventScroll: true });
+    return !!element && element === document.activeElement;
+  });
+}
+
+const CONTROLS =
+  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [contenteditable="true"], [tabindex="0"]:not([aria-hidden="true"])';
+
+/** Where the keyboard begins in a part of the page; of radio buttons at the one that is chosen. */
+export function firstControl(part: ParentNode): HTMLElement | null {
+  const first = part.querySelector<HTMLElement>(CONTROLS);
+  if (!(first instanceof HTMLInputElement) || first.type !== 'radio') return first;
+  return part.querySelector<HTMLElement>(`input[name="${CSS.escape(first.name)}"]:checked`) ?? first;
+}

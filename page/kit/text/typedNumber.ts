@@ -1,0 +1,30 @@
+const NUMBER = /^([-+]?(?:\d+\.?\d*|\.\d+))(e[-+]?\d+)?\s*(%?)$/i;
+
+/** The number that a text is as a whole: "0.3", "1e-5", or "5%" for 0.05. "0,3" and "1/1000" are none. */
+export function typedNumber(text: string): number | undefined {
+  const [, digits, power = '', percent] = NUMBER.exec(text.trim()) ?? [];
+  if (digits === undefined) return undefined;
+  // Moving the point in the text rounds once: 1.1 / 100 is 0.011000000000000001.
+  const value = Number(digits + (percent && !power ? 'e-2' : power)) / (percent && power ? 100 : 1);
+  return Number.isFinite(value) ? value : undefined;
+}
+
+/** Whether somebody meant a number by the text, though it may not be written as one. */
+export function isMeantAsNumber(text: string): boolean {
+  return /^[-+]?[\d.,/']*\d\s*%?$/.test(text.trim());
+}
+
+/** "1,200" as "1200". A comma that parts no thousands stays, as in "0,3", which then is no number. */
+export function withoutThousandsCommas(text: string): string {
+  return text.replace(/(?<![\d.,])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g, (digits) => digits.replaceAll(',', ''));
+}
+
+/** What to say of a text that is no number. */
+export function noNumberText(text: string): { title: string; body: string } {
+  const written = text.trim();
+  const hasComma = /^[-+]?\d*,\d+$/.test(written);
+  const title = hasComma
+    ? 'Numbers need a decimal point'
+    : `${written ? `“${written}”` : 'This'} is not a number`;
+  return { title, body: 'Nothing was changed: write 0.3 or 30%, not 0,3 or 3/10.' };
+}
