@@ -18,7 +18,7 @@ const layers = [
 ];
 /** The rooms of a folder from the ground up: each imports only itself and the rooms before it. */
 const rooms = {
-  page: 'kit model rules engine widgets tables calculation elicitation inspector data learning dynamic files canvas analyses library commands shell',
+  page: 'kit model rules engine widgets tables calculation elicitation inspector data learning dynamic files canvas analyses library commands assistant shell',
   engine:
     'work numeric document expressions results exact elicitation particles discretise learning calculation dynamic causal analyses files routes service',
 };

@@ -1,0 +1,54 @@
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { FoundNode, ToolContext } from '../turn/toolTypes';
+
+/** A node or network as the assistant names it. */
+export function labelOf({ name, id }: Pick<Node | Network, 'name' | 'id'>): string {
+  return name || id;
+}
+
+/** The active network first, the others in the order of the model. */
+export function networksFromActive(model: Model, activeNetworkId: string | undefined): Network[] {
+  const { networks } = model;
+  const active = networks.filter(({ id }) => id === activeNetworkId);
+  return [...active, ...networks.filter(({ id }) => id !== activeNetworkId)];
+}
+
+export type NodeSearch = FoundNode | { error: string } | undefined;
+
+/**
+ * The node that a text names by id or name in one network; nothing without one. Names need not be unique: one that
+ * fits several nodes is refused with their ids.
+ */
+export function findNodeInNetwork(network: Network, reference: string): NodeSearch {
+  const wanted = reference.trim().toLowerCase();
+  const byId = network.nodes.find(({ id }) => id.toLowerCase() === wanted);
+  if (byId) return { network, node: byId };
+  const named = network.nodes.filter(({ name }) => name?.trim().toLowerCase() === wanted);
+  if (named.length < 2) return named.length ? { network, node: named[0] } : undefined;
+  const ids = named.map(({ id }) => id).join(', ');
+  return { error: `Several nodes are called "${reference.trim()}". Name one by its id: ${ids}.` };
+}
+
+/** The node that a text names in the first network that has one, beginning with the active network. */
+export function findNodeByIdOrName(
+  model: Model,
+  reference: string,
+  activeNetworkId: string | undefined,
+): NodeSearch {
+  for (const network of networksFromActive(model, activeNetworkId)) {
+    const found = findNodeInNetwork(network, reference);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+/** The network that a text names by id or name; without a text the active one, else the first. */
+export function findNetworkForTool(context: ToolContext, reference: unknown): Network | undefined {
+  const model = context.model();
+  const wanted = typeof reference === 'string' ? reference.trim().toLowerCase() : '';
+  if (!wanted) return model && networksFromActive(model, context.activeNetworkId())[0];
+  return (
+    model?.networks.find(({ id }) => id.toLowerCase() === wanted) ??
+    model?.networks.find(({ name }) => name?.trim().toLowerCase() === wanted)
+  );
+}
