@@ -1,4 +1,5 @@
 // What host, page and router say to each other about AI apps that use the modeller's tools.
+import type { ModelFileText } from './bridgeTypes';
 
 /** A tool as it is offered to AI apps. */
 export interface AppToolDefinition {
@@ -55,7 +56,7 @@ export interface AgentBridge {
   /** Brings the window to the front. */
   show(): Promise<{ shown: boolean }>;
   /** Writes a file that must not exist yet. */
-  saveNew(path: string, contents: string): Promise<{ path: string } | { error: string }>;
+  saveNew(path: string, contents: ModelFileText): Promise<{ path: string } | { error: string }>;
   onCall(callback: (call: AgentCall) => void): () => void;
   onCancel(callback: (cancelled: { id: number }) => void): () => void;
   reply(reply: AgentReply): Promise<void>;

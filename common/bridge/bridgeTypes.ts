@@ -1,5 +1,6 @@
 /** Everything that crosses between the desktop host and the page: plain data, and the `desktop` object. */
 import type { DataFileFormat } from '../files/dataFileFormats';
+import type { AgentBridge, AiAppsBridge } from './agentTypes';
 import type { AssistantBridge } from './assistantTypes';
 
 export type EngineStatus = 'starting' | 'ready' | 'restarting' | 'down';
@@ -228,6 +229,11 @@ export interface DesktopBridge {
   auth: AccountBridge;
 
   assistant: AssistantBridge;
+
+  /** Which AI apps may use the modeller's tools, and which have its server in their list. */
+  aiApps: AiAppsBridge;
+  /** Serves the modeller's tools to AI apps. */
+  agent: AgentBridge;
 
   storeGet(key: string): Promise<string | null>;
   storeSet(key: string, value: string): Promise<boolean>;

@@ -178,6 +178,8 @@ export interface DbnSettings {
   tableId?: string;
   /** Absent: the steps are numbered from 1. */
   timeColumn?: string;
+  /** Node id → the column that still feeds it although neither its id nor its name says so any more. */
+  columns?: Record<string, string>;
   /** Forecast steps past the data. */
   horizon?: number;
   /** Input node id → its value at each forecast step; a state's label for a discrete input. */

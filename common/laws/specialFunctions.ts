@@ -14,6 +14,12 @@ export function logGamma(x: number): number {
   return HALF_LOG_TWO_PI + (y + 0.5) * Math.log(t) - t + Math.log(sum);
 }
 
+/** ln Γ(a + n) − ln Γ(a), with all its digits also where a is so large that both are nearly the same. */
+export function logGammaRise(a: number, n: number) {
+  if (a < 1000) return logGamma(a + n) - logGamma(a);
+  return (a + n - 0.5) * Math.log1p(n / a) + n * Math.log(a) - n + (1 / (a + n) - 1 / a) / 12;
+}
+
 export function logBeta(a: number, b: number) {
   return logGamma(a) + logGamma(b) - logGamma(a + b);
 }

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Model, Node } from '../../common/document/documentTypes';
+import type { Case, Model, Node } from '../../common/document/documentTypes';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 
 let engine: TestEngine;
@@ -98,6 +98,9 @@ test('networks are weighed by how well they explain the same facts', async () =>
   expect(one.granted.posteriorConclusion).toBeCloseTo(8 / 9, 9);
   expect(Math.exp(one.granted.logPlausibility)).toBeCloseTo(0.8 * 0.4, 9);
   expect(compare.average.probabilities[1]).toBeCloseTo((one.posterior * 8) / 9 + (two.posterior * 5) / 14, 9);
+  expect(compare.summary[0]).toBe(
+    `**“First” explains the 2 observations best**, with a probability of **63%**.`,
+  );
   expect(compare).toMatchObject({
     best: 'first',
     userPriors: true,
@@ -112,9 +115,24 @@ test('the unit of a number does not matter, and a range without error is exact',
     (await engine.ask('compare/evidence', { map: { ...map, facts: [{ ...fact, kind }] }, evidence })).compare;
   const number = await ask('value');
   expect(number.warnings).toEqual([]);
+  expect(number.summary[0]).toContain('do not tell “First” and “Second” apart');
   expect(number.logGuess).toBeUndefined();
   expect(number.candidates.map(({ exact }: { exact: boolean }) => exact)).toEqual([true, false]);
   expect((await ask('state')).warnings).toHaveLength(1);
+});
+
+test('what is a range in one network can be a state in another', async () => {
+  const fact = {
+    ...{ id: 'f1', label: 'Tall', kind: 'range', min: 2 },
+    in: { first: { node: 'height' }, second: { node: 'tall', state: 'Yes' } },
+  };
+  const { plan } = await engine.ask('compare/plan', { ...map, facts: [fact] });
+  const whole: Case[] = plan.dataSets.filter(({ id }: Case) => id.endsWith(':full'));
+  const findings = whole.flatMap(({ observations }) => observations);
+  expect(findings.map(({ entries: [{ value, censoring }] }) => censoring ?? value)).toEqual([
+    { min: 2 },
+    'Yes',
+  ]);
 });
 
 test('what leaves nothing to compare is said', async () => {

@@ -12,7 +12,7 @@ import type {
 } from '../../common/routes/comparisonRouteTypes';
 import { chanceText } from '../../common/text/chanceText';
 import { record, records } from '../document/foreignRecords';
-import { strengthOf } from '../learning/compareEvidence';
+import { closeCall, strengthOf } from '../learning/compareEvidence';
 
 const NOT_ENOUGH = 'Choose at least two networks to compare.';
 
@@ -130,7 +130,6 @@ type Score = ReturnType<typeof scoreOf> & { label: string };
 function wordsOf(scores: Score[], top: Score, posterior: number, logGuess = -Infinity) {
   const others = scores.filter((each) => each !== top).sort((a, b) => b.log - a.log);
   const [next] = others;
-  const isTie = top.log - next.log < 1e-9;
   const observations = top.chain.length > 1 ? `${top.chain.length} observations` : 'observation';
   const impossible = others.filter(({ log }) => log === -Infinity);
   const close = others.filter(({ log, se }) => {
@@ -138,12 +137,14 @@ function wordsOf(scores: Score[], top: Score, posterior: number, logGuess = -Inf
     return error > 0 && top.log - log < 2 * error;
   });
   return {
-    summary: isTie
-      ? [`**“${top.label}” and “${next.label}” explain the ${observations} equally well.**`]
-      : [
-          `**“${top.label}” explains the ${observations} best**, with a probability of **${chanceText(posterior)}**.`,
-          `Against “${next.label}”, the next best, the evidence is ${strengthOf(top.log - next.log)}.`,
-        ],
+    summary: closeCall(
+      'The observations',
+      top.label,
+      others.map(({ label, log }) => ({ label, log: top.log - log })),
+    ) ?? [
+      `**“${top.label}” explains the ${observations} best**, with a probability of **${chanceText(posterior)}**.`,
+      `Against “${next.label}”, the next best, the evidence is ${strengthOf(top.log - next.log)}.`,
+    ],
     warnings: [
       ...impossible.map(({ label }) => `“${label}” says that the observations are impossible together.`),
       ...(top.log < logGuess

@@ -106,13 +106,14 @@ function report(weighed: Weighed[]) {
   return {
     candidates,
     best: best.id,
-    summary:
-      next.logBfBestOverThis < 1e-9
-        ? [`**The data speak for “${best.label}” as much as for “${next.label}”.**`]
-        : [
-            `**The data favour “${best.label}”**, with a probability of **${chanceText(shares[weighed.indexOf(best)] / all)}**.`,
-            `Against “${next.label}”, the next best, the evidence is ${strengthOf(next.logBfBestOverThis)}.`,
-          ],
+    summary: closeCall(
+      'The data',
+      best.label,
+      others.map(({ label, logBfBestOverThis }) => ({ label, log: logBfBestOverThis })),
+    ) ?? [
+      `**The data favour “${best.label}”**, with a probability of **${chanceText(shares[weighed.indexOf(best)] / all)}**.`,
+      `Against “${next.label}”, the next best, the evidence is ${strengthOf(next.logBfBestOverThis)}.`,
+    ],
     warnings: [],
     cautions: unresolved.map(
       ({ label }) =>
@@ -132,4 +133,19 @@ const STRENGTHS: [below: number, words: string][] = [
 export function strengthOf(logFactor: number): string {
   const factor = Math.exp(Math.min(700, logFactor));
   return STRENGTHS.find(([below]) => factor < below)![1];
+}
+
+/** Says so when the best network is hardly better than others; `log`: of its factor over each of them. */
+export function closeCall(
+  subject: string,
+  best: string,
+  others: readonly { label: string; log: number }[],
+): string[] | undefined {
+  const [[, words]] = STRENGTHS;
+  const close = others.filter(({ log }) => strengthOf(log) === words).map(({ label }) => `“${label}”`);
+  if (!close.length) return undefined;
+  const names = [`“${best}”`, ...close.slice(0, -1)].join(', ');
+  return [
+    `**${subject} do not tell ${names} and ${close.at(-1)} apart**: the evidence between them is ${words}.`,
+  ];
 }

@@ -1,20 +1,24 @@
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import type { Network, Node } from '../../common/document/documentTypes';
+import type { Model, Network, Node } from '../../common/document/documentTypes';
 import { isSimulationNode } from '../../common/document/nodePredicates';
 import type { TableForm } from '../../common/document/tableTypes';
-import { useModelProblems } from '../calculation/problems/useModelProblems';
+import { modelProblemsNow, useModelProblems } from '../calculation/problems/useModelProblems';
 import { hasCommonCause, interventionsIn } from '../canvas/network/causalActions';
 import { influenceNote, isInfluenceShown } from '../canvas/network/influenceOverlay';
+import { hasLearningForm } from '../learning/dialog/learningForms';
 import { caseNeedsCalc } from '../model/cases/caseCalcStatus';
+import { isSpecFromTable } from '../model/document/constructSpecs';
 import { isGeneratedOrLearningNetwork } from '../model/document/ownedNetworkView';
 import { nodeOf } from '../model/networkEdits/editedNodes';
+import { constructOfNetwork, constructOfNode, constructsOfNetwork } from '../model/networks/constructLookups';
 import { groupOfNetwork, nodeGroupOfMember, nodeGroupsOfNetwork } from '../model/networks/groups';
-import { ownCases } from '../model/networks/ownedNetworks';
+import { isLearningOwned, ownCases } from '../model/networks/ownedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../model/store/modelStore';
 import { caseById, networkById, usageModeOf } from '../model/store/storeModelHelpers';
 import { classifyTableForm } from '../model/tables/tableForm';
+import { type AssistantPanelState, useAssistantPanelStore } from '../model/views/assistantPanelStore';
 import { analysisMenuText } from './analysisMenuFacts';
 import { elicitationConditions } from './elicitationConditions';
 
@@ -26,14 +30,37 @@ export type CommandConditions = ReturnType<typeof conditionsOf> & {
   /** A problem stands against every calculation. */
   blocked: boolean;
   hasProblems: boolean;
+  assistantOpen: boolean;
+  /** The conversation with the assistant has begun and rests. */
+  canClearConversation: boolean;
 };
 
 export function useCommandConditions(): CommandConditions {
   const state = useModelStore(useShallow(conditionsOf));
+  const assistant = useAssistantPanelStore(useShallow(assistantConditions));
   const { blocking: blocked, counts } = useModelProblems();
   const hasProblems = counts.errors + counts.warnings > 0;
-  return useMemo(() => ({ ...state, blocked, hasProblems }), [state, blocked, hasProblems]);
+  return useMemo(
+    () => ({ ...state, ...assistant, blocked, hasProblems }),
+    [state, assistant, blocked, hasProblems],
+  );
 }
+
+/** The same for code outside of views. */
+export function commandConditionsNow(): CommandConditions {
+  const { blocking: blocked, counts } = modelProblemsNow();
+  return {
+    ...conditionsOf(useModelStore.getState()),
+    ...assistantConditions(useAssistantPanelStore.getState()),
+    blocked,
+    hasProblems: counts.errors + counts.warnings > 0,
+  };
+}
+
+const assistantConditions = ({ open, entries, busy }: AssistantPanelState) => ({
+  assistantOpen: open,
+  canClearConversation: entries.length > 0 && !busy,
+});
 
 export function conditionsOf(state: ModelStore) {
   const { model, activeNetworkId, selectedNodeId, calculating, calcIsAuto, usageMode } = state;
@@ -66,6 +93,9 @@ export function conditionsOf(state: ModelStore) {
     isCausal: network?.kind === 'causal',
     /** It may become a causal network. */
     isOrdinary: !!network && !network.kind && !isGeneratedOrLearningNetwork(model, activeNetworkId),
+    /** Learned from data, and the user's own: it may become an ordinary one. */
+    isLearned: !!constructOfNetwork(model, activeNetworkId) && !isLearningOwned(network),
+    editedConstruct: constructToEdit(model, activeNetworkId, selectedNodeId),
     isIntervened: interventionsIn(shown, activeNetworkId).length > 0,
     hasCommonCause: !!network?.confounders?.length && isMarkedPair(network, state.selectedNodeIds),
     hasSavedLayout: Object.keys(network?.savedLayout ?? {}).length > 0,
@@ -112,6 +142,17 @@ export function conditionsOf(state: ModelStore) {
     shell: state.shell,
     uiScale: state.uiScale,
   };
+}
+
+/** The id of the construct whose settings are meant: the network's own, else that of a group of its nodes. */
+function constructToEdit(model: Model, networkId: string, nodeId: string | null): string | undefined {
+  const ofGroups = constructsOfNetwork(model, networkId);
+  const construct =
+    constructOfNetwork(model, networkId) ??
+    (nodeId ? constructOfNode(model, nodeId) : undefined) ??
+    (ofGroups.length === 1 ? ofGroups[0] : undefined);
+  const isReady = construct && hasLearningForm(construct.kind) && !isSpecFromTable(construct);
+  return isReady ? construct.id : undefined;
 }
 
 function isMarkedPair(network: Network, [first, second, ...others]: string[]) {

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useModelStore } from '../model/store/modelStore';
 import { useAboutModel } from '../model/views/aboutModelStore';
+import { useAssistantPanelStore } from '../model/views/assistantPanelStore';
 import { addNetworkToGroup } from './actions/groupActions';
 import { conditionsOf } from './commandConditions';
-import { commandRows } from './useCommands';
+import { commandRows, commandsNow } from './useCommands';
 
 // It looks for a field of the page.
 vi.mock('../inspector/node/nodeNaming', () => ({ typeNodeName() {} }));
@@ -17,7 +18,14 @@ beforeEach(() => {
 
 afterEach(() => vi.unstubAllGlobals());
 
-const rows = () => commandRows({ ...conditionsOf(getState()), blocked: false, hasProblems: false });
+const rows = () =>
+  commandRows({
+    ...conditionsOf(getState()),
+    blocked: false,
+    hasProblems: false,
+    assistantOpen: false,
+    canClearConversation: false,
+  });
 const usable = () => rows().flatMap(({ id, enabled }) => (enabled === false ? [] : [id]));
 const run = (id: string) =>
   rows()
@@ -42,6 +50,14 @@ test('commands of a node wait for one, and only copying is left where the model 
   expect(ofNode.filter((id) => usable().includes(id))).toEqual(['edit.copy']);
 });
 
+test('a tool that asks for the commands gets them as they are at that moment', () => {
+  const enabled = (id: string) => commandsNow().find((command) => command.id === id)!.enabled;
+  expect([enabled('node.npt'), enabled('assistant.new')]).toEqual([false, false]);
+  run('node.add');
+  useAssistantPanelStore.getState().add({ kind: 'user', text: 'Hello' });
+  expect([enabled('node.npt'), enabled('assistant.new')]).toEqual([true, true]);
+});
+
 test('no command that a running calculation would refuse can be used meanwhile', async () => {
   run('node.add');
   run('node.add');
@@ -62,7 +78,7 @@ test('no command that a running calculation would refuse can be used meanwhile',
   const library = ['model.library', 'data.library'];
   const dialogs = [...library, 'file.exportParticles', 'file.saveParticleSet', 'file.loadParticleSet'];
   const views = ['view.network', 'view.data', 'view.analyses', 'view.elicitation'];
-  expect(refused).toEqual([...dialogs, 'elicitation.list', 'mode.build', ...views]);
+  expect(refused).toEqual([...dialogs, 'elicitation.list', 'mode.build', ...views, 'assistant.toggle']);
 });
 
 test('where data are analysed, no key adds a node to a network that nobody sees', () => {
@@ -79,4 +95,20 @@ test('the only other group is taken without a question', async () => {
   await addNetworkToGroup();
   expect(getState().appDialog).toBeNull();
   expect(getState().model.groups?.find(({ id }) => id === groupId)?.members).toContain(activeNetworkId);
+});
+
+test('a network becomes another kind by the command that fits what it is', () => {
+  const kinds = () =>
+    usable().filter((id) => /^network\.(convert|causal\.toStandard)|^construct\.edit$/.test(id));
+  expect(kinds()).toEqual(['network.convertToCausal']);
+  run('network.convertToCausal');
+  expect(kinds()).toEqual(['network.causal.toStandard']);
+
+  const { model, activeNetworkId: network } = getState();
+  const [{ kind: _, ...learned }] = model.networks;
+  const construct = { id: 'c', kind: 'normal' as const, network, group: '', spec: {} };
+  setState({ model: { ...model, networks: [learned], constructs: [construct] } });
+  expect(kinds()).toEqual(['construct.edit', 'network.convertToStandard']);
+  run('network.convertToStandard');
+  expect(getState().appDialog).toMatchObject({ title: 'Convert to a Bayesian network?' });
 });

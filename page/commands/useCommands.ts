@@ -3,8 +3,9 @@ import { useLibraryCommands } from '../library/items/useLibraryCommands';
 import { readyToReplaceModel } from '../model/modelEdits/replaceModel';
 import { useModelStore } from '../model/store/modelStore';
 import type { Command } from '../widgets/commands/command';
-import { type CommandConditions, useCommandConditions } from './commandConditions';
+import { type CommandConditions, commandConditionsNow, useCommandConditions } from './commandConditions';
 import { analysisRows } from './rows/analysisRows';
+import { assistantRows } from './rows/assistantRows';
 import { commandKeywords } from './rows/commandKeywords';
 import { dataRows } from './rows/dataRows';
 import { elicitationRows } from './rows/elicitationRows';
@@ -21,6 +22,11 @@ export function useCommands(): Command[] {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the favourites may have changed since it was open last
   const files = useMemo(() => withKeywords(fileRows(library)), [paletteOpen, library]);
   return useMemo(() => [...files, ...withKeywords(waitingRows(now))], [files, now]);
+}
+
+/** The same for code outside of views. The items of the library, which only the palette lists, are left out. */
+export function commandsNow(): Command[] {
+  return [...withKeywords(fileRows()), ...withKeywords(waitingRows(commandConditionsNow()))];
 }
 
 /** What these do is seen on networks, on their map or in the panes beside them. */
@@ -53,6 +59,7 @@ function allRows(now: CommandConditions): Command[] {
     ...elicitationRows(now),
     ...viewRows(now),
     ...helpRows(),
+    ...assistantRows(now),
   ];
 }
 

@@ -68,6 +68,36 @@ test('a learned population stands beside its groups', async () => {
   expect(found.bayesOverall).toMatchObject({ available: false, compareWith: 'pooling' });
 });
 
+test.each([
+  [
+    'eventRate',
+    { meanPrior: 'Uniform(0, 100)', spreadPrior: 'Uniform(0, 3)' },
+    [
+      { group: 'A', events: 212, exposure: 9.3 },
+      { group: 'B', events: 22, exposure: 11 },
+      { group: 'C', events: 60, exposure: 6.3 },
+    ],
+    22.7,
+  ],
+  [
+    'betaBinomial',
+    { priorParam: 'meanSpread', meanPrior: 'Uniform(0, 1)', spreadPrior: 'Uniform(0, 1)' },
+    [
+      { group: 'A', n: 1000, x: 700 },
+      { group: 'B', n: 1000, x: 50 },
+      { group: 'C', n: 1000, x: 300 },
+    ],
+    0.7,
+  ],
+] as [LearningKind, object, object[], number][])(
+  'groups of a %s that differ stay apart, though the prior allows a population without any spread',
+  async (kind, priors, rows, mean) => {
+    const spec = { parameter: 'p', pooling: 'perGroup', priorTreatment: 'learned', ...priors, rows };
+    const { parameters } = await tested(kind, spec);
+    expect(parameters[0].mean / mean).toBeCloseTo(1, 1);
+  },
+);
+
 test('coefficients are held against 0', async () => {
   const rows = Array.from({ length: 40 }, (_, i) => {
     const [x, z] = [i / 10, (i * 7) % 5];

@@ -2,8 +2,8 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import { MutedText } from '../../kit/text/MutedText';
 import type { CaseFacts } from './causalCases';
-import { type CausalScope, fullKeyOf } from './causalScope';
-import { factualWorldText, settingText } from './causalTexts';
+import { type CausalScope, type CausalSetting, fullKeyOf } from './causalScope';
+import { doText, factualWorldText, settingText } from './causalTexts';
 
 const useStyles = makeStyles({
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px 8px', minHeight: '24px' },
@@ -22,15 +22,21 @@ interface CaseLineProps {
   scope: CausalScope;
   /** Names of observed nodes that policies set. */
   kept?: readonly string[];
+  /** The case's do() that no policy changes. */
+  held?: readonly CausalSetting[];
 }
 
 /** What is known in the case, in short; the findings themselves on request. */
-export function CaseLine({ facts, scope, kept }: CaseLineProps) {
+export function CaseLine({ facts, scope, kept, held = [] }: CaseLineProps) {
   const styles = useStyles();
   const [open, setOpen] = useState(false);
   return (
     <div className={styles.line}>
-      <MutedText>{factualWorldText(facts, kept)}</MutedText>
+      <MutedText>
+        {factualWorldText(facts, kept)}
+        {held.length > 0 &&
+          ` ${doText(inScope(held, scope), scope.nameOf)} of the case holds under every policy.`}
+      </MutedText>
       {open &&
         facts.observations.map((each) => {
           const key = fullKeyOf(each, scope);
@@ -53,4 +59,8 @@ export function CaseLine({ facts, scope, kept }: CaseLineProps) {
       )}
     </div>
   );
+}
+
+function inScope(settings: readonly CausalSetting[], scope: CausalScope) {
+  return settings.map((each) => ({ ...each, node: fullKeyOf(each, scope) }));
 }

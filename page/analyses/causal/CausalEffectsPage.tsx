@@ -22,11 +22,12 @@ import {
   ShowCasePicker,
   WholeModelSwitch,
 } from './CausalControls';
-import { analysisCases, caseFacts, displayedCaseId } from './causalCases';
+import { analysisCases, caseFacts, caseInterventions, displayedCaseId } from './causalCases';
 import type { CausalEffectsSettings } from './causalEffectsKind';
 import { type EffectsQuestion, effectsQuestion, statesIn } from './causalEffectsQuery';
 import { type CausalEffectsData, calculateEffects, effectsIn } from './causalEffectsRun';
 import { EFFECTS_GLOSSARY } from './causalGlossaries';
+import { heldInterventions } from './causalRequests';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './causalScope';
 import { notIdentifiableText } from './causalTexts';
 import { BeyondTheMean, LargestEffect, OutcomeLawsTable } from './EffectsResult';
@@ -109,6 +110,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
               <CaseLine
                 facts={caseFacts(model, caseId, networkId)}
                 scope={scope}
+                held={heldInterventions(caseInterventions(model, caseId, networkId), levers.map(scope.refOf))}
                 kept={overridden.map(({ node, network = networkId }) =>
                   scope.nameOf(fullKeyOf({ node, network }, scope)),
                 )}
@@ -277,10 +279,12 @@ function Identifiability({
   if (pending) return <MutedText>Checking identifiability…</MutedText>;
   if (error) return <MutedText>{error}</MutedText>;
   if (!result) return null;
+  // Then there is nothing to find out, and nothing to doubt.
+  if (result.noPath) return <MutedText>Nothing to adjust for: {result.reason}.</MutedText>;
   if (!result.identifiable)
     return (
       <Caveat>
-        {hasFigures && !result.noPath
+        {hasFigures
           ? notIdentifiableText(result.reason)
           : `Not identifiable by the back-door criterion — ${result.reason ?? ''}`}
       </Caveat>

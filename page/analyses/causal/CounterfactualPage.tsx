@@ -23,7 +23,7 @@ import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './cau
 import { doText } from './causalTexts';
 import type { CounterfactualSettings } from './counterfactualKind';
 import { counterfactualQuestion, forcedByKey } from './counterfactualQuery';
-import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
+import { type CounterfactualCaseData, calculateCounterfactual, NOTHING_ASKED } from './counterfactualRun';
 import { dropUnusedCausalNetworks, showCausalNetwork } from './generatedCausalNetworks';
 import { IdentifiabilityNotice } from './IdentifiabilityNotice';
 import { InterventionEditor } from './InterventionEditor';
@@ -112,13 +112,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
             running={runs.running}
             cancelling={runs.cancelling}
             disabled={locked}
-            disabledReason={
-              locked
-                ? 'Locked - unlock to change'
-                : isComplete
-                  ? undefined
-                  : 'Pick the outcome and an intervention.'
-            }
+            disabledReason={locked ? 'Locked - unlock to change' : isComplete ? undefined : NOTHING_ASKED}
             emphasis={!read || !!outdated}
             onRun={() => void run()}
             onCancel={runs.cancel}

@@ -1,4 +1,4 @@
-import { makeStyles } from '@fluentui/react-components';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ArrowRightRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
 import { grouped } from '../../../common/text/countTexts';
@@ -120,7 +120,7 @@ function StatesTable({ read: { shift } }: { read: CounterfactualRead }) {
   const styles = useStyles();
   const table = useTableStyles();
   return (
-    <table className={`${table.table} ${styles.states}`} aria-label="Change of each state">
+    <table className={mergeClasses(table.table, styles.states)} aria-label="Change of each state">
       <thead>
         <tr>
           <th>State</th>

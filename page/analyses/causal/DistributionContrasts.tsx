@@ -1,4 +1,4 @@
-import { Input, makeStyles } from '@fluentui/react-components';
+import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
 import { NEEDS_CURRENT_ENGINE } from '../../engine/routes/routeClient';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
@@ -140,7 +140,7 @@ function QuantileTable({ title, heads: [first, last], rows, figure, change }: Qu
   return (
     <>
       <div className={styles.caption}>{title}</div>
-      <table className={`${table.table} ${styles.table}`} aria-label={title}>
+      <table className={mergeClasses(table.table, styles.table)} aria-label={title}>
         <thead>
           <tr>
             <th>{first}</th>

@@ -10,7 +10,7 @@ import { policySettings } from './effectPolicies';
 import { outcomeEvent, type PolicyFigures } from './PoliciesTable';
 
 /** "do( Dose = High )" */
-export function policyLabel({ scope, levers, policies }: EffectsQuestion, i: number): string {
+function policyLabel({ scope, levers, policies }: EffectsQuestion, i: number): string {
   return doText(policySettings(policies[i] ?? [], levers), scope.nameOf);
 }
 

@@ -1,4 +1,4 @@
-import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import { Dropdown, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
@@ -32,9 +32,7 @@ import { useCaseRuns } from './useCaseRuns';
 
 const useStyles = makeStyles({
   state: { minWidth: '120px' },
-  event: { minWidth: '120px' },
-  value: { fontWeight: 600 },
-  table: { alignSelf: 'flex-start', '& td': { whiteSpace: 'normal', padding: '4px 8px' } },
+  table: { alignSelf: 'flex-start', '& tbody td': { whiteSpace: 'normal', padding: '4px 8px' } },
 });
 
 interface NecessitySectionProps {
@@ -189,13 +187,13 @@ function NecessityFigures({
   return (
     <>
       {pns && (
-        <table className={`${table.table} ${styles.table}`} aria-label="Probabilities of causation">
+        <table className={mergeClasses(table.table, styles.table)} aria-label="Probabilities of causation">
           <tbody>
             {figures.map(({ name, of, text, never }) => (
               <tr key={name}>
-                <td className={styles.value}>{name}</td>
-                <td align="right" className={styles.value}>
-                  {causalFigure(of?.value)}
+                <td>{name}</td>
+                <td align="right">
+                  <b>{causalFigure(of?.value)}</b>
                 </td>
                 <td>
                   {text}

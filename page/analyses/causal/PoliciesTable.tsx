@@ -1,4 +1,4 @@
-import { Button, Dropdown, Input, makeStyles, Option, Radio } from '@fluentui/react-components';
+import { Button, Dropdown, Input, makeStyles, mergeClasses, Option, Radio } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
 import type { Contrast, ResultValue } from '../../../common/document/resultTypes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
@@ -13,12 +13,12 @@ import { defaultOutcomeEvent } from './counterfactualQuery';
 import { type Policy, valueIn, withoutPolicy, withValue } from './effectPolicies';
 
 const useStyles = makeStyles({
-  table: { width: '100%', '& td': { height: '36px' } },
+  table: { width: '100%', '& tbody td': { height: '36px' } },
   reference: { background: 'var(--colorNeutralBackground2)' },
   field: { minWidth: '110px', width: '160px' },
   marks: { width: '300px' },
   narrow: { width: '40px' },
-  axis: { '& td': { height: '18px', color: 'var(--colorNeutralForeground3)' } },
+  axis: { '& tr td': { height: '18px', color: 'var(--colorNeutralForeground3)' } },
 });
 
 const BLUE = '#2F6FE0';
@@ -101,7 +101,7 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
     });
   return (
     <div className={table.frame}>
-      <table className={`${table.table} ${styles.table}`} aria-label="Policies to compare">
+      <table className={mergeClasses(table.table, styles.table)} aria-label="Policies to compare">
         <thead>
           <tr>
             <th className={styles.narrow}>Ref</th>

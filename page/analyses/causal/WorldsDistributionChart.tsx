@@ -13,8 +13,8 @@ import { useInk } from '../../widgets/charts/useInk';
 import { CAUSAL_CHART_SIZE, causalFigure } from './causalTexts';
 import { lawOf, type StoredLaw } from './outcomeLaws';
 
-export const FACTUAL_COLOR = '#3B4256';
-export const COUNTERFACTUAL_COLOR = '#B06A00';
+const FACTUAL_COLOR = '#3B4256';
+const COUNTERFACTUAL_COLOR = '#B06A00';
 
 const useStyles = makeStyles({
   chart: { display: 'flex', flexDirection: 'column', gap: '4px', maxWidth: '100%' },
@@ -22,7 +22,7 @@ const useStyles = makeStyles({
   known: { display: 'flex', flexWrap: 'wrap', gap: '2px 14px' },
 });
 
-export interface WorldSeries {
+interface WorldSeries {
   id: string;
   color: string;
   law: StoredLaw;

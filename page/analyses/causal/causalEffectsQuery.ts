@@ -41,6 +41,7 @@ export function effectsQuestion(
 function whatIsMissing({ scope, outcome, levers, policies }: EffectsQuestion): string | undefined {
   if (outcome === undefined) return 'Pick an outcome.';
   if (!levers.length) return 'Add at least one policy variable.';
+  if (levers.includes(outcome)) return 'The outcome cannot be a policy variable too.';
   if (!policies.length)
     return 'Add two policies to compare: Add a policy, then give it a value for each variable, twice.';
   if (policies.length === 1)

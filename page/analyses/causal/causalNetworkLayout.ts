@@ -19,7 +19,7 @@ const WIDTH_OF_NOTHING = 400;
 const ROW_BELOW = 180;
 const ROW_STEP = 200;
 
-export interface LaidOutNetwork {
+interface LaidOutNetwork {
   network: Network;
   groups: Pick<NodeGroup, 'label' | 'color' | 'members'>[];
 }

@@ -6,7 +6,7 @@ import type { CaseFacts } from './causalCases';
 import type { CausalReferenceInFull, CausalScope, CausalSetting } from './causalScope';
 
 /** The case of a request for which no case is known. */
-export const EFFECTS_DATASET = 'effects';
+const EFFECTS_DATASET = 'effects';
 
 /** A do() setting as the pages store it: a state or a number, for a node of the scope. */
 export interface StoredIntervention {
@@ -69,9 +69,17 @@ export function withCaseInterventions(
   own: readonly CausalSetting[],
   ofCase: readonly CausalSetting[],
 ): CausalSetting[] {
-  const isSet = ({ node, network }: CausalSetting) =>
-    own.some((each) => each.node === node && each.network === network);
-  return [...ofCase.filter((each) => !isSet(each)), ...own];
+  return [...heldInterventions(ofCase, own), ...own];
+}
+
+/** What is left of the case's do() where some nodes are set otherwise. */
+export function heldInterventions(
+  ofCase: readonly CausalSetting[],
+  set: readonly CausalReferenceInFull[],
+): CausalSetting[] {
+  return ofCase.filter(
+    ({ node, network }) => !set.some((each) => each.node === node && each.network === network),
+  );
 }
 
 /** Whether what is forced can change the outcome at all: it lies below, or is itself forced. */

@@ -77,7 +77,7 @@ export function signedFigure(value: number | null | undefined, scale = 1): strin
 
 /** Above figures of an effect that the observed data cannot tell. */
 export function notIdentifiableText(reason: string | undefined): string {
-  return `Not identifiable: ${reason?.replace(/\.$/, '') || 'an unmeasured common cause'}. These figures take the tables as cause and effect and leave that common cause out.`;
+  return `Not identifiable by the back-door criterion: ${reason?.replace(/\.$/, '') || 'an unmeasured common cause'}. These figures take the tables as cause and effect and leave that common cause out.`;
 }
 
 /** As one would say it: three digits. */

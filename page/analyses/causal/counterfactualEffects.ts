@@ -29,7 +29,7 @@ interface InBothWorlds {
   counterfactual: number;
 }
 
-export interface StateShift extends InBothWorlds {
+interface StateShift extends InBothWorlds {
   label: string;
   delta: number;
 }
@@ -60,7 +60,7 @@ export function counterfactualRead(
 }
 
 /** The states of both worlds; one that a world does not have counts as impossible there. */
-export function stateShift(
+function stateShift(
   factual: readonly ResultValue[] = [],
   counterfactual: readonly ResultValue[] = [],
 ): StateShift[] {
@@ -78,7 +78,7 @@ const TAIL = [0.9, 0.95, 0.99];
 /** All of them in per cent. */
 const PERCENTS = [...new Set([...QUANTILES, ...TAIL])].map(percentOf);
 
-export interface EngineFigures {
+interface EngineFigures {
   quantiles: PercentFigures;
   exceed?: number;
 }

@@ -6,7 +6,7 @@ import { analysisCases, withCaseData } from './causalCases';
 import type { StoredIntervention } from './causalRequests';
 import { causalNodeEntries } from './causalScope';
 import { counterfactualQuestion } from './counterfactualQuery';
-import { askCounterfactual } from './counterfactualRun';
+import { askCounterfactual, NOTHING_ASKED } from './counterfactualRun';
 import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 
 export interface CounterfactualSettings {
@@ -39,12 +39,16 @@ export const counterfactualKind = defineAnalysis({
   subtitle: (model, { scope, settings }) => outcomeName(model, scope.networkId, settings),
   engines: { tpx: 'model' },
   async recompute({ model, signal, calcId }, { id, scope, settings }) {
-    const caseIds = analysisCases(model);
+    const questions = analysisCases(model)
+      .map((caseId) => counterfactualQuestion(model, scope.networkId, settings, caseId))
+      .filter(({ forced }) => forced.length);
+    if (!questions.length) throw new Error(NOTHING_ASKED);
     let data: object = {};
-    for (const caseId of caseIds) {
-      const question = counterfactualQuestion(model, scope.networkId, settings, caseId);
-      data = withCaseData(model, data, await askCounterfactual({ model, signal, calcId, caseId }, question));
+    for (const question of questions) {
+      const answer = await askCounterfactual({ model, signal, calcId, caseId: question.caseId }, question);
+      data = withCaseData(model, data, answer);
     }
+    const caseIds = questions.map(({ caseId }) => caseId);
     dropUnusedCausalNetworks(id, []);
     return { data, engine: 'tpx', caseIds };
   },

@@ -58,6 +58,9 @@ export interface CounterfactualCaseData {
   };
 }
 
+/** Of a case that forces nothing, when the page doesn't either. */
+export const NOTHING_ASKED = 'Pick the outcome and an intervention.';
+
 export interface TwinFigures {
   sampling?: CausalSampling;
   routing?: { ite?: Pick<RoutingRecord, 'components'> };
@@ -88,7 +91,8 @@ async function runCounterfactual(
   analysis: Pick<Analysis, 'id' | 'title'>,
 ): Promise<CounterfactualCaseData> {
   const { model, signal, caseId } = run;
-  const config = counterfactualConfig(model, question)!;
+  const config = counterfactualConfig(model, question);
+  if (!config) throw new Error(NOTHING_ASKED);
   const outcome = question.scope.refOf(question.outcome!);
   const generated = await causalGenerate(model, onOutcomeNetwork(config, outcome), { signal });
   throwIfCancelled(signal);
@@ -116,7 +120,7 @@ export async function askCounterfactual(
   question: CounterfactualQuestion,
 ): Promise<CounterfactualCaseData> {
   const config = counterfactualConfig(model, question);
-  if (!config) throw new Error('Pick the outcome and an intervention.');
+  if (!config) throw new Error(NOTHING_ASKED);
   const outcome = question.outcome!;
   const node = question.scope.node(outcome)!;
   const report = await causalCounterfactual<CounterfactualReport>(model, config, { signal, calcId });

@@ -12,7 +12,7 @@ import { layoutCausalNetwork } from './causalNetworkLayout';
 export const GENERATED_FIGURES_NOTE =
   'These figures are read from the network generated for this analysis. The original network’s node cards come from the case’s own, separate calculation, so the two agree within their stated errors, not to the last digit.';
 
-export type CausalPart = 'counterfactual' | 'effects';
+type CausalPart = 'counterfactual' | 'effects';
 
 interface GenerationContext {
   analysis: Pick<Analysis, 'id' | 'title'>;
@@ -89,6 +89,6 @@ function buildCausalNetwork(
 }
 
 /** The endings tell older versions which part it is. */
-export function causalNetworkId(analysisId: string, part: CausalPart, suffix?: string): string {
+function causalNetworkId(analysisId: string, part: CausalPart, suffix?: string): string {
   return ['cn', analysisId, ...(part === 'effects' ? [part] : []), ...(suffix ? [suffix] : [])].join('_');
 }

@@ -13,7 +13,7 @@ export type OutcomeLaw = Pick<
 >;
 export type StoredLaw = OutcomeLaw | ResultValue[] | null | undefined;
 
-export interface MarginalSummary {
+interface MarginalSummary {
   mean: number;
   std: number;
   /** At a share from 0 to 1; NaN where the engine has to be asked. */

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { type AnalysisRun, useAnalysisCancel } from '../../calculation/run/useAnalysisCancel';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
+import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -47,6 +48,7 @@ export function useCaseRuns(): CaseRuns {
       const found: Record<string, string> = {};
       setErrors(found);
       setAnswered(0);
+      await linkedFilesRead();
       for (const caseId of caseIds) {
         if (current.signal.aborted) return false;
         try {

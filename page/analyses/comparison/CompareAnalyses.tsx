@@ -14,6 +14,7 @@ const useStyles = makeStyles({
   list: {
     display: 'flex',
     flexDirection: 'column',
+    flexShrink: 0,
     maxHeight: '320px',
     overflowY: 'auto',
     '& .fui-Checkbox__label': { fontSize: '12px', lineHeight: '16px' },

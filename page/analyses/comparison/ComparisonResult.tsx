@@ -94,13 +94,15 @@ interface BayesFactorsProps {
 
 function BayesFactors({ candidates, nameOf }: BayesFactorsProps) {
   const styles = useTableStyles();
+  // Dynamic networks have none.
+  const hasForm = candidates.some(({ form }) => form);
   return (
     <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
       <table className={styles.table}>
         <thead>
           <tr>
             <th>Network</th>
-            <th>Form</th>
+            {hasForm && <th>Form</th>}
             <th align="right">Log evidence</th>
             <th align="right">Bayes factor for the best</th>
             <th>Evidence against</th>
@@ -117,9 +119,11 @@ function BayesFactors({ candidates, nameOf }: BayesFactorsProps) {
             return (
               <tr key={i}>
                 <td style={{ fontWeight: weight }}>{nameOf(each)}</td>
-                <td>
-                  <MutedText>{form}</MutedText>
-                </td>
+                {hasForm && (
+                  <td>
+                    <MutedText>{form}</MutedText>
+                  </td>
+                )}
                 <td align="right" style={{ whiteSpace: 'nowrap' }}>
                   {figureText(logEvidence)}
                   {exact ? (

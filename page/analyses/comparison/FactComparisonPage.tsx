@@ -213,7 +213,8 @@ interface QuestionPartsOptions {
 function questionParts(options: QuestionPartsOptions): QuestionPart[] {
   const { model, question } = options;
   const { average, facts, priorsOn, condition } = question;
-  const answering = question.networkIds.find((id) => average[id]);
+  const answering = question.networkIds.filter((id) => average[id]);
+  const isAnswered = answering.length === question.networkIds.length;
   return [
     {
       id: 'observations',
@@ -225,7 +226,11 @@ function questionParts(options: QuestionPartsOptions): QuestionPart[] {
     {
       id: 'average',
       title: 'The averaged answer',
-      aside: answering ? nodeName(model, answering, average[answering]) : 'none',
+      aside: !answering.length
+        ? 'none'
+        : isAnswered
+          ? nodeName(model, answering[0], average[answering[0]])
+          : `chosen in ${answering.length} of ${question.networkIds.length} networks`,
       note: 'The node whose probability is averaged over the networks, each network’s answer weighted by how probable the network is given the observations. Each network holds it under its own name, with the same states.',
       content: <AveragedNodes {...options} />,
     },

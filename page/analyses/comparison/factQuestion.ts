@@ -103,12 +103,10 @@ function hypothesisNodes(
   const first = networkIds.find((id) => assertions[id]?.node);
   if (first) {
     const name = nodeName(model, first, assertions[first].node);
-    return Object.fromEntries(
-      networks.flatMap(({ id, nodes }) => {
-        const own = assertions[id]?.node || nodes.find((node) => sameName(node.name, name))?.id;
-        return own ? [[id, own]] : [];
-      }),
+    const own = networks.map(
+      ({ id, nodes }) => assertions[id]?.node || nodes.find((node) => sameName(node.name, name))?.id,
     );
+    if (own.every(Boolean)) return Object.fromEntries(networks.map(({ id }, i) => [id, own[i]!]));
   }
   if (networks.length < 2) return {};
   const open = networks.map(({ id, nodes }) =>

@@ -54,7 +54,7 @@ const HINT = 'var(--colorNeutralForeground3)';
 const TEXT = 'var(--colorNeutralForeground1)';
 
 /** How far one quantity lies above the other: blue where it is the larger one, red where it is not. */
-export function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
+function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
   const ink = useInk();
   const id = useId();
   const family = chartFontFamily();

@@ -60,7 +60,7 @@ export function withNodeNames(report: HypothesisReport, nameOf: (id: string) => 
     pairwise: report.pairwise?.map((pair) => ({ ...pair, labelA: nameOf(pair.a), labelB: nameOf(pair.b) })),
     summary: report.summary?.map((line) => ({
       ...line,
-      text: line.text.replace(/(?<=\*\*)[^*]+(?=\*\*)/g, nameOf),
+      text: line.text.replace(/\*\*(.+?)\*\*/g, (_, id: string) => `**${nameOf(id)}**`),
     })),
   };
 }

@@ -28,7 +28,7 @@ export function differenceOf(
 }
 
 /** The pair seen from the other side. */
-export function flipPairwise({
+function flipPairwise({
   a,
   b,
   labelA,

@@ -5,6 +5,7 @@ import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis
 import { type AnalysisRun, useAnalysisCancel } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
+import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
@@ -85,6 +86,8 @@ export function useParticleRead({
     const current = begin();
     const attempt = () => read(readingRun(current));
     try {
+      await linkedFilesRead();
+      throwIfCancelled(current.signal);
       const needed = readiness.mustCalc
         ? calculationNeeded(readiness)
         : await troubleOf(attempt, current.signal);

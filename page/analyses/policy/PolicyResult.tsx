@@ -7,11 +7,18 @@ import { tsvFromRows } from '../../kit/text/clipboardText';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { CausalAnswer, Caveat } from '../causal/CausalAnswer';
-import { fullKeyOf } from '../causal/causalScope';
+import { type CausalScope, fullKeyOf } from '../causal/causalScope';
 import { doText, percentText, settingText, spokenFigure } from '../causal/causalTexts';
 import type { PolicyQuestion } from './policyQuestion';
 import type { PolicyCaseData } from './policyRun';
-import { figureName, figureText, responseShapeText, searchText, unprovenText } from './policyTexts';
+import {
+  figureName,
+  figureText,
+  figureWords,
+  policyCaveats,
+  responseShapeText,
+  searchText,
+} from './policyTexts';
 
 const useStyles = makeStyles({
   frame: { alignSelf: 'flex-start' },
@@ -29,16 +36,16 @@ interface PolicyResultProps {
 }
 
 /** The recommended policy, and how all others did. */
-export function PolicyResult({ question, record: { caseId, results } }: PolicyResultProps) {
+export function PolicyResult({ question, record }: PolicyResultProps) {
   const styles = useStyles();
-  const { recommended, doseResponse, crossTab } = results;
+  const { caseId, results } = record;
+  const { recommended, crossTab } = results;
   const ranked = rankedRuns(question, results.design);
   const isBest = (run: PolicyRun) => isSamePolicy(run.policy, recommended.policy);
-  const next = ranked.find((run) => !isBest(run));
+  const next = ranked.find((run) => run.figure !== recommended.figure);
   const proven = recommended.provenOptimum || results.provenOptimum;
   const spoken = (value: number) =>
     question.statistic === 'exceedance' ? percentText(Number(value.toPrecision(3))) : spokenFigure(value);
-  const unproven = proven ? undefined : unprovenText(results);
   return (
     <>
       <CausalAnswer
@@ -58,7 +65,7 @@ export function PolicyResult({ question, record: { caseId, results } }: PolicyRe
         }
         figure={spoken(recommended.figure)}
       >
-        {figureName(question)}
+        {figureWords(question)}
         {next && (
           <>
             {' '}
@@ -66,9 +73,13 @@ export function PolicyResult({ question, record: { caseId, results } }: PolicyRe
           </>
         )}
       </CausalAnswer>
-      {unproven && <Caveat>{unproven}</Caveat>}
-      {doseResponse && <span>{responseShapeText(doseResponse)}</span>}
-      {crossTab?.colNode && <PolicyGrid question={question} crossTab={crossTab} />}
+      {policyCaveats(question, record).map((caveat) => (
+        <Caveat key={caveat}>{caveat}</Caveat>
+      ))}
+      {results.doseResponse && <span>{responseShapeText(record)}</span>}
+      {crossTab?.colNode && (
+        <PolicyGrid {...{ question, crossTab }} names={variableNames(question, recommended)} />
+      )}
       {ranked.length > 0 && <RankedRuns {...{ question, ranked, isBest }} label={results.objective?.label} />}
       <MutedText>{searchText(results)}</MutedText>
     </>
@@ -77,9 +88,18 @@ export function PolicyResult({ question, record: { caseId, results } }: PolicyRe
 
 function policyText({ scope }: PolicyQuestion, policy: readonly NodeSetting[]): string {
   return doText(
-    policy.map((each) => ({ ...each, node: fullKeyOf({ network: scope.networkId, ...each }, scope) })),
+    policy.map((each) => ({ ...each, node: keyOf(each, scope) })),
     scope.nameOf,
   );
+}
+
+/** In the order in which every policy names them, the rows of a grid before its columns. */
+function variableNames({ scope }: PolicyQuestion, { policy }: PolicyRun): string[] {
+  return policy.map((each) => scope.nameOf(keyOf(each, scope)));
+}
+
+function keyOf(setting: NodeSetting, scope: CausalScope): string {
+  return fullKeyOf({ network: scope.networkId, ...setting }, scope);
 }
 
 function isSamePolicy(a: readonly NodeSetting[], b: readonly NodeSetting[]): boolean {
@@ -109,7 +129,7 @@ function RankedRuns({ question, ranked, isBest, label }: RankedRunsProps) {
   const [best, worst] = [ranked[0].figure, ranked.at(-1)!.figure];
   const shareOf = (figure: number) =>
     best === worst ? 1 : Math.max(0.06, (figure - worst) / (best - worst));
-  const names = question.levers.map(({ node }) => `do( ${question.scope.nameOf(node)} )`);
+  const names = variableNames(question, ranked[0]).map((each) => `do( ${each} )`);
   const name = figureName(question);
   return (
     <AnalysisSection
@@ -168,23 +188,22 @@ function RankedRuns({ question, ranked, isBest, label }: RankedRunsProps) {
   );
 }
 
+interface PolicyGridProps {
+  question: PolicyQuestion;
+  crossTab: PolicyCrossTab;
+  /** Of the variable in the rows, and of that in the columns. */
+  names: readonly string[];
+}
+
 /** The figure at all levels of two variables, with the means of rows and columns. */
-function PolicyGrid({ question, crossTab }: { question: PolicyQuestion; crossTab: PolicyCrossTab }) {
+function PolicyGrid({ question, crossTab, names: [row, column] }: PolicyGridProps) {
   const styles = useStyles();
   const table = useTableStyles();
-  const { scope, levers, kind } = question;
-  const nameOf = (id: string) =>
-    scope.nameOf(levers.find(({ node }) => scope.refOf(node).node === id)?.node ?? id);
-  // Two networks may have nodes of the same id; then their order tells them apart.
-  const [row, column] =
-    crossTab.rowNode === crossTab.colNode
-      ? levers.map(({ node }) => scope.nameOf(node))
-      : [crossTab.rowNode, crossTab.colNode].map(nameOf);
   const name = figureName(question);
   const heads = [`${row} \\ ${column}`, ...crossTab.colLevels.map(levelText), 'mean'];
   const rows = crossTab.cells.map((cells, i) => [...cells, crossTab.rowMeans[i]]);
   const last = [...crossTab.colMeans, crossTab.grand];
-  const best = kind === 'min' ? 'lowest' : 'best';
+  const best = question.kind === 'min' ? 'lowest' : 'best';
   return (
     <AnalysisSection
       title={`Policy grid — ${name} by ${row} × ${column}`}

@@ -20,7 +20,6 @@ import {
 } from '../causal/CausalControls';
 import { analysisCases, caseDataOf, caseFacts, displayedCaseId } from '../causal/causalCases';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from '../causal/causalScope';
-import { doText } from '../causal/causalTexts';
 import { IdentifiabilityNotice } from '../causal/IdentifiabilityNotice';
 import { outdatedText } from '../causal/outdatedText';
 import { QuestionHead } from '../causal/QuestionHead';
@@ -36,7 +35,7 @@ import {
   type PolicyQuestion,
   policyQuestion,
 } from './policyQuestion';
-import { calculatePolicy, heldInterventions, type PolicyCaseData } from './policyRun';
+import { calculatePolicy, heldInCase, type PolicyCaseData } from './policyRun';
 import { leverText, POLICY_GLOSSARY, searchHint } from './policyTexts';
 
 type PolicyAnalysis = AnalysisOf<'policySearch'>;
@@ -60,8 +59,10 @@ function Page({ analysis }: { analysis: PolicyAnalysis }) {
   const question = policyQuestion(model, networkId, settings);
   const { scope, levers, target, kind, incomplete } = question;
   const stored = caseDataOf<PolicyCaseData>(analysis, caseId);
-  const record = stored && isSameRequest(stored.request, question.request) ? stored : undefined;
   const locked = !!analysis.locked;
+  // A locked analysis keeps its result, whatever becomes of the model.
+  const isAnswer = target !== undefined && (locked || isSameRequest(stored?.request, question.request));
+  const record = isAnswer ? stored : undefined;
   const fixed = locked || runs.running;
   const outdated =
     locked || !stored
@@ -71,10 +72,10 @@ function Page({ analysis }: { analysis: PolicyAnalysis }) {
     runs.clearErrors();
     useModelStore.getState().updateAnalysisSettings(analysis.id, { ...changed });
   };
-  const held = heldInterventions(model, caseId, question).map((each) => ({
-    ...each,
-    node: fullKeyOf(each, scope),
-  }));
+  const run = () => {
+    setValuesOpen(undefined);
+    void runs.run(analysisCases(model), (current) => calculatePolicy(current, analysis));
+  };
 
   return (
     <PageColumn>
@@ -87,24 +88,20 @@ function Page({ analysis }: { analysis: PolicyAnalysis }) {
             disabled={locked}
             disabledReason={locked ? 'Locked - unlock to change' : incomplete}
             emphasis={!record || !!outdated}
-            onRun={() => void runs.run(analysisCases(model), (current) => calculatePolicy(current, analysis))}
+            onRun={run}
             onCancel={runs.cancel}
           />
         }
         under={
           target !== undefined && (
-            <>
-              <CaseLine
-                facts={caseFacts(model, caseId, networkId)}
-                scope={scope}
-                kept={record?.results.overridden?.map(({ node, network = networkId }) =>
-                  scope.nameOf(fullKeyOf({ node, network }, scope)),
-                )}
-              />
-              {held.length > 0 && (
-                <MutedText>{doText(held, scope.nameOf)} of the case holds under every policy.</MutedText>
+            <CaseLine
+              facts={caseFacts(model, caseId, networkId)}
+              held={heldInCase(model, caseId, question)}
+              scope={scope}
+              kept={record?.results.overridden?.map(({ node, network = networkId }) =>
+                scope.nameOf(fullKeyOf({ node, network }, scope)),
               )}
-            </>
+            />
           )
         }
       >

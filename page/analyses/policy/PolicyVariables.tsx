@@ -2,8 +2,10 @@ import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
 import type { Model } from '../../../common/document/documentTypes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
+import { analysisCases } from '../causal/causalCases';
 import type { CausalScope } from '../causal/causalScope';
 import { causalFigure } from '../causal/causalTexts';
 import { caseResultOf, summariseMarginal } from '../causal/outcomeLaws';
@@ -15,7 +17,14 @@ const useStyles = makeStyles({
   frame: { alignSelf: 'flex-start' },
   number: { width: '88px', minWidth: 0 },
   note: { color: 'var(--colorNeutralForeground3)' },
+  range: { padding: '0 4px', fontWeight: 400 },
 });
+
+const FIELDS = [
+  ['min', 'from'],
+  ['max', 'to'],
+  ['steps', 'steps'],
+] as const;
 
 interface PolicyVariablesProps {
   model: Model;
@@ -30,30 +39,35 @@ interface PolicyVariablesProps {
 export function PolicyVariables({ model, caseId, scope, levers, disabled, onChange }: PolicyVariablesProps) {
   const styles = useStyles();
   const table = useTableStyles();
-  const fields = [
-    ['min', 'from'],
-    ['max', 'to'],
-    ['steps', 'steps'],
-  ] as const;
   return (
     <>
       <div className={`${table.frame} ${styles.frame}`}>
         <table className={table.table} aria-label="Values to try">
+          {levers.some(({ node }) => !statesOf(scope, node).length) && (
+            <thead>
+              <tr>
+                <th>Variable</th>
+                {FIELDS.map(([field, label]) => (
+                  <th key={field}>{label}</th>
+                ))}
+                <th colSpan={2} />
+              </tr>
+            </thead>
+          )}
           <tbody>
             {levers.map((lever, i) => {
               const name = scope.nameOf(lever.node);
-              const { states = [] } = scope.node(lever.node)!.configuration;
+              const states = statesOf(scope, lever.node);
               const range = usualRange(model, caseId, scope, lever.node);
               return (
                 <tr key={lever.node}>
                   <td>do( {name} )</td>
                   {states.length > 0 ? (
-                    <td colSpan={fields.length + 1}>all {states.length} states</td>
+                    <td colSpan={FIELDS.length + 1}>all {states.length} states</td>
                   ) : (
                     <>
-                      {fields.map(([field, label]) => (
+                      {FIELDS.map(([field, label]) => (
                         <td key={field}>
-                          {label}{' '}
                           <Input
                             size="small"
                             className={styles.number}
@@ -68,9 +82,21 @@ export function PolicyVariables({ model, caseId, scope, levers, disabled, onChan
                         </td>
                       ))}
                       <td className={styles.note}>
-                        {range
-                          ? `99% range ${causalFigure(range[0])}–${causalFigure(range[1])}`
-                          : 'calculate the model to see its range'}
+                        {range ? (
+                          <AppTooltip content="Try the values of this range" relationship="description">
+                            <Button
+                              size="small"
+                              appearance="subtle"
+                              className={styles.range}
+                              disabled={disabled}
+                              onClick={() => onChange(levers.with(i, { ...lever, ...endsOf(range) }))}
+                            >
+                              99% range {causalFigure(range[0])}–{causalFigure(range[1])}
+                            </Button>
+                          </AppTooltip>
+                        ) : (
+                          'calculate the model to see its range'
+                        )}
                       </td>
                     </>
                   )}
@@ -95,15 +121,32 @@ export function PolicyVariables({ model, caseId, scope, levers, disabled, onChan
   );
 }
 
-/** The range of a number that holds 99 % of the case's result. */
+function statesOf({ node }: CausalScope, key: string): readonly string[] {
+  return node(key)!.configuration.states ?? [];
+}
+
+/** The range that holds 99 % of a number: in the case, or in another when it is known there. */
 function usualRange(
   model: Model,
   caseId: string,
   scope: CausalScope,
   key: string,
 ): [number, number] | undefined {
+  for (const each of [caseId, ...analysisCases(model)]) {
+    const range = rangeIn(model, each, scope, key);
+    if (range) return range;
+  }
+  return undefined;
+}
+
+function rangeIn(
+  model: Model,
+  caseId: string,
+  scope: CausalScope,
+  key: string,
+): [number, number] | undefined {
   const node = scope.node(key)!;
-  if (node.configuration.states?.length) return undefined;
+  if (statesOf(scope, key).length) return undefined;
   const { network } = scope.refOf(key);
   const result = caseResultOf(model, caseId, network, node.id);
   const summary = summariseMarginal(result, node.configuration.type === 'IntegerInterval');
@@ -119,7 +162,11 @@ export function leversFor(
   return keys.map((node) => {
     const known = levers.find((lever) => lever.node === node);
     if (known) return known;
-    const [min, max] = usualRange(model, caseId, scope, node)?.map(threeSignificant) ?? [];
-    return { node, ...(min !== undefined && { min, max }), steps: DEFAULT_STEPS };
+    return { node, ...endsOf(usualRange(model, caseId, scope, node)), steps: DEFAULT_STEPS };
   });
+}
+
+function endsOf(range: readonly number[] | undefined): Pick<PolicyVariable, 'min' | 'max'> {
+  const [min, max] = range?.map(threeSignificant) ?? [];
+  return range ? { min, max } : {};
 }

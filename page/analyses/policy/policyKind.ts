@@ -46,7 +46,6 @@ export const policyKind = defineAnalysis({
   page: async () => (await import('./PolicySearchPage')).PolicySearchPage,
   section: 'Causal',
   commandId: 'network.causal.policy',
-  newLabel: 'New policy search',
   keywords: 'best policy, optimise, optimize, decision, utility, intervention, do, design of experiments',
   subtitle: (model, { scope, settings }) =>
     outcomeName(model, scope.networkId, {

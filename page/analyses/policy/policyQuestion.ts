@@ -71,7 +71,7 @@ function whatIsMissing(question: PolicyQuestion): string | undefined {
       : 'The outcome must be a numeric node — a mean, quantile or threshold needs numbers.';
   if (!levers.length) return 'Add at least one policy variable.';
   if (levers.some(({ node }) => node === target)) return 'The outcome cannot be a policy variable too.';
-  const percent = typedNumber(percentile) ?? 0;
+  const percent = percentIn(percentile);
   if (statistic === 'quantile' && !(percent > 0 && percent <= 99.9))
     return 'Give the percentile as a % above 0 and at most 99.9 (e.g. 90).';
   if (statistic === 'exceedance' && typedNumber(threshold) === undefined)
@@ -79,6 +79,11 @@ function whatIsMissing(question: PolicyQuestion): string | undefined {
   if (levers.some((lever) => !levelsOf(lever, scope)))
     return 'Give each continuous variable a from, a to above it and at least 2 steps.';
   return undefined;
+}
+
+/** The field is in per cent, with or without the sign. */
+export function percentIn(text: string): number {
+  return typedNumber(text.replace('%', '')) ?? 0;
 }
 
 function requestOf({
@@ -97,7 +102,7 @@ function requestOf({
     policy: levers.map((lever) => ({ ...scope.refOf(lever.node), ...levelsOf(lever, scope) })),
     objective: {
       ...{ kind, statistic },
-      ...(statistic === 'quantile' && { q: typedNumber(percentile)! / 100 }),
+      ...(statistic === 'quantile' && { q: percentIn(percentile) / 100 }),
       ...(statistic === 'exceedance' && { t: typedNumber(threshold) }),
       ...(statistic === 'utility' && { utilityNode: outcome }),
     },
@@ -118,8 +123,8 @@ function levelsOf(
 }
 
 /** Whether both ask the same, in whatever case. */
-export function isSameRequest(a: Partial<PolicyRequest>, b: Partial<PolicyRequest> | undefined): boolean {
-  const asked = ({ outcome, policy, objective }: Partial<PolicyRequest>) =>
+export function isSameRequest(a: PolicyConfig | undefined, b: PolicyConfig | undefined): boolean {
+  const asked = ({ outcome, policy, objective }: PolicyConfig) =>
     JSON.stringify([outcome, policy, objective]);
-  return !!b && asked(a) === asked(b);
+  return !!a && !!b && asked(a) === asked(b);
 }

@@ -4,7 +4,7 @@ import type { PolicyConfig, PolicyReport } from '../../../common/routes/causalRo
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { causalPolicy } from '../../engine/routes/causalRoutes';
 import { caseFacts, caseInterventions } from '../causal/causalCases';
-import { questionInCase } from '../causal/causalRequests';
+import { heldInterventions, questionInCase } from '../causal/causalRequests';
 import type { CausalSetting } from '../causal/causalScope';
 import { storeCaseData } from '../causal/storeCaseData';
 import type { CaseRun } from '../causal/useCaseRuns';
@@ -37,7 +37,7 @@ export async function askPolicy(
     ...question.request,
     ...questionInCase(question.request.outcome as CausalSetting, caseFacts(model, caseId, networkId)),
     dataSet: caseId || POLICY_DATASET,
-    interventions: heldInterventions(model, caseId, question),
+    interventions: heldInCase(model, caseId, question),
   };
   const results = await causalPolicy(model, request, { signal, calcId });
   throwIfCancelled(signal);
@@ -45,13 +45,13 @@ export async function askPolicy(
 }
 
 /** The case's do(), which holds under every policy that does not set the node itself. */
-export function heldInterventions(
+export function heldInCase(
   model: Model,
   caseId: string,
   { networkId, levers, scope }: PolicyQuestion,
 ): CausalSetting[] {
-  const set = levers.map(({ node }) => scope.refOf(node));
-  return caseInterventions(model, caseId, networkId).filter(
-    (each) => !set.some(({ node, network }) => node === each.node && network === each.network),
+  return heldInterventions(
+    caseInterventions(model, caseId, networkId),
+    levers.map(({ node }) => scope.refOf(node)),
   );
 }

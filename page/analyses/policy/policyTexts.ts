@@ -1,16 +1,26 @@
-import type { PolicyReport } from '../../../common/routes/causalRouteTypes';
+import type { PolicyLever, PolicyReport } from '../../../common/routes/causalRouteTypes';
 import type { GlossaryItem } from '../causal/CausalControls';
-import type { CausalScope } from '../causal/causalScope';
+import { type CausalScope, fullKeyOf } from '../causal/causalScope';
 import { causalFigure, percentText } from '../causal/causalTexts';
-import { POLICY_EVALUATION_BUDGET, type PolicyQuestion } from './policyQuestion';
+import type { PolicyVariable } from './policyKind';
+import { DEFAULT_STEPS, POLICY_EVALUATION_BUDGET, type PolicyQuestion, percentIn } from './policyQuestion';
+import type { PolicyCaseData } from './policyRun';
 
 /** "E[Profit]": the figure that policies are to make best. */
 export function figureName(question: PolicyQuestion): string {
   const { scope, target, statistic, percentile, threshold } = question;
   const name = scope.nameOf(target!);
-  if (statistic === 'quantile') return `P${Number(Number(percentile).toFixed(1))} of ${name}`;
+  if (statistic === 'quantile') return `P${Number(percentIn(percentile).toFixed(1))} of ${name}`;
   if (statistic === 'exceedance') return `P(${name} > ${threshold.trim()})`;
   return `E[${name}]`;
+}
+
+/** The same as one would say it: "mean of Profit". */
+export function figureWords(question: PolicyQuestion): string {
+  const { scope, target, statistic, threshold } = question;
+  if (statistic === 'quantile') return figureName(question);
+  const name = scope.nameOf(target!);
+  return statistic === 'exceedance' ? `chance that ${name} exceeds ${threshold.trim()}` : `mean of ${name}`;
 }
 
 export function figureText({ statistic }: Pick<PolicyQuestion, 'statistic'>, value: number): string {
@@ -40,28 +50,51 @@ const RESPONSE_SHAPE_TEXTS: Record<string, string> = {
   non_monotone: 'The outcome rises and falls across the range: the best setting is inside it.',
 };
 
-export function responseShapeText(shape: string): string {
-  return RESPONSE_SHAPE_TEXTS[shape] ?? shape;
+/** How the figure goes along with the only variable. */
+export function responseShapeText(record: PolicyCaseData): string | undefined {
+  const shape = record.results.doseResponse;
+  // What falls first and then rises can be best at an end.
+  if (shape === 'non_monotone' && bestAtEnd(record).length)
+    return 'The outcome rises and falls across the range.';
+  return shape && (RESPONSE_SHAPE_TEXTS[shape] ?? shape);
 }
 
-/** Why the best policy is not proven, and what would help. */
-export function unprovenText({ status, evaluations, gridSize }: PolicyReport): string | undefined {
-  if (!status) return undefined;
+/** The variables of numbers whose recommended value is the first or the last of those tried. */
+function bestAtEnd({ request: { policy = [] }, results: { recommended } }: PolicyCaseData): PolicyLever[] {
+  return policy.filter(({ domain }, i) => domain?.includes(recommended.policy[i]?.value ?? Number.NaN));
+}
+
+/** What to bear in mind with the recommendation, and what would help. */
+export function policyCaveats({ scope }: Pick<PolicyQuestion, 'scope'>, record: PolicyCaseData): string[] {
+  const { design, recommended, provenOptimum, status, evaluations, gridSize, doseResponse } = record.results;
+  const equal = design.filter(({ figure }) => figure === recommended.figure).length;
+  if (equal > 1)
+    return [`${equal} of the policies tried do equally well: other reasons may decide between them.`];
+  const ends = bestAtEnd(record).map((each) =>
+    scope.nameOf(fullKeyOf({ network: scope.networkId, ...each }, scope)),
+  );
   const help =
     evaluations < gridSize
       ? 'Fewer steps or fewer variables let the search try them all.'
       : 'More particles may tell them apart.';
-  return `${status.charAt(0).toUpperCase()}${status.slice(1)}. ${help}`;
+  return [
+    ...(status && !provenOptimum ? [`${status.charAt(0).toUpperCase()}${status.slice(1)}. ${help}`] : []),
+    ...(ends.length && doseResponse !== 'flat'
+      ? [
+          `The best value of ${ends.join(' and ')} lies at the end of the values tried: beyond it may be a better one.`,
+        ]
+      : []),
+  ];
 }
 
 /** "Pressure: 2 to 6 in 5 steps" */
 export function leverText(
-  { node, min, max, steps }: PolicyQuestion['levers'][number],
+  { node, min, max, steps = DEFAULT_STEPS }: PolicyVariable,
   scope: CausalScope,
 ): string {
   const { states = [] } = scope.node(node)!.configuration;
-  const tried = states.length ? `all ${states.length} states` : `${min} to ${max} in ${steps} steps`;
-  return `${scope.nameOf(node)}: ${tried}`;
+  const range = min && max ? `${min} to ${max} in ${steps} steps` : 'no values yet';
+  return `${scope.nameOf(node)}: ${states.length ? `all ${states.length} states` : range}`;
 }
 
 export const SEARCH_NOTE = `The engine chooses the search: every combination when the design fits ${POLICY_EVALUATION_BUDGET} runs, else coordinate ascent. One or two variables also give a cross-comparison table.`;

@@ -9,6 +9,7 @@ import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
 import { hasSameBasis } from '../../model/basis/basis';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
+import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { analysisCaseId, analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
@@ -109,6 +110,7 @@ export function staleAnalyses(model: Model): Analysis[] {
 
 /** Computes the analyses that are out of date anew, of those named or of all, and tells how it went. */
 export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<void> {
+  await linkedFilesRead();
   const { model, recompute, showNotice } = useModelStore.getState();
   if (recompute || refusedWhileCalculating()) return;
   const stale = staleAnalyses(model).filter(({ id }) => !ids || ids.includes(id));

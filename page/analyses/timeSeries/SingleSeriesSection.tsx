@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { SeriesClassicalFit, TimeSeriesReport } from '../../../common/routes/seriesReportTypes';
 import { FanChart, type FanMarker } from '../../dynamic/charts/FanChart';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { capitalised } from '../../learning/results/fittedModelText';
 import { ClassicalSwitch } from './ClassicalSwitch';
 import { changeMarkers, timeAt } from './changeMarkers';
 import { SeriesChartSection } from './SeriesChartSection';
@@ -100,8 +101,8 @@ function ChangeTimes({ markers, times }: { markers: readonly FanMarker[]; times:
       {markers.map(({ label, lo, mid, hi }, i) => (
         <span key={label}>
           {i > 0 && ' · '}
-          {label}: most likely at <b>{timeAt(mid, times)}</b>, 90% between {timeAt(lo, times)} and{' '}
-          {timeAt(hi, times)}
+          {i ? label : capitalised(label)}: most likely at <b>{timeAt(mid, times)}</b>, 90% between{' '}
+          {timeAt(lo, times)} and {timeAt(hi, times)}
         </span>
       ))}{' '}
       (the shaded {markers.length > 1 ? 'spans' : 'span'}).

@@ -79,7 +79,7 @@ function SeriesOfNetwork({ analysis, networkId }: { analysis: TimeSeriesAnalysis
         />
       </ChooserRow>
       <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
-      {read.mustCalc && !status.swarmOnly && !locked && (
+      {read.running && read.mustCalc && (
         <MutedText>{describeParticleRecalc(model, { scoped: read.notInLastCalc })}</MutedText>
       )}
       {locked && hasReport && <MutedText>Locked — showing the preserved result.</MutedText>}

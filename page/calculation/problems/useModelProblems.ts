@@ -34,6 +34,14 @@ export function useModelErrorCount(): number {
   return useSyncExternalStore(subscribe, () => modelProblems().counts.errors);
 }
 
+/** The problems of the model as it stands, for code outside of views. */
+export function modelProblemsNow(): ModelProblems {
+  settle();
+  // While nobody watches, other changes than the model's go unnoticed.
+  if (!listeners.size) found = null;
+  return modelProblems();
+}
+
 let settled = useModelStore.getState().model;
 let found: ModelProblems | null = null;
 const listeners = new Set<() => void>();
@@ -50,16 +58,6 @@ function subscribe(listener: () => void) {
 
 function watchModel() {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const recheck = () => {
-    found = null;
-    for (const listener of [...listeners]) listener();
-  };
-  const settle = () => {
-    const { model } = useModelStore.getState();
-    if (model === settled) return;
-    settled = model;
-    recheck();
-  };
   settle();
   if (!functionsMeta())
     loadFunctionsMeta().then(recheck, (error) => console.warn('[functionsMeta] unavailable', error));
@@ -81,6 +79,18 @@ function watchModel() {
     stop();
     found = null;
   };
+}
+
+function settle() {
+  const { model } = useModelStore.getState();
+  if (model === settled) return;
+  settled = model;
+  recheck();
+}
+
+function recheck() {
+  found = null;
+  for (const listener of [...listeners]) listener();
 }
 
 function modelProblems(): ModelProblems {

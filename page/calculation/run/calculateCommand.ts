@@ -26,6 +26,7 @@ import {
 } from './dynamicStages';
 import { failureReasonWords } from './engineErrors';
 import { runCalculation, tellCalculated } from './runCalculation';
+import type { RunOutcome } from './runOutcome';
 import { stageWhat } from './stageTexts';
 import { precisionStopText, SHORT_STOP_KINDS } from './stopReasonTexts';
 
@@ -34,14 +35,17 @@ export function useCalculate(): typeof calculateCommand {
   return calculateCommand;
 }
 
-/** Calculates what the open model needs. Whatever happens ends in the store. */
-export function calculateCommand(request: RunRequest = {}): Promise<void> {
+/**
+ * Calculates what the open model needs. Whatever happens ends in the store; the answer says how. "busy": another
+ * calculation ran, and nothing was done.
+ */
+export function calculateCommand(request: RunRequest = {}): Promise<RunOutcome | 'busy'> {
   return withCalculationLock(() =>
     withRunAction(runKindLabel(request), (action) => runCommand(request, action)),
   );
 }
 
-async function runCommand(request: RunRequest, action: string): Promise<void> {
+async function runCommand(request: RunRequest, action: string): Promise<RunOutcome> {
   const startedAt = Date.now();
   const { refine, sharpen, maxParticles, takeOffered, takeOffers, auto } = request;
   const { setLastRunRequest } = useModelStore.getState();
@@ -55,9 +59,11 @@ async function runCommand(request: RunRequest, action: string): Promise<void> {
   if (!auto || !currentEngineBuild() || !functionsMeta()) await Promise.all([engineCaps(), prepareCheck()]);
   const { stages } = planNow({ all: isFullScopeRequest(request), auto });
   let dynamic: DynamicSummary | null = null;
-  if (!stages.length) await runCalculation(request);
+  let outcome: RunOutcome = 'ok';
+  if (!stages.length) outcome = await runCalculation(request);
   else {
     const end = await runSequence(stages, request);
+    if (end.stopped) outcome = end.stopped.outcome;
     dynamic = dynamicSummary(stages, request);
     tellOutcome(end, request, { startedAt, action, dynamic });
     if (dynamicNetworksOf(stages).length) await noteStandIns();
@@ -65,6 +71,7 @@ async function runCommand(request: RunRequest, action: string): Promise<void> {
   if (refine || sharpen)
     notePrecision(request, action, { wasStaged: !!stages.length, shortDynamic: dynamic?.short });
   foldTimes(action);
+  return outcome;
 }
 
 /** Runs the stages one after another, showing which one runs. */

@@ -26,12 +26,12 @@ export async function calculateWithAncestors(ids: string | readonly string[], la
   const scope = withAncestors(model, targetIds);
   const name = targetIds.length > 1 ? `${targetIds.length} networks` : networkById(model, targetIds[0])!.name;
   const together = commonSourceIds(model);
-  return scope.some((id) => isDynamicNetwork(networkById(model, id)) || together.includes(id))
+  await (scope.some((id) => isDynamicNetwork(networkById(model, id)) || together.includes(id))
     ? calculateCommand()
     : withCalculationLock(async () => {
         await prepareCheck();
         await runScope(useModelStore.getState().model, targetIds, scope, label ?? (name || targetIds[0]));
-      });
+      }));
 }
 
 function withAncestors(model: Model, targetIds: readonly string[]): string[] {

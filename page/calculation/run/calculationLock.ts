@@ -4,16 +4,16 @@ import { useModelStore } from '../../model/store/modelStore';
 let taken = false;
 
 /**
- * Runs one calculation at a time; a request that comes during another is dropped. The store's marks are set only
- * after some waiting, too late for a double click.
+ * Runs one calculation at a time; a request that comes during another is dropped, and answered "busy". The store's
+ * marks are set only after some waiting, too late for a double click.
  */
-export async function withCalculationLock(run: () => Promise<unknown>): Promise<void> {
+export async function withCalculationLock<Outcome>(run: () => Promise<Outcome>): Promise<Outcome | 'busy'> {
   const { calculating, calcSequence, dbnCalculating } = useModelStore.getState();
-  if (taken || calculating || calcSequence || dbnCalculating) return;
+  if (taken || calculating || calcSequence || dbnCalculating) return 'busy';
   taken = true;
   try {
     await linkedFilesRead();
-    await run();
+    return await run();
   } finally {
     taken = false;
     // The next one may belong to the user.

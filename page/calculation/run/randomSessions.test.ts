@@ -124,11 +124,7 @@ const EDITS: Record<string, Action> = {
 const NEUTRAL: Record<string, Action> = {
   renameNode: (store, { network, node, oneOf }) =>
     store.renameNode(node.id, `${node.id} ${oneOf(['one', 'two'])}`, network.id),
-  changeNodeId(store, { network, node }) {
-    // The column that feeds it is found by this id.
-    if (!store.model.dataTables?.some(({ columns }) => columns.includes(node.id)))
-      store.changeNodeId(node.id, `${node.id}x`, network.id);
-  },
+  changeNodeId: (store, { network, node }) => store.changeNodeId(node.id, `${node.id}x`, network.id),
   changeNetworkId: (store, { network }) => store.changeNetworkId(network.id, `${network.id}x`),
   renameCase: (store, { caseId }) => store.renameCase(caseId, `${caseId}!`),
   move(store, { network, node }) {

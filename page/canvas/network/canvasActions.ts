@@ -80,26 +80,33 @@ export function useGraphActionRequests(actions: CanvasActions, pictures: CanvasP
   const flow = useReactFlow();
   const request = useModelStore((state) => state.graphActionRequest);
   useEffect(() => {
-    if (!request) return;
-    runGraphAction(request, actions, flow, pictures);
-    if (useModelStore.getState().graphActionRequest?.nonce === request.nonce)
-      useModelStore.setState({ graphActionRequest: null });
+    if (!request || request === begun) return;
+    begun = request;
+    const isOpen = () => useModelStore.getState().graphActionRequest === request;
+    const close = () => isOpen() && useModelStore.setState({ graphActionRequest: null });
+    const action = runGraphAction(request, actions, flow, pictures);
+    if (action) void action.finally(close);
+    else close();
   }, [request, actions, flow, pictures]);
 }
+
+/** A layout takes its time, and its request stands until it ends. Meanwhile the canvas may be drawn anew. */
+let begun: GraphActionRequest | undefined;
 
 function runGraphAction(
   { action, dir, arrange, format }: GraphActionRequest,
   actions: CanvasActions,
   flow: Pick<ReactFlowInstance, 'fitView' | 'zoomIn' | 'zoomOut'>,
   pictures: Pick<CanvasPictures, 'save'>,
-) {
-  if (action === 'layout' && dir) actions.layout(dir);
-  else if (action === 'tidy') actions.tidy();
-  else if (action === 'timeGrid') actions.timeGrid(dir);
+): Promise<void> | undefined {
+  if (action === 'layout' && dir) return actions.layout(dir);
+  if (action === 'tidy') return actions.tidy();
+  if (action === 'timeGrid') actions.timeGrid(dir);
   else if (action === 'fit') flow.fitView({ ...CANVAS_FIT_OPTIONS, duration: 300 });
   else if (action === 'zoomIn') flow.zoomIn({ duration: 200 });
   else if (action === 'zoomOut') flow.zoomOut({ duration: 200 });
   else if (action === 'export') pictures.save(format === 'png' ? 'png' : 'svg');
   else if ((action === 'align' || action === 'distribute') && arrange)
     actions.arrange(arrange as ArrangeOperation);
+  return undefined;
 }

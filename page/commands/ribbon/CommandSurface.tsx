@@ -31,7 +31,7 @@ export function CommandSurface({ only }: { only?: string[] }) {
   );
 }
 
-function closePalette() {
+export function closePalette() {
   useModelStore.getState().setPaletteOpen(false);
   useCommandRequests.setState({ paletteQuery: null });
 }

@@ -1,6 +1,7 @@
 import { makeStyles, Tab, TabList } from '@fluentui/react-components';
 import { memo, useCallback, useEffect, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { useAssistantPanelStore } from '../../model/views/assistantPanelStore';
 import { hasView } from '../../model/views/workspaceViews';
 import type { Command, RibbonGroup } from '../../widgets/commands/command';
 import { useCommandRequests } from '../../widgets/commands/commandRequests';
@@ -79,6 +80,7 @@ function useRibbonTab(tabs: RibbonGroup[]) {
     const { setFileBackstageOpen, setWorkspace, showModelView } = useModelStore.getState();
     if (tab === 'File') return setFileBackstageOpen(true);
     setChosen(tab);
+    if (tab === 'Assistant') useAssistantPanelStore.getState().setOpen(true);
     const shown = WORKSPACE_TABS[tab];
     if (!shown || !hasView(shown)) return;
     if (shown === 'model') showModelView();

@@ -3,11 +3,12 @@ import type { Command } from '../../widgets/commands/command';
 /** Several tabs carry these; the palette shows each once. */
 const CALC_COMMAND_SUFFIXES = ['.calculate', '.autoCalc', '.calcAncestors'];
 
-/** The commands that the palette lists for the query, in their order. */
+/** The commands that the palette lists for the query: in their order, after those whose label is or begins with it. */
 export function paletteCommands(commands: Command[], query: string): Command[] {
-  const isBlank = !query.trim();
+  const sought = query.trim().toLowerCase();
+  const isBlank = !sought;
   const listed = new Set<string>();
-  return commands.filter((command) => {
+  const found = commands.filter((command) => {
     if (command.ribbonOnly || (command.searchOnly && isBlank) || !commandMatches(command, query))
       return false;
     const key = paletteDedupeKey(command.id);
@@ -16,6 +17,10 @@ export function paletteCommands(commands: Command[], query: string): Command[] {
     listed.add(key);
     return isFirst;
   });
+  if (isBlank) return found;
+  const nearness = ({ label }: Command) =>
+    label.toLowerCase() === sought ? 0 : label.toLowerCase().startsWith(sought) ? 1 : 2;
+  return found.sort((one, other) => nearness(one) - nearness(other));
 }
 
 /** Every word of the query occurs somewhere in the label, the keywords or the tab's name. */

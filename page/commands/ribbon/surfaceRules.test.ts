@@ -35,6 +35,12 @@ test('the palette finds words in any order and place, and shows what all tabs ca
   expect(found('network')).toEqual(['network.grid', 'network.calculate', 'gallery.causal']);
 });
 
+test('who types a command’s name runs that one, not an earlier one that only mentions it', () => {
+  const labels = ['About this model', 'Model notes of all', 'Model notes'];
+  const commands = labels.map((label) => command(label, { label, keywords: ['model notes'] }));
+  expect(paletteCommands(commands, 'model notes').map(({ label }) => label)).toEqual(labels.toReversed());
+});
+
 test('a narrow ribbon gives up the tools of the canvas first, and from the right', () => {
   const runs = ribbonRuns(
     ['History', 'Create node', 'Calculate', 'Panels', 'Canvas', 'Panels'].map((section, i) =>

@@ -4,6 +4,7 @@ import {
   EraserRegular,
   FlowRegular,
   QuestionCircleRegular,
+  SettingsRegular,
 } from '@fluentui/react-icons';
 import {
   askInterventionValue,
@@ -12,6 +13,8 @@ import {
   showIdentifiability,
   toggleCommonCause,
 } from '../../canvas/network/causalActions';
+import { confirmConvertToBayesianNetwork } from '../../learning/compare/revealAndConvert';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { showWorkspace } from '../../model/views/workspaceViews';
@@ -92,9 +95,36 @@ async function askIntervention() {
   if (state !== null) setIntervention(node.id, { state }, caseId, network.id);
 }
 
-/** Makes a network causal, or ordinary again. */
+/** What a network was learned from, and what kind of network it becomes. */
 export function networkKindCommands(now: CommandConditions): Command[] {
+  const { editedConstruct } = now;
   return section('Model', 'Define network', [
+    ...(editedConstruct
+      ? [
+          {
+            id: 'construct.edit',
+            label: 'Network settings',
+            icon: SettingsRegular,
+            enabled: now.idle,
+            run: () => store().openConstructDialog(editedConstruct),
+          },
+        ]
+      : []),
+    ...(now.isLearned
+      ? [
+          {
+            id: 'network.convertToStandard',
+            label: 'Convert to a Bayesian network',
+            icon: FlowRegular,
+            enabled: now.idle,
+            run() {
+              const { model, activeNetworkId } = store();
+              const construct = constructOfNetwork(model, activeNetworkId);
+              if (construct) void confirmConvertToBayesianNetwork(construct);
+            },
+          },
+        ]
+      : []),
     ...(now.isOrdinary
       ? [
           {

@@ -78,6 +78,8 @@ const KEYWORDS: Record<string, string> = {
   'network.causal.confounder': 'confounder, latent, hidden cause, bidirected, causal',
   'network.causal.identify':
     'identifiability, identifiable, back-door, backdoor, adjustment set, confounding, estimable, causal effect, do, pearl',
+  'construct.edit': 'learning network, data, method, regenerate',
+  'network.convertToStandard': 'learning network, generated, kind, type, by hand',
   'network.convertToCausal': 'do operator, intervention, confounder, kind, type',
   'network.causal.toStandard': 'causal, kind, type',
   'node.showParents': 'highlight, trace, causes, incoming',
@@ -185,6 +187,10 @@ const KEYWORDS: Record<string, string> = {
   'help.userManual': 'documentation, guide, handbook',
   'help.tutorials': 'learn, lessons, course',
   'help.about': 'version, engine, build, information',
+
+  'assistant.toggle': 'assistant, ai, llm, chat, help, ask, openrouter',
+  'assistant.new': 'assistant, chat, clear, start again, reset',
+  'assistant.settings': 'assistant, openrouter, key, model, permissions',
 };
 
 export function commandKeywords(id: string): string[] | undefined {

@@ -11,6 +11,7 @@ import type {
 import type { AcrossReport, HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
+import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { engineModel, modelForAnalysis } from '../client/engineDocument';
 import { basesToRead } from '../client/heldBases';
 import { modelOrTokenBody, tokenForModelId } from '../client/modelToken';
@@ -79,6 +80,8 @@ export async function runSensitivity<T extends object = AnalysisResults>(
     const asked = { config: { ...config, ...basesToRead(model, { dataSet: config.dataSet }, 'particle') } };
     return resultsOf(await askHeld('tools/sensitivity', { model }, asked, options), failure);
   }
+  const missing = missingDataProblem(config.network ? [config.network] : null);
+  if (missing) throw new Error(missing);
   const body = { model: await modelForAnalysis(model), config };
   const reply = await askRoute('tools/sensitivity', body, options);
   return resultsOf(reply, failure, 'Sensitivity analysis cancelled');

@@ -61,6 +61,8 @@ interface ModalFrameProps {
   onEnter?(target: EventTarget): void;
   /** The user can go on working beside it. */
   besideWork?: boolean;
+  /** No control has the focus at first: whoever is typing when it opens must not answer it. */
+  unasked?: boolean;
   /** In pixels, where the window has room for it. */
   width?: number;
   /** In place of what the content needs; it then fills the dialog. */
@@ -77,7 +79,7 @@ interface ModalFrameProps {
  * closes: it starts at the first control of the content and returns to where it was.
  */
 export function ModalFrame(props: ModalFrameProps) {
-  const { title, icon, onClose, actions, onEnter, besideWork = false, width = 460, size } = props;
+  const { title, icon, onClose, actions, onEnter, besideWork = false, unasked, width = 460, size } = props;
   const styles = useStyles();
   const surface = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -86,9 +88,10 @@ export function ModalFrame(props: ModalFrameProps) {
   useFocusKept(surface);
   // The kit has just gone to the very first control, which may be the cross.
   useEffect(() => {
+    if (unasked) return surface.current?.focus();
     const first = content.current && firstControl(content.current);
     (first ?? (foot.current && firstControl(foot.current)))?.focus();
-  }, []);
+  }, [unasked]);
   const keys = useEscape(() => onClose?.());
   const onKeyDown = (event: KeyboardEvent) => {
     if (!onEnter || event.key !== 'Enter') return keys.onKeyDown(event);

@@ -1,12 +1,15 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type { NodeResult } from '../../../common/document/resultTypes';
+import { type DbnView, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../NetworkContext';
 import { DistributionChartView } from './DistributionChartView';
-import { type ChartView, type ListedCase, listedCases, storedChartView } from './nodeChartView';
+import { type ChartView, type ListedCase, listedCases, listedStep, storedChartView } from './nodeChartView';
 import { StateChartView } from './StateChartView';
 
 /** What both kinds of chart are drawn from. */
@@ -36,6 +39,18 @@ export function NodeChartPanel({ nodeId }: { nodeId: string }) {
   return network && node ? <NodeChart key={`${networkId} ${nodeId}`} {...{ network, node }} /> : null;
 }
 
+/** Of a dynamic network the step that is shown, null without an answer; undefined for any other network. */
+function useStepResult(network: Network, { id }: Node): NodeResult | null | undefined {
+  const run = useModelStore(({ dbnResults }) => dbnResults[network.id]);
+  const step = useModelStore(({ dbnStepIndex }) => dbnStepIndex[network.id]) ?? 0;
+  const view = useModelStore(({ dbnView }) => dbnView[network.id]) ?? 'smoothed';
+  const isStepped = isDynamicNetwork(network) && !network.unrolledFrom;
+  return useMemo(
+    () => (isStepped ? (run ? nodeResultAtStep(run.result, id, step, view as DbnView) : null) : undefined),
+    [isStepped, run, id, step, view],
+  );
+}
+
 function NodeChart({ network, node }: { network: Network; node: Node }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
@@ -47,7 +62,12 @@ function NodeChart({ network, node }: { network: Network; node: Node }) {
       active,
     ),
   );
-  const listed = useMemo(() => listedCases(model, network, node), [model, network, node]);
+  const atStep = useStepResult(network, node);
+  const listed = useMemo(() => {
+    if (atStep === undefined) return listedCases(model, network, node);
+    const dataSet = caseById(model, active);
+    return atStep && dataSet ? listedStep(dataSet, network, node, atStep) : [];
+  }, [model, network, node, active, atStep]);
   const chosen = listed.filter(({ id }) => view.cases.includes(id));
   const focus = chosen.find(({ id }) => id === active) ?? chosen[0] ?? listed.find(({ id }) => id === active);
   const continuous = isContinuousNode(node);

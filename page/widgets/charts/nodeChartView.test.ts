@@ -1,8 +1,16 @@
 import { expect, test } from 'vitest';
 import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import { quantileAt } from '../../../common/results/percentileReading';
 import { caseStatisticsTsv } from './CaseStatisticsTable';
 import { chartPropsFromInput, nodeChartInput } from './nodeChartInput';
-import { chartToStore, chartWindow, convertedRange, listedCases, storedChartView } from './nodeChartView';
+import {
+  chartToStore,
+  chartWindow,
+  convertedRange,
+  listedCases,
+  readSource,
+  storedChartView,
+} from './nodeChartView';
 
 const values = (from: number) =>
   [0.25, 0.25, 0.25, 0.25].map((value, i) => ({ label: `${from + i} - ${from + i + 1}`, value }));
@@ -34,6 +42,14 @@ test('cases without anything to draw are left out, and the others keep their col
   expect(listed[2].bins).toMatchObject({ vmin: 12, vmax: 12 });
   const stored = storedChartView({ cases: ['gone'], domain: [1, 2] }, ['=a', 'b'], 'b');
   expect(stored).toMatchObject({ cases: ['b'], range: { unit: 'value', lo: 1, hi: 2 }, interval: [5, 95] });
+});
+
+test('an observed number has its own figures, not those of the interval that it lies in', () => {
+  const summaryStatistics = { mean: 30, median: 30, percentiles: { 5: 12.5, 50: 30, 95: 48 } };
+  const results = [{ network: 'n', node: 'delay', resultValues: values(10), summaryStatistics }];
+  const dataSets = [caseOf('seen', undefined, { ...observed, results })];
+  const [seen] = listedCases({ ...model, dataSets }, model.networks[0], delay);
+  expect([5, 50, 95].map((percent) => quantileAt(percent, readSource(seen)).x)).toEqual([12, 12, 12]);
 });
 
 test('a zoom in percentiles reaches from the lowest to the highest value of the cases, and is kept as values', () => {

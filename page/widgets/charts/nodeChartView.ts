@@ -90,14 +90,19 @@ export function listedCases(model: Model, network: Network, node: Node): ListedC
   });
 }
 
+/** The same for a dynamic network at one of its steps, as it was answered for the case. */
+export function listedStep(dataSet: Case, network: Network, node: Node, result: NodeResult): ListedCase[] {
+  const results = [{ ...result, network: network.id }];
+  const listed = listedCase({ ...dataSet, observations: [], results }, network, node);
+  return listed ? [{ ...listed, id: dataSet.id, color: paletteColor(0) }] : [];
+}
+
 function listedCase(dataSet: Case, network: Network, node: Node): Omit<ListedCase, 'id' | 'color'> | null {
   const integer = isInteger(node);
   const result = findObservationEntry(dataSet.results, network.id, node.id);
   const observed = observedPoint(dataSet, network.id, node);
-  if (observed) {
-    const statistics = result?.summaryStatistics;
-    return { values: observed, bins: marginalBins(observed, integer), statistics, result };
-  }
+  // Where the node has intervals as its states, the result's figures are those of the whole interval.
+  if (observed) return { values: observed, bins: marginalBins(observed, integer), result };
   const { resultValues: values, summaryStatistics: statistics, curveShape: shape } = result ?? {};
   if (!result || !values?.length) return null;
   const smoothCurve = isContinuousNode(node)
