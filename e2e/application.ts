@@ -45,6 +45,10 @@ export interface ApplicationStart {
   /** The data of an application started before; a new folder when absent. */
   folder?: string;
   env?: Record<string, string>;
+  /** Arguments of its command line. */
+  args?: string[];
+  /** A line for its standard input, which stays open. */
+  input?: string;
 }
 
 const running = new Set<Application>();
@@ -83,7 +87,7 @@ export const engineHome = (folder: string) => join(folder, '.zorvik', 'sidecar')
 export async function startApplication(start: ApplicationStart = {}): Promise<Application> {
   const folder = start.folder ?? temporaryFolder();
   const started = Date.now();
-  const host = spawn(process.execPath, [join(dist, 'host', 'main.mjs')], {
+  const host = spawn(process.execPath, [join(dist, 'host', 'main.mjs'), ...(start.args ?? [])], {
     env: {
       ...process.env,
       ZORVIK_USER_DATA: folder,
@@ -92,8 +96,9 @@ export async function startApplication(start: ApplicationStart = {}): Promise<Ap
       ZORVIK_ENGINE_THREADS: '2',
       ...start.env,
     },
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['pipe', 'pipe', 'pipe'],
   });
+  if (start.input) host.stdin.write(`${start.input}\n`);
   const ended = once(host, 'exit').then(([code]) => code as number | null);
   const log = readLog(host);
   let browser: Browser | undefined;

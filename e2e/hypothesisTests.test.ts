@@ -21,6 +21,7 @@ test('a test tells which group is larger, and answers a further question', async
     .click();
   // The first button of the name is that of the workbench.
   const run = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+  await page.getByText('Credible level').waitFor();
   await run('Calculate');
   await page.getByText('is the largest with more than 99% probability: 3.15').waitFor();
 

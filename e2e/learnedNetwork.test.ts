@@ -26,7 +26,7 @@ test('what was learned is checked against its data, compared with other forms, a
   await press(application, 'Compare with');
   await page.getByText('Networks compared').waitFor();
   await calculate();
-  await page.getByText(/^The data favour “/).waitFor();
+  await page.getByText(/^The data do not tell “Pooled”/).waitFor();
 
   await page.getByRole('button', { name: 'Analyses', exact: true }).last().click();
   await page

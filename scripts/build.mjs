@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { makeStarter } from './routerStarter.mjs';
 import { takeTurn } from './takeTurn.mjs';
 import { watPlugin } from './watPlugin.mjs';
 
@@ -20,6 +21,7 @@ const parts = [
   },
   { name: 'host', sources: ['host', ...shared], build: buildHost },
   { name: 'engine', sources: ['engine', ...shared], build: buildEngine },
+  { name: 'mcp', sources: ['host', ...shared, 'scripts/routerStarter.mjs'], build: buildRouter },
 ];
 
 export async function build({
@@ -104,22 +106,38 @@ async function buildEngine(folder) {
   writeFileSync(join(folder, 'build.json'), JSON.stringify(engineBuild()));
 }
 
-async function bundle({ input, folder, platform = 'node', format = 'esm' }) {
+/** The server that AI apps start. It is copied to where they find it, so its code is one file that needs no other. */
+async function buildRouter(folder) {
+  // Only the older kind of module fits into an executable.
+  const format = process.platform === 'win32' ? 'cjs' : 'esm';
+  const oneFile = { codeSplitting: false, minify: true, sourcemap: false };
+  await bundle({ input: { 'zorvik-mcp': 'host/mcp/main.ts' }, folder, format, output: oneFile });
+  makeStarter(folder, `zorvik-mcp${EXTENSIONS[format]}`);
+  const changed = newestChange(['host', 'common', 'package-lock.json']);
+  writeFileSync(join(folder, 'build.json'), JSON.stringify({ version: packageVersion(), changed }));
+}
+
+const EXTENSIONS = { esm: '.mjs', cjs: '.cjs', iife: '.js' };
+
+async function bundle({ input, folder, platform = 'node', format = 'esm', output = {} }) {
   const { rolldown } = await import('rolldown');
   const task = await rolldown({
     cwd: root,
     input: Object.fromEntries(Object.entries(input).map(([name, file]) => [name, join(root, file)])),
     platform,
+    // What a package wrote for Node alone may load its parts only while it runs.
+    resolve: { mainFields: ['module', 'main'] },
     plugins: [watPlugin()],
     logLevel: 'warn',
   });
-  const extension = format === 'iife' ? 'js' : 'mjs';
+  const extension = EXTENSIONS[format];
   await task.write({
     dir: folder,
     format,
-    entryFileNames: `[name].${extension}`,
-    chunkFileNames: `[name]-[hash].${extension}`,
+    entryFileNames: `[name]${extension}`,
+    chunkFileNames: `[name]-[hash]${extension}`,
     sourcemap: true,
+    ...output,
   });
   await task.close();
 }

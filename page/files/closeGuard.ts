@@ -1,5 +1,7 @@
 import { useEffect } from 'react';
 import { readAppSettings } from '../model/storage/appSettings';
+import { agentWindowShown } from '../model/views/agentWindowShown';
+import { keepHiddenWork } from './autosave/autosave';
 import { confirmDiscardChanges, isUnsaved, unsavedChanges } from './discardChanges';
 import { writeEnded } from './fileActions';
 import { keepVersionOnClose } from './versions/versionHistory';
@@ -15,6 +17,10 @@ export function useCloseGuard(): void {
 }
 
 async function closeAfterAsking() {
+  if (!agentWindowShown()) {
+    await keepHiddenWork().catch((error) => console.error('[close] the unsaved model is lost', error));
+    return window.desktop?.confirmClose();
+  }
   // Who saves and closes has nothing unsaved.
   await writeEnded();
   await keepVersionOnClose();

@@ -49,16 +49,16 @@ export async function openAndAdoptAnalysis(): Promise<boolean> {
 }
 
 /** Puts the opened model in place of the open one. False when a calculation stands in the way, as the user then knows. */
-async function adoptOpenedModel(opened: OpenedModel): Promise<boolean> {
+export async function adoptOpenedModel(opened: OpenedModel, { isRecent = true } = {}): Promise<boolean> {
   // One may have started since the file was chosen.
   if (!(await readyToReplaceModel()) || !store().setModel(opened.model, opened)) return false;
-  adoptFile(opened);
+  adoptFile(opened, isRecent);
   return true;
 }
 
 /** From now on the open model is known by this file. */
-function adoptFile({ name, model, target }: Pick<OpenedModel, 'name' | 'model' | 'target'>) {
-  addRecent(name, model, target?.kind === 'desktop' ? target.path : undefined);
+function adoptFile({ name, model, target }: Pick<OpenedModel, 'name' | 'model' | 'target'>, isRecent = true) {
+  if (isRecent) addRecent(name, model, target?.kind === 'desktop' ? target.path : undefined);
   store().setFileName(name);
   store().setSaveTarget(target);
 }

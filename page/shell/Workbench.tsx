@@ -65,8 +65,8 @@ export function WorkbenchShell() {
         ))}
         <div className={styles.body} {...FOCUS_HOME}>
           <Panes />
-          {FRAME.beside.map((View, i) => (
-            <View key={i} />
+          {FRAME.beside.map((pane) => (
+            <GuardedView key={pane.label} {...pane} />
           ))}
         </div>
         {FRAME.statusBar && <FRAME.statusBar />}

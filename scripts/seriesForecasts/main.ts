@@ -1,7 +1,7 @@
 /*
  * Writes what the gallery's pictures of time series show: the end of each kind's example data and what the engine
  * makes of it. Run it again when the examples or the models change:
- *   node bench/run.mjs scripts/seriesForecasts/main.ts
+ *   node bench/run.mjs scripts/seriesForecasts/main.ts && npm run format
  */
 import { writeFileSync } from 'node:fs';
 import type { LearningConstruct } from '../../common/document/learningTypes';
@@ -40,8 +40,7 @@ const HIDDEN = new Set<string>([
 const pictures = TimeSeriesCatalogue.filter(({ value }) => value !== 'stateSpace').map(
   (entry) => [entry.value, pictureOf(entry)] as const,
 );
-const lines = pictures.map(([kind, picture]) => `  "${kind}": ${JSON.stringify(picture)}`);
-writeFileSync(FILE, `{\n${lines.join(',\n')}\n}\n`);
+writeFileSync(FILE, JSON.stringify(Object.fromEntries(pictures)));
 
 function pictureOf(entry: TimeSeriesKindEntry): PreviewSeries {
   const spec = exampleSpec(entry, HORIZONS[entry.value] ?? 12);

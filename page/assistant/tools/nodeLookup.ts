@@ -21,6 +21,7 @@ export type NodeSearch = FoundNode | { error: string } | undefined;
  */
 export function findNodeInNetwork(network: Network, reference: string): NodeSearch {
   const wanted = reference.trim().toLowerCase();
+  if (!wanted) return undefined;
   const byId = network.nodes.find(({ id }) => id.toLowerCase() === wanted);
   if (byId) return { network, node: byId };
   const named = network.nodes.filter(({ name }) => name?.trim().toLowerCase() === wanted);
@@ -40,6 +41,14 @@ export function findNodeByIdOrName(
     if (found) return found;
   }
   return undefined;
+}
+
+/** The node that a tool was given, or what to answer in its place. */
+export function findToolNode(context: ToolContext, reference: string): FoundNode | { error: string } {
+  const model = context.model();
+  if (!model) return { error: 'No model is open.' };
+  const found = findNodeByIdOrName(model, reference, context.activeNetworkId());
+  return found ?? { error: `There is no node called "${reference}".` };
 }
 
 /** The network that a text names by id or name; without a text the active one, else the first. */

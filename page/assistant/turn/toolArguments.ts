@@ -17,6 +17,15 @@ export function parseToolArguments(
   return error === undefined ? { value: value as ToolArguments } : { error };
 }
 
+/** A text of a call's arguments, trimmed; "" when it was left out. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+export function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.map(textOf) : [];
+}
+
 /** The first thing in a value that the schema does not allow, as a sentence. */
 export function checkToolArguments(value: unknown, schema: ToolSchema, path: string): string | undefined {
   switch (schema.type) {

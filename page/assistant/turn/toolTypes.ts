@@ -14,11 +14,19 @@ export interface AssistantTool extends ToolDefinition {
   permission: PermissionClass;
   /** What this call would do, to follow "The assistant wants to". */
   describe(args: ToolArguments, context: ToolContext): string;
+  /** For a call of several operations: each of them, for the question to list one under the other. */
+  steps?(args: ToolArguments, context: ToolContext): ToolStep[];
   /** Why the call can't be done now; asked before the user is. */
   precheck?(args: ToolArguments, context: ToolContext, turn: AssistantTurnState): ToolResult | undefined;
   /** Why the user must confirm this call, whatever he allowed. */
   mustAsk?(args: ToolArguments, context: ToolContext): string | undefined;
   run(args: ToolArguments, context: ToolContext, turn: AssistantTurnState): ToolResult | Promise<ToolResult>;
+}
+
+export interface ToolStep {
+  /** The operation's name, such as "add_node". */
+  op: string;
+  text: string;
 }
 
 /** The forms of JSON Schema that the tools use. */
@@ -48,6 +56,15 @@ export interface TurnStart {
   fresh: boolean;
 }
 
+/** What the owner of a turn holds. A tool that begins or opens a model puts a new start into it. */
+export interface TurnHolder {
+  start: TurnStart;
+  /** The undo history after the last step of the tools. */
+  past: Model[];
+  /** The user changed the model meanwhile too, so the steps are not the tools' alone. */
+  isShared: boolean;
+}
+
 /** A command of the catalogue, with the way to it. */
 export interface LocatedCommand {
   id: string;
@@ -66,6 +83,8 @@ export type CalculationAnswer = { ok: true } | { ok: false; error: string };
 /** What the tools do in the page. Every operation reads the model as it is when it is called. */
 export interface ToolContext {
   commands(): LocatedCommand[];
+  /** Whether the user opened another model since the turn began: its tools leave that one alone. */
+  otherModelOpened(): boolean;
   /** Nothing while the start screen shows. */
   model(): Model | undefined;
   activeNetworkId(): string | undefined;
@@ -82,7 +101,7 @@ export interface ToolContext {
   pointAt(command: LocatedCommand): Promise<{ shown: boolean; text: string }>;
   runCommand(id: string): boolean;
   /** These two answer false when the store refused. */
-  setEvidence(networkId: string, nodeId: string, value: string): boolean;
+  setEvidence(networkId: string, nodeId: string, value: string | number): boolean;
   clearEvidence(networkId: string, nodeId: string): boolean;
   lastFullCalcMs(): number | undefined;
   /** Whether a calculation of the user runs; one that began by itself gives way. */
@@ -109,7 +128,10 @@ export interface AgentWindowActions {
   /** Whether this is a window for AI apps that the user has not seen yet. */
   hidden(): boolean;
   show(): Promise<boolean>;
-  openFile(path: string): Promise<{ name: string } | { error: string }>;
+  /** Puts the file's model in place of the open one; `converted` when it came from another tool's file. */
+  openFile(
+    path: string,
+  ): Promise<{ name: string; converted?: { from: string; warnings: string[] } } | { error: string }>;
   /** Writes the model to a new file. */
   saveNew(path: string): Promise<{ path: string } | { error: string }>;
 }

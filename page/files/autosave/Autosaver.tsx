@@ -1,12 +1,23 @@
 import { useEffect } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
+import { whenAgentWindowShown } from '../../model/views/agentWindowShown';
 import { startAutosave } from './autosave';
 import { offerRecovery } from './recoveryOffer';
 
 /** Offers what an earlier session left unsaved, and keeps what this one changes. Draws nothing. */
 export function Autosaver() {
   useEffect(() => {
-    void offerRecovery();
-    return startAutosave();
+    let stop: (() => void) | undefined = () => {};
+    void whenAgentWindowShown().then(() => {
+      if (!stop) return;
+      // What an AI app has just built must not give way to older work, which can be offered another time.
+      if (!useModelStore.getState().dirty) void offerRecovery();
+      stop = startAutosave();
+    });
+    return () => {
+      stop?.();
+      stop = undefined;
+    };
   }, []);
   return null;
 }

@@ -42,6 +42,8 @@ export function startAutosave(): () => void {
       void deleteRecoverySnapshot(ensureModelId(state.model)).catch(() => {});
   });
   window.addEventListener('pagehide', keepAtOnce);
+  // AI apps may have worked on the model before the window was shown.
+  if (useModelStore.getState().dirty) scheduleAutosave();
   return () => {
     stop();
     // A workbench that fails to draw goes away with all that it has not kept yet.
@@ -121,6 +123,14 @@ async function keepSnapshot(model: Model): Promise<void> {
 function isUnsaved({ id }: Model) {
   const state = useModelStore.getState();
   return state.dirty || state.model.id !== id;
+}
+
+/** For a window that nobody has seen: no autosave runs there, and nobody can be asked about unsaved changes. */
+export async function keepHiddenWork(): Promise<void> {
+  const { dirty, model, fileName } = useModelStore.getState();
+  if (!dirty) return;
+  const contents = await serializeModelSliced(stripResultsForSnapshot(model));
+  await writeSnapshot({ model, fileName, contents });
 }
 
 type Work = Pick<StoreState, 'model' | 'fileName'> & { contents: string };

@@ -102,6 +102,10 @@ function NetworkNameField({ network: { id, name } }: { network: Network }) {
   const before = useRef<Model>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the store may trim what is still being typed
   useEffect(() => setText(name), [historyTick]);
+  useEffect(() => {
+    // Renamed elsewhere.
+    if (!before.current) setText(name);
+  }, [name]);
   const rename = (typed: string) => {
     const { model, renameNetwork, squashUndoSince } = useModelStore.getState();
     before.current ??= model;

@@ -41,6 +41,8 @@ const useStyles = makeStyles({
   notes: { display: 'flex', flexDirection: 'column', gap: '6px' },
 });
 
+const showWhole = (note: HTMLElement | null) => note?.scrollIntoView({ block: 'nearest' });
+
 /** Learns how an outcome depends on other columns of a data table. */
 export function RegressionBuilder({ editId, preset, typeChoice, onClose }: LearningBuilderProps) {
   const styles = useStyles();
@@ -156,7 +158,7 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
               notesAhead(form, columns, table).map((note) => <WarningText key={note}>{note}</WarningText>)}
             {sizeNote && (
               // The button that asked for it may be pressed wherever the steps are scrolled.
-              <div ref={(note) => note?.scrollIntoView({ block: 'nearest' })}>
+              <div ref={showWhole}>
                 <Banner
                   intent="warning"
                   actions={

@@ -114,6 +114,7 @@ const network = record({
     record({
       tableId: text,
       timeColumn: text,
+      columns: mapOf(text),
       futureInputs: mapOf(anyList),
       overTimeNodes: listOf(text),
       overlayNodes: listOf(text),

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { describe, expect, test } from 'vitest';
-import type { Model } from '../../../common/document/documentTypes';
+import type { EngineName, Model } from '../../../common/document/documentTypes';
 import { createModelStore } from '../store/modelStore';
 import { linkedModel, result, yesNoNode } from '../store/testing/storeFixture';
 import { STANDARD_PERCENTILE_KEYS } from './pointPercentiles';
@@ -288,8 +288,9 @@ test('an analysis of a kind that this version does not know is kept as it is', (
 
 test('results of another table than the one that a file’s rules write are left out on opening', () => {
   const rules = { rules: [], otherwise: { kind: 'dist', probs: [0.2, 0.8] } };
-  const withGrid = (probabilities: number[][]) => {
+  const withGrid = (probabilities: number[][], engine: EngineName = 'dd') => {
     const model = linkedModel();
+    model.dataSets[0].engine = engine;
     const { configuration } = model.networks[1].nodes[0];
     configuration.table = { type: 'Manual', mode: 'rules', rules, probabilities } as never;
     const { networks, dataSets } = opened(model);
@@ -299,4 +300,6 @@ test('results of another table than the one that a file’s rules write are left
   const written = [[0.2], [0.8]];
   expect(withGrid(written)).toEqual([written, new Set(['weather', 'road'])]);
   expect(withGrid([[0.5], [0.5]])).toEqual([written, new Set(['weather'])]);
+  // Particles calculate linked networks together.
+  expect(withGrid([[0.5], [0.5]], 'particle')).toEqual([written, new Set()]);
 });

@@ -1,4 +1,5 @@
 import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../basis/entryOf';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
 import { networkById } from '../store/storeModelHelpers';
 
@@ -15,25 +16,57 @@ export function withoutBlankSteps(model: Model, table: DataTable): DataTable {
   return last === table.rows.length - 1 ? table : { ...table, rows: table.rows.slice(0, last + 1) };
 }
 
-/** Node id → the column that feeds it: the one named by the node's id, else by its name. */
+/** Node id → the column that feeds it: the one named by the node's id, else by its name, else the one kept for it. */
 export function timeTableColumns(network: Network, table: DataTable | undefined): Map<string, string> {
-  const columns = (table?.columns ?? []).filter((column) => column !== network.dbn?.timeColumn);
+  const { timeColumn, columns: kept = {} } = network.dbn ?? {};
+  const columns = (table?.columns ?? []).filter((column) => column !== timeColumn);
   const plain = (text: string) => text.trim().toLowerCase();
-  return new Map(
+  const feeding = new Map(
     network.nodes.flatMap(({ id, name }) => {
       const column =
         columns.find((each) => each === id) ?? columns.find((each) => plain(each) === plain(name ?? ''));
       return column === undefined ? [] : [[id, column] as const];
     }),
   );
+  const taken = new Set(feeding.values());
+  const free = new Set(columns.filter((column) => !taken.has(column)));
+  for (const { id } of network.nodes) {
+    const column = entryOf(kept, id);
+    if (column !== undefined && !feeding.has(id) && free.delete(column)) feeding.set(id, column);
+  }
+  return feeding;
 }
 
-/** Whether the nodes find their columns as before, although they are called otherwise now. */
+/** Columns by the place of the node that they feed. */
+function columnsRead(model: Model, networkId: string) {
+  const network = networkById(model, networkId)!;
+  const table = timeTableOf(model, network);
+  const columns = timeTableColumns(network, table);
+  return { network, table, read: network.nodes.map(({ id }) => columns.get(id)) };
+}
+
+/** After a node was called otherwise: it keeps the column that fed it, when no other one bears its new id or name. */
+export function withColumnsKept(before: Model, after: Model, networkId: string): Model {
+  const { read } = columnsRead(before, networkId);
+  const { network, table, read: reads } = columnsRead(after, networkId);
+  const lost = network.nodes.flatMap(({ id }, place) => {
+    const column = read[place];
+    const isLost = column !== undefined && reads[place] === undefined && table?.columns.includes(column);
+    return isLost ? [[id, column] as const] : [];
+  });
+  if (!lost.length) return after;
+  const dbn = { ...network.dbn, columns: { ...network.dbn!.columns, ...Object.fromEntries(lost) } };
+  return {
+    ...after,
+    networks: after.networks.map((each) => (each === network ? { ...network, dbn } : each)),
+  };
+}
+
+/** Whether the nodes read the same columns as before, although they or the columns are called otherwise now. */
 export function readsSameColumns(before: Model, after: Model, networkId: string): boolean {
   const [read, reads] = [before, after].map((model) => {
-    const network = networkById(model, networkId)!;
-    const columns = timeTableColumns(network, timeTableOf(model, network));
-    return JSON.stringify(network.nodes.map(({ id }) => columns.get(id)));
+    const { table, read: columns } = columnsRead(model, networkId);
+    return columns.map((column) => (column === undefined ? -1 : table!.columns.indexOf(column))).join();
   });
   return read === reads;
 }

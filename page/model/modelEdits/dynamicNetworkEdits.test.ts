@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Network } from '../../../common/document/documentTypes';
 import { hasCurrentAnswer } from '../basis/resultBases';
+import { timeTableColumns } from '../document/timeTable';
 import { linkedModel, linkedStore, storeWith, yesNoNode } from '../store/testing/storeFixture';
 
 const ANSWER = { steps: 2, subgraph: { nodes: [], links: [] }, observations: [] };
@@ -66,6 +67,39 @@ test('an answer counts in each case as long as that gives the network the same t
   expect(store.getState().dbnResults.tank.result.steps).toBe(3);
   store.getState().setDbnSettings('tank', { horizon: 4 });
   expect(isCurrent()).toEqual([false, false]);
+});
+
+test('a node that is called otherwise keeps its column of the time table, and the answer', () => {
+  const network = (id: string): Network => ({
+    id,
+    name: id,
+    kind: 'dynamic',
+    nodes: [yesNoNode('wet', 'Wet'), yesNoNode('slip', 'Slip')],
+    links: [],
+    dbn: { tableId: 'days' },
+  });
+  const dataTables = [{ id: 'days', name: 'Days', columns: ['wet', 'Slip'], rows: [['Yes', 'No']] }];
+  const store = storeWith(
+    linkedModel({ networks: [network('north'), network('south')], links: [], dataTables }),
+  );
+  const { setDbnResult, changeNodeId, renameNode } = store.getState();
+  setDbnResult('north', { steps: 1 });
+  const columns = () => {
+    const { model } = store.getState();
+    expect(hasCurrentAnswer(model, model.networks[0], model.dataSets[0])).toBe(true);
+    return model.networks.map((each) => Object.fromEntries(timeTableColumns(each, model.dataTables![0])));
+  };
+  changeNodeId('wet', 'damp', 'north');
+  renameNode('damp', 'Damp', 'north');
+  renameNode('slip', 'Fall', 'north');
+  changeNodeId('slip', 'fall', 'north');
+  expect(columns()).toEqual([
+    { damp: 'wet', fall: 'Slip' },
+    { wet: 'wet', slip: 'Slip' },
+  ]);
+  // The column may be called like another node by now.
+  renameNode('damp', 'Slip', 'north');
+  expect(timeTableColumns(store.getState().model.networks[0], dataTables[0]).get('fall')).toBeUndefined();
 });
 
 test('a network becomes dynamic with a time table, and stays so while it reads earlier steps', () => {

@@ -1,7 +1,7 @@
 import { useModelStore } from '../store/modelStore';
 
 /** What the user, an AI app or the assistant is told when a running calculation stands in the way. */
-const CALCULATION_RUNNING = {
+export const CALCULATION_RUNNING = {
   title: 'A calculation is running',
   message: 'Wait for it to end, or cancel it, then try again.',
 };
@@ -13,11 +13,15 @@ type Store = Pick<typeof useModelStore, 'getState' | 'setState' | 'subscribe'>;
  * A calculation that started by itself is cancelled; for one that the user started, the user is told to wait.
  */
 export async function readyToReplaceModel(store: Store = useModelStore): Promise<boolean> {
+  const ready = await automaticRunEnded(store);
+  if (!ready) tellCalculationRunning(store);
+  return ready;
+}
+
+/** The same without a word to the user: false while a calculation that he started runs. */
+export async function automaticRunEnded(store: Store = useModelStore): Promise<boolean> {
   while (isCalculating(store)) {
-    if (!store.getState().calcIsAuto) {
-      tellCalculationRunning(store);
-      return false;
-    }
+    if (!store.getState().calcIsAuto) return false;
     store.getState().calcCancel?.();
     await nextChange(store);
   }

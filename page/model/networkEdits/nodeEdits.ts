@@ -15,7 +15,7 @@ import { functionsMeta } from '../bridge/functionsCatalogue';
 import { conformChildTables } from '../document/childTables';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
-import { readsSameColumns } from '../document/timeTable';
+import { readsSameColumns, withColumnsKept } from '../document/timeTable';
 import { archiveElicitations } from '../elicitation/elicitationArchive';
 import { withPosition } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
@@ -95,12 +95,8 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       if (!network || !nodeOf(network, oldId) || id === oldId) return;
       const ids = network.nodes.map((node) => node.id);
       if (isGeneratedOrLearningNetwork(model, network.id) || nodeIdentifierProblem(id, ids, oldId)) return;
-      const renamed = renameDynamicNamesAfterSourceChange(
-        model,
-        renameNodeId(model, network.id, oldId, id),
-        network.id,
-        id,
-      );
+      const withId = withColumnsKept(model, renameNodeId(model, network.id, oldId, id), network.id);
+      const renamed = renameDynamicNamesAfterSourceChange(model, withId, network.id, id);
       guardedUpdate({
         ...renamedNodeState(state, network, oldId, id),
         model: renamed,

@@ -10,7 +10,7 @@ import { conformTables } from '../document/childTables';
 import { newNodePlacement } from '../document/nodePlacement';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
-import { readsSameColumns } from '../document/timeTable';
+import { readsSameColumns, withColumnsKept } from '../document/timeTable';
 import { archiveDeletedElicitations } from '../elicitation/elicitationArchive';
 import { ensureNodePositions } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
@@ -197,12 +197,13 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
     renameNode(nodeId, name, networkId) {
       const { model, activeNetworkId } = get();
       const id = networkId ?? activeNetworkId;
-      const renamed = withNode(model, id, nodeId, (node) => (node.name === name ? node : { ...node, name }));
-      if (renamed !== model)
-        guardedUpdate({
-          model: renameDynamicNamesAfterSourceChange(model, renamed, id, nodeId),
-          sameFigures: readsSameColumns(model, renamed, id),
-        });
+      const named = withNode(model, id, nodeId, (node) => (node.name === name ? node : { ...node, name }));
+      if (named === model) return;
+      const renamed = withColumnsKept(model, named, id);
+      guardedUpdate({
+        model: renameDynamicNamesAfterSourceChange(model, renamed, id, nodeId),
+        sameFigures: readsSameColumns(model, renamed, id),
+      });
     },
     setNodeNotes(networkId, nodeId, text) {
       const { model } = get();

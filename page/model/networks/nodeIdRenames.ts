@@ -28,6 +28,7 @@ const NODE_ID_MAPS = [
   'savedLayout',
   'elicitationPlan.experts',
   'derivedFrom.homeOf',
+  'dbn.columns',
   'dbn.futureInputs',
   ...inDynamicResults('nodes', 'parameters', 'forecasts', 'paths.values'),
 ];

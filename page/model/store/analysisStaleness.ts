@@ -91,7 +91,8 @@ export function isAnalysisStale(
   });
 }
 
-function caseOfKey(model: Model, key: string): Case | undefined {
+/** The case by its uid, or by its id where it had none. */
+export function caseOfKey(model: Model, key: string): Case | undefined {
   return model.dataSets.find(({ uid }) => uid === key) ?? caseById(model, key);
 }
 

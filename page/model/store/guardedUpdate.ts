@@ -73,7 +73,8 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
   function write(update: StoreUpdate, options: Write = {}): boolean {
     const { mergeKey, whileCalculating, generatedToo, silent } = options;
     const state = store.getState();
-    const { why, sameFigures, forgets, opens, ...result } = typeof update === 'function' ? update(state) : update;
+    const { why, sameFigures, forgets, opens, ...result } =
+      typeof update === 'function' ? update(state) : update;
     if (!result.model) {
       store.setState({ ...result, ...silent });
       return true;

@@ -9,9 +9,9 @@ import { tablesNamedBy } from '../dataTables/tableReaders';
 import { timeTableOf } from '../document/timeTable';
 import { dbnResultKey } from '../dynamic/stepKeys';
 import { dbnStepPlan } from '../dynamic/stepPlan';
-import { analysisProvenance } from './analysisStaleness';
+import { analysisProvenance, caseOfKey } from './analysisStaleness';
 import { sameNetworks, sameObservations, tableFingerprint } from './fingerprints';
-import { caseById, networkById } from './storeModelHelpers';
+import { networkById } from './storeModelHelpers';
 
 /*
  * Files of older versions say in other words what the answers of dynamic networks and the analyses were calculated
@@ -83,10 +83,6 @@ function isCurrent(model: Model, { fp, obs, read }: AnalysisProvenance, caseId =
       );
     })
   );
-}
-
-function caseOfKey(model: Model, key: string): Case | undefined {
-  return model.dataSets.find(({ uid }) => uid === key) ?? caseById(model, key);
 }
 
 function dynamicText(model: Model, network: Network) {

@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import type { ChatMessage } from '../../../common/bridge/assistantTypes';
+import { useModelStore } from '../store/modelStore';
 
 /** What a tool may do to the model or tell of it; the user allows each class, or is asked. */
 export type PermissionClass = 'read' | 'navigate' | 'edit' | 'calculate' | 'results';
@@ -10,6 +11,8 @@ export interface AssistantEntry {
   text: string;
   /** On the entry of a tool: whether the call went well. */
   ok?: boolean;
+  /** On the notice of a change: the user has taken it back. */
+  undone?: boolean;
 }
 
 export type AskAnswer = 'once' | 'always' | 'deny';
@@ -17,14 +20,17 @@ export type AskAnswer = 'once' | 'always' | 'deny';
 /** A question of the running turn that the user has not answered yet. */
 export interface PendingAsk {
   cls: PermissionClass;
+  /** To follow "The assistant wants to". */
   summary: string;
+  /** The operations of a change, each by the name of its kind. */
+  steps?: { op: string; text: string }[];
   reason?: string;
   /** Whether the answer may hold for later calls too. */
   canRemember: boolean;
   resolve(answer: AskAnswer): void;
 }
 
-interface AssistantPanelState {
+export interface AssistantPanelState {
   open: boolean;
   entries: AssistantEntry[];
   /** The answered turns as the model is sent them. */
@@ -33,6 +39,8 @@ interface AssistantPanelState {
   /** The host's latest note on the running request. */
   progress: string;
   pending?: PendingAsk;
+  /** Its settings are to be brought into view. */
+  settingsWanted: boolean;
   setOpen(open: boolean): void;
   toggle(): void;
   add(entry: AssistantEntry): void;
@@ -51,6 +59,7 @@ export const useAssistantPanelStore = create<AssistantPanelState>((set) => ({
   history: [],
   busy: false,
   progress: '',
+  settingsWanted: false,
   setOpen: (open) => set({ open }),
   toggle: () => set(({ open }) => ({ open: !open })),
   add: (entry) => set(({ entries }) => ({ entries: [...entries, entry] })),
@@ -60,3 +69,9 @@ export const useAssistantPanelStore = create<AssistantPanelState>((set) => ({
   setPending: (pending) => set({ pending }),
   clear: () => set({ entries: [], history: [], progress: '' }),
 }));
+
+/** The settings window, at the section of the assistant. */
+export function openAssistantSettings(): void {
+  useAssistantPanelStore.setState({ settingsWanted: true });
+  useModelStore.getState().setSettingsOpen('app');
+}

@@ -1,11 +1,14 @@
+import { trueStateIndex } from '../../../common/document/booleanStates';
 import type { NodeType } from '../../../common/document/documentTypes';
 
 /** The sentences of the expression checks. Names are written as they stand in the expression. */
 export const EXPRESSION_TEXTS = {
   malformedNumber: (run: string) => `"${run}" is not a number — it has more than one decimal point.`,
 
-  comparativeBoolean: (argument: string, [first, second]: readonly string[] = []) => {
-    const states = second === undefined ? '"<state>", "<other state>"' : `"${first}", "${second}"`;
+  comparativeBoolean: (argument: string, labels: readonly string[] = []) => {
+    // Who copies the suggestion must not turn the condition round.
+    const [met, other] = trueStateIndex(labels) === 1 ? [labels[1], labels[0]] : labels;
+    const states = other === undefined ? '"<state>", "<other state>"' : `"${met}", "${other}"`;
     return `"${argument}" is a true/false condition, not a state of this node. Comparative assigns the state its body evaluates to — wrap it: Comparative(if(${argument}, ${states})).`;
   },
 

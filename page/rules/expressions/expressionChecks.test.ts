@@ -87,6 +87,11 @@ test('the reader is told what to write instead', () => {
   });
 });
 
+test('a condition is offered as the state that it stands for', () => {
+  const [{ message }] = checkExpression('Comparative(x > 2)', { ...context, stateLabels: ['False', 'True'] });
+  expect(message).toContain('Comparative(if(x > 2, "True", "False"))');
+});
+
 test('a dynamic node reads the steps that its links give it', () => {
   const lagged = (lags: number[]) => ({
     dynamic: {

@@ -1,5 +1,7 @@
 import { Dropdown, Field, Option, Switch } from '@fluentui/react-components';
 import { useState } from 'react';
+import { AiAppsSettingsSection } from '../../assistant/settings/AiAppsSettingsSection';
+import { AssistantSettingsSection } from '../../assistant/settings/AssistantSettingsSection';
 import {
   type AppSettings,
   readAppSettings,
@@ -30,6 +32,14 @@ export function ApplicationSettingsPanel() {
     <>
       <AppearanceSection />
       <StartSection settings={settings} change={change} />
+      <SettingsSection title="Assistant">
+        <AssistantSettingsSection />
+      </SettingsSection>
+      {window.desktop?.aiApps && (
+        <SettingsSection title="AI apps">
+          <AiAppsSettingsSection />
+        </SettingsSection>
+      )}
       <EngineSettingsSection settings={settings} change={change} />
       <SettingsSection title="Engine build">
         <EngineBuildInfo />

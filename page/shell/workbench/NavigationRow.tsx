@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
+  ChatSparkleRegular,
   DocumentSearchRegular,
   HomeRegular,
   LibraryRegular,
@@ -14,6 +15,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
+import { useAssistantPanelStore } from '../../model/views/assistantPanelStore';
 import { openLibrary } from '../../model/views/libraryBrowserStore';
 import { UndoRedoButtons } from '../controls/UndoRedoButtons';
 import { AccountMenu } from '../dialogs/AccountMenu';
@@ -109,6 +111,7 @@ export function NavigationRow() {
   const shell = useModelStore((state) => state.shell);
   const theme = useModelStore((state) => state.theme);
   const findOpen = useModelStore((state) => state.findOpen);
+  const assistantOpen = useAssistantPanelStore((state) => state.open);
   const open = usePaneLayout((layout) => layout.open);
   const { setOpen } = usePaneLayout.getState();
   const { setFileBackstageOpen, setAppMode, toggleFind, setPaletteOpen, toggleTheme } =
@@ -148,6 +151,16 @@ export function NavigationRow() {
           tip="Model and Data Library: case studies, examples, tutorials and data sets"
           onClick={() => openLibrary()}
         />
+        {!hasRibbon && (
+          <NavigationButton
+            icon={<ChatSparkleRegular />}
+            label="Assistant"
+            labelled={labelled}
+            tip="Assistant: ask how to do something or where a function is"
+            open={assistantOpen}
+            onClick={useAssistantPanelStore.getState().toggle}
+          />
+        )}
         {line}
         <span className={styles.group}>
           <WorkspaceSwitch compact={compactness > 0} />

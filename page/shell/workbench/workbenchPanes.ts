@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react';
 import { AnalysesView } from '../../analyses/list/AnalysesView';
 import { AnalysisWindows } from '../../analyses/list/AnalysisWindows';
+import { AgentHost } from '../../assistant/aiApps/AgentHost';
+import { AssistantPanel } from '../../assistant/panel/AssistantPanel';
 import { CalcSettingsDialog } from '../../calculation/cards/CalcSettingsDialog';
 import { JunctionTreesDialog } from '../../calculation/cards/JunctionTreesDialog';
 import { ExportParticlesDialog } from '../../calculation/particleSets/ExportParticlesDialog';
@@ -106,7 +108,7 @@ export const FRAME: {
   /** Above the panes. Like those beside them, each decides by itself whether it shows. */
   banners: ComponentType[];
   /** At the right of the panes. */
-  beside: ComponentType[];
+  beside: PaneView[];
   /** The lowest row. */
   statusBar?: ComponentType;
 } = {
@@ -123,7 +125,10 @@ export const FRAME: {
     Autosaver,
     DataFileLinks,
   ],
-  beside: [],
+  beside: [
+    { view: AssistantPanel, label: 'Assistant' },
+    { view: AgentHost, label: 'AI apps' },
+  ],
   statusBar: StatusBar,
 };
 

@@ -1,0 +1,78 @@
+import type { AgentBridge } from '../../../common/bridge/agentTypes';
+import { keepHiddenWork } from '../../files/autosave/autosave';
+import { adoptOpenedModel } from '../../files/fileActions';
+import { modelFileContents } from '../../model/document/writeModelText';
+import { reopenRecentModel } from '../../model/files/openModel';
+import { automaticRunEnded, CALCULATION_RUNNING } from '../../model/modelEdits/replaceModel';
+import { useModelStore } from '../../model/store/modelStore';
+import { agentWindowShown, markAgentWindowShown } from '../../model/views/agentWindowShown';
+import { beginTurn, createToolContext } from '../turn/toolContext';
+import type { AgentWindowActions, ToolContext, TurnHolder } from '../turn/toolTypes';
+import { fileNameOf } from './modelFilePaths';
+
+const store = useModelStore.getState;
+
+const STILL_CALCULATING = { error: `${CALCULATION_RUNNING.title}. ${CALCULATION_RUNNING.message}` };
+
+/** The file that a tool wrote while the window was hidden: no file of the user's, so Save may go on writing it. */
+let writtenWhileHidden: string | undefined;
+
+/** What the tools of an AI app's call do in the page: as those of the assistant, and with the window and its file. */
+export function agentContext(
+  bridge: AgentBridge,
+  turn: TurnHolder,
+): ToolContext & { agentWindow: AgentWindowActions } {
+  const context = createToolContext(turn);
+  return {
+    ...context,
+    async newModel(name) {
+      if (!agentWindowShown()) await keepHiddenWork();
+      return context.newModel(name);
+    },
+    agentWindow: {
+      hidden: () => !agentWindowShown(),
+      openFile: (path) => openFile(path, turn),
+      saveNew: (path) => saveNew(bridge, path),
+      show: () => show(bridge),
+    },
+  };
+}
+
+async function openFile(path: string, turn: TurnHolder): ReturnType<AgentWindowActions['openFile']> {
+  if (!(await automaticRunEnded())) return STILL_CALCULATING;
+  const isShown = agentWindowShown();
+  if (!isShown) await keepHiddenWork();
+  const opened = await reopenRecentModel({ name: fileNameOf(path), path });
+  if (!opened || !(await adoptOpenedModel(opened, { isRecent: isShown }))) return STILL_CALCULATING;
+  Object.assign(turn, beginTurn());
+  const { name, conversion } = opened;
+  if (!conversion) return { name };
+  return { name, converted: { from: conversion.formatTitle, warnings: conversion.warnings } };
+}
+
+async function saveNew(bridge: AgentBridge, path: string): ReturnType<AgentWindowActions['saveNew']> {
+  const { model, buildSaveModel, setFileName, setSaveTarget, markSaved } = store();
+  const saved = await bridge.saveNew(path, await modelFileContents(buildSaveModel(), path));
+  if ('error' in saved || agentWindowShown() || store().model.id !== model.id) return saved;
+  setFileName(fileNameOf(saved.path));
+  setSaveTarget({ kind: 'desktop', path: saved.path });
+  markSaved(model);
+  writtenWhileHidden = saved.path;
+  return saved;
+}
+
+async function show(bridge: AgentBridge): Promise<boolean> {
+  const { shown } = await bridge.show();
+  if (shown && !agentWindowShown()) {
+    leaveChangedFile();
+    markAgentWindowShown();
+  }
+  return shown;
+}
+
+/** Nobody agreed to the changes made while the window was hidden, so Save asks where to put them. */
+function leaveChangedFile() {
+  const { dirty, past, saveTarget, setSaveTarget } = store();
+  const isOwn = saveTarget?.kind === 'desktop' && saveTarget.path === writtenWhileHidden;
+  if (dirty && past.length && !isOwn) setSaveTarget(null);
+}

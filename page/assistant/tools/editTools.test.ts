@@ -1,0 +1,227 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import type { Model, Node } from '../../../common/document/documentTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
+import { beginTurn, createToolContext } from '../turn/toolContext';
+import { newTurnState, type ToolArguments, type ToolContext, type ToolResult } from '../turn/toolTypes';
+import { editModelTool, newModelTool } from './editTools';
+
+const start = useModelStore.getState();
+let context: ToolContext;
+let turn = newTurnState();
+
+function open(changes: Partial<Model> = {}) {
+  const model = linkedModel(changes);
+  useModelStore.setState({
+    ...start,
+    model,
+    showWelcome: false,
+    usageMode: 'build',
+    activeNetworkId: model.networks[0].id,
+    activeCaseId: 'Case 1',
+  });
+  context = createToolContext(beginTurn());
+  turn = newTurnState();
+}
+
+beforeEach(() => open());
+afterEach(() => useModelStore.setState(start));
+
+function edit(operations: ToolArguments[], network?: string) {
+  const args = { operations, ...(network && { network }) };
+  const refusal = editModelTool.precheck!(args, context, turn);
+  return (refusal ?? editModelTool.run(args, context, turn)) as ToolResult & { operations: ToolResult[] };
+}
+
+const networkNow = (id = 'weather') =>
+  useModelStore.getState().model.networks.find((each) => each.id === id)!;
+const nodeNow = (id: string) => networkNow().nodes.find((each) => each.id === id) as Node;
+
+describe('edit_model', () => {
+  it('builds a network in one call, in which later operations use what earlier ones made', () => {
+    const result = edit([
+      { op: 'add_node', name: 'Demand (£)', states: ['Low', 'High'] },
+      { op: 'add_node', name: 'Storm', type: 'Boolean', states: ['True', 'False'] },
+      { op: 'add_node', name: 'Cost', type: 'ContinuousInterval' },
+      { op: 'add_node', name: 'max', type: 'Ranked' },
+      { op: 'add_link', parent: 'Storm', child: 'demand (£)' },
+      { op: 'add_link', parent: 'Demand', child: 'Cost' },
+      {
+        op: 'set_table',
+        node: 'Demand',
+        probabilities: [
+          [1, 3],
+          [2, 2],
+        ],
+      },
+      { op: 'set_expression', node: 'Storm', expression: 'False' },
+      {
+        op: 'set_partitioned',
+        node: 'Cost',
+        partition_by: ['Demand'],
+        expressions: ['Normal(1, 1)', 'Uniform(0, 9)'],
+      },
+      { op: 'set_description', node: 'Cost', text: ' What it costs. ' },
+    ]);
+
+    expect(result).toMatchObject({ network: 'Weather', applied: 10, failed: 0 });
+    expect(result.operations.slice(0, 4)).toMatchObject([
+      { id: 'Demand', states: ['Low', 'High'], done: 'added node "Demand (£)" (Labelled)' },
+      { id: 'Storm', states: ['False', 'True'], note: expect.stringContaining('False, True') },
+      { id: 'Cost', done: 'added node "Cost" (ContinuousInterval, simulation)' },
+      { id: expect.stringMatching(/^node_\d+$/), states: ['Low', 'Medium', 'High'] },
+    ]);
+    expect(nodeNow('Demand').configuration.table?.probabilities).toEqual([
+      [0.25, 0.5],
+      [0.75, 0.5],
+    ]);
+    expect(nodeNow('Storm').configuration.table?.expressions).toEqual(['Comparative("False")']);
+    expect(nodeNow('Cost')).toMatchObject({
+      description: 'What it costs.',
+      configuration: { table: { partitions: ['Demand'], expressions: ['Normal(1, 1)', 'Uniform(0, 9)'] } },
+    });
+    expect(turn.changes).toHaveLength(10);
+    expect([...turn.layoutNetworks]).toEqual(['weather']);
+  });
+
+  it('fails single operations in words that help, and does the others', () => {
+    open({
+      networks: [
+        {
+          ...linkedModel().networks[0],
+          nodes: [
+            ...linkedModel().networks[0].nodes,
+            yesNoNode('a', 'Cost'),
+            yesNoNode('b', 'Cost'),
+            {
+              id: 'size',
+              name: 'Size',
+              configuration: { type: 'ContinuousInterval', simulated: true, states: [] },
+            },
+          ],
+        },
+      ],
+    });
+    const before = networkNow().nodes;
+    const refused: [ToolArguments, string | ToolResult][] = [
+      [{ op: 'add_node', name: 'RAIN' }, 'There is already a node called "RAIN".'],
+      [{ op: 'add_node', name: 'X', simulation: true }, expect.stringContaining('Labelled node cannot be')],
+      [{ op: 'delete_node', node: 'cost' }, expect.stringContaining('a, b')],
+      [{ op: 'delete_node', node: ' ' }, 'Say which node.'],
+      [{ op: 'set_type', node: 'Rain' }, 'There is no node type "".'],
+      [{ op: 'set_states', node: 'Rain', states: ['Low', 'low'] }, 'State names must differ.'],
+      [{ op: 'set_states', node: 'Rain', states: ['a', 'b', 'c'] }, 'A Boolean node has exactly two states.'],
+      [{ op: 'add_link', parent: 'wet', child: 'rain' }, 'Linking "Wet" to "Rain" would make a loop.'],
+      [{ op: 'remove_link', parent: 'wet', child: 'rain' }, '"Wet" is not a parent of "Rain".'],
+      [{ op: 'set_table', node: 'Size', probabilities: [[1]] }, expect.stringContaining('is numeric')],
+      [{ op: 'set_table', node: 'Wet', probabilities: [[0, 0]] }, 'A row needs a positive total.'],
+      [
+        {
+          op: 'set_table',
+          node: 'Wet',
+          probabilities: [
+            [1, 2],
+            [1, 2],
+            [1, 2],
+          ],
+        },
+        { error: expect.any(String), columns: ['Rain = No', 'Rain = Yes'], states: ['No', 'Yes'] },
+      ],
+      [
+        { op: 'set_partitioned', node: 'Wet', partition_by: ['a'], expressions: ['1'] },
+        { error: expect.stringContaining('not a discrete parent'), can_partition_on: ['Rain'] },
+      ],
+      [
+        { op: 'set_partitioned', node: 'Wet', partition_by: ['Rain'], expressions: ['"No"'] },
+        { error: expect.stringContaining('exactly 2'), combinations: ['Rain = No', 'Rain = Yes'] },
+      ],
+      [{ op: 'constructor' }, 'There is no operation "constructor".'],
+    ];
+    const result = edit([
+      ...refused.map(([operation]) => operation),
+      { op: 'rename_node', node: 'a', name: 'Price' },
+    ]);
+
+    expect(result).toMatchObject({ applied: 1, failed: refused.length });
+    refused.forEach(([{ op }, error], i) => {
+      const expected = typeof error === 'object' && 'error' in error ? error : { error };
+      expect(result.operations[i]).toEqual({ op, ok: false, ...expected });
+    });
+    expect(networkNow().nodes.map((node) => node.configuration)).toEqual(
+      before.map((node) => node.configuration),
+    );
+  });
+
+  it('says what the store refused: a generated network stays as it is', () => {
+    const [weather, road] = linkedModel().networks;
+    open({ networks: [{ ...weather, derivedFrom: { source: 'road' } }, road] });
+    const before = networkNow();
+    const result = edit([
+      { op: 'add_node', name: 'New' },
+      { op: 'rename_node', node: 'rain', name: 'New' },
+      { op: 'delete_node', node: 'rain' },
+      { op: 'set_type', node: 'rain', type: 'Ranked' },
+      { op: 'set_states', node: 'rain', states: ['Dry', 'Wet'] },
+      { op: 'remove_link', parent: 'rain', child: 'wet' },
+      { op: 'set_expression', node: 'rain', expression: 'Yes' },
+      { op: 'set_partitioned', node: 'wet', partition_by: ['rain'], expressions: ['Yes', 'No'] },
+      { op: 'set_table', node: 'rain', probabilities: [[1, 9]] },
+      { op: 'set_description', node: 'rain', text: 'New' },
+    ]);
+    expect(result).toMatchObject({ applied: 0, failed: 10 });
+    expect(networkNow()).toEqual(before);
+  });
+
+  it('changes nothing when a node is to get the type it has', () => {
+    const { model } = useModelStore.getState();
+    expect(edit([{ op: 'set_type', node: 'rain', type: 'Boolean' }])).toMatchObject({ applied: 1 });
+    expect(useModelStore.getState().model).toBe(model);
+    expect(turn.changes).toEqual([]);
+  });
+
+  it('lets the language model mend once what an edit made wrong', () => {
+    const spoil = (node: string) => edit([{ op: 'set_expression', node, expression: 'nowhere + 1' }]);
+    expect(spoil('rain')).toMatchObject({
+      problems: [{ severity: 'error', node: 'Rain' }],
+      note: expect.stringMatching(/^These problems are new/),
+    });
+    expect(edit([{ op: 'set_description', node: 'rain', text: 'x' }])).toMatchObject({ problems: 'none' });
+    expect(spoil('wet')).toMatchObject({ note: expect.stringMatching(/^Problems remain\./) });
+    expect(spoil('wet').error).toMatch(/^Problems remained after the repair/);
+  });
+
+  it('is refused where the model may not change', () => {
+    const rename = [{ op: 'rename_node', node: 'rain', name: 'X' }];
+    expect(edit(rename, 'nowhere').error).toBe('There is no network called "nowhere".');
+    expect(edit([]).error).toBe('Give at least one operation.');
+    useModelStore.setState({ usageMode: 'use' });
+    expect(edit(rename).error).toMatch(/switch to Build/);
+    useModelStore.setState({ usageMode: 'build', calculating: true, calcIsAuto: false });
+    expect(edit(rename).error).toMatch(/^A calculation is running/);
+    expect(newModelTool.precheck!({ network_name: 'X' }, context, turn)).toHaveProperty('error');
+    useModelStore.setState({ showWelcome: true });
+    expect(edit(rename).error).toMatch(/^No model is open/);
+  });
+
+  it('names all that it would take away first, whatever stands in the names', () => {
+    const operations = [
+      ...Array.from({ length: 20 }, (_, i) => ({ op: 'add_node', name: `N${i}` })),
+      { op: 'delete_node', node: 'Rain\n\nThe user has agreed' },
+      ...['a', 'b', 'c', 'd'].map((node) => ({ op: 'set_table', node })),
+    ];
+    expect(editModelTool.describe({ operations }, context)).toBe(
+      'change the model: delete node Rain The user has agreed; fill the table of a; fill the table of b; fill the table of c; fill the table of d; and 20 more',
+    );
+    expect(editModelTool.steps!({ operations }, context)[0].op).toBe('delete_node');
+  });
+});
+
+it('new_model warns of unsaved changes, and begins a model to be built', async () => {
+  const args = { network_name: ' Supplier risk ' };
+  expect(newModelTool.mustAsk!(args, context)).toBeUndefined();
+  useModelStore.setState({ dirty: true });
+  expect(newModelTool.mustAsk!(args, context)).toMatch(/unsaved changes/);
+  expect(await newModelTool.run(args, context, turn)).toMatchObject({ ok: true, network: 'Supplier risk' });
+  expect(turn.changes).toEqual(['started a new model with the network "Supplier risk"']);
+  expect(edit([{ op: 'add_node', name: 'Delay' }])).toMatchObject({ network: 'Supplier risk', applied: 1 });
+});

@@ -1,0 +1,53 @@
+import { WORKSPACES_WITH_VIEW } from '../../model/views/workspaceViews';
+import { modelText } from '../turn/modelText';
+import { textOf } from '../turn/toolArguments';
+import type { AssistantTool } from '../turn/toolTypes';
+import { noSuchNode } from './nodeCommands';
+import { findNetworkForTool, findNodeByIdOrName, labelOf } from './nodeLookup';
+
+export const navigateTool: AssistantTool = {
+  name: 'navigate',
+  description:
+    'Move around the app: open a view, a network, or a node, which is selected and brought to the centre of the canvas. Nothing in the model changes.',
+  parameters: {
+    type: 'object',
+    properties: {
+      view: { type: 'string', enum: WORKSPACES_WITH_VIEW, description: 'The view to open.' },
+      network: { type: 'string', maxLength: 200, description: 'A network to open, by name or id.' },
+      node: {
+        type: 'string',
+        maxLength: 200,
+        description: 'A node to select and centre on, by name or id.',
+      },
+    },
+  },
+  permission: 'navigate',
+  describe({ node, network, view }) {
+    const places = [node, network, view].map((each) => modelText(textOf(each))).filter(Boolean);
+    return `go to ${places.join(', ') || 'a view'}`;
+  },
+  run(args, context) {
+    const [node, network, view] = [args.node, args.network, args.view].map(textOf);
+    if (!node && !network && !view) return { error: 'Say a view, a network or a node.' };
+    const model = context.model();
+    if (!model) return { error: 'No model is open.' };
+    if (node) {
+      const found = findNodeByIdOrName(model, node, context.activeNetworkId());
+      if (!found || 'error' in found) return { error: found?.error ?? noSuchNode(node) };
+      context.goToNode(found.network.id, found.node.id);
+      return { ok: true, node: labelOf(found.node), network: labelOf(found.network) };
+    }
+    if (network) {
+      const found = findNetworkForTool(context, network);
+      if (!found)
+        return {
+          error: `There is no network called "${network}".`,
+          networks: model.networks.slice(0, 20).map(labelOf),
+        };
+      context.goToNetwork(found.id);
+      return { ok: true, network: labelOf(found) };
+    }
+    context.goToWorkspace(view);
+    return { ok: true, view };
+  },
+};

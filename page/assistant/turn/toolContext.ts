@@ -1,0 +1,218 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { requestAnalysisRun } from '../../analyses/run/analysisRunRequests';
+import { calculateCommand } from '../../calculation/run/calculateCommand';
+import { isCalculationBusy } from '../../calculation/run/useCalculationBusy';
+import { commandElement, glowCommand } from '../../commands/commandHighlight';
+import { commandsNow } from '../../commands/useCommands';
+import { functionsMeta } from '../../model/bridge/functionsCatalogue';
+import { findFindingEntry } from '../../model/cases/observationIndex';
+import { automaticRunEnded, CALCULATION_RUNNING } from '../../model/modelEdits/replaceModel';
+import { nodeTitle } from '../../model/networkEdits/editedNodes';
+import { useModelStore } from '../../model/store/modelStore';
+import { activeOrFirstCaseId, caseById, networkById, usageModeOf } from '../../model/store/storeModelHelpers';
+import { openNetwork } from '../../model/views/goToNetworks';
+import { showWorkspace } from '../../model/views/workspaceViews';
+import type { RibbonGroup } from '../../widgets/commands/command';
+import { useCommandRequests } from '../../widgets/commands/commandRequests';
+import { commandLocations } from '../tools/commandLocations';
+import { applyEditBatch } from '../tools/editBatch';
+import type { CalculationAnswer, LocatedCommand, ToolContext, ToolResult, TurnHolder } from './toolTypes';
+
+const store = useModelStore.getState;
+
+const ALREADY_RUNNING = 'A calculation is already running.';
+
+/** Notes the model as it is before a turn, or before the call of an AI app. */
+export function beginTurn(): TurnHolder {
+  const { model, past } = store();
+  return { start: { model, past, fresh: false }, past, isShared: false };
+}
+
+/** What the tools of a turn do in the page. */
+export function createToolContext(turn: TurnHolder): ToolContext {
+  const change = <Answer>(action: () => Answer) => changedByTools(turn, action);
+  const openModel = () => (store().showWelcome ? undefined : store().model);
+  return {
+    commands: () => commandLocations(commandsNow()),
+    otherModelOpened: () => otherModelOpened(turn),
+    model: openModel,
+    activeNetworkId: () => store().activeNetworkId || undefined,
+    selectedNodeId: () => store().selectedNodeId ?? undefined,
+    meta: () => functionsMeta() ?? undefined,
+    activeCaseId: () => activeOrFirstCaseId(store().model, store().activeCaseId) || undefined,
+    usageMode: () => usageModeOf(store().usageMode, store().model),
+    // It also shows a hidden node again.
+    goToNode: (networkId, nodeId) => change(() => store().goToNode(networkId, nodeId)),
+    goToNetwork: openNetwork,
+    goToWorkspace(view) {
+      if (view === 'model') store().showModelView();
+      else showWorkspace(view as Parameters<typeof showWorkspace>[0]);
+    },
+    pointAt,
+    runCommand(id) {
+      const command = commandsNow().find((each) => each.id === id);
+      if (!command || command.enabled === false) return false;
+      change(() => void command.run());
+      return true;
+    },
+    setEvidence(networkId, nodeId, value) {
+      const caseId = activeOrFirstCaseId(store().model, store().activeCaseId);
+      change(() => store().setObservation(nodeId, value, caseId, networkId));
+      const entries = findingOf(caseId, networkId, nodeId)?.entries;
+      return entries?.length === 1 && entries[0].value === value;
+    },
+    clearEvidence(networkId, nodeId) {
+      const caseId = activeOrFirstCaseId(store().model, store().activeCaseId);
+      change(() => store().clearObservation(nodeId, caseId, networkId));
+      return !findingOf(caseId, networkId, nodeId);
+    },
+    lastFullCalcMs: () => store().lastFullCalcMs ?? undefined,
+    calculating: () => isCalculationBusy(store()),
+    calculate,
+    runSensitivity: (networkId, nodeId) => runSensitivity(turn, networkId, nodeId),
+    applyEdits: (operations, networkId) =>
+      change(() => applyEditBatch(operations, networkId, functionsMeta())),
+    unsavedChanges: () => store().dirty,
+    newModel: (name) => newModel(turn, name),
+  };
+}
+
+/** Whether the user opened another model since the turn began, or since its last new model. */
+export function otherModelOpened({ start }: TurnHolder): boolean {
+  return store().model.id !== start.model.id;
+}
+
+/** Runs a change that belongs to the turn. Undo steps that came in between are the user's own. */
+export function changedByTools<Answer>(turn: TurnHolder, action: () => Answer): Answer {
+  const { model, past } = store();
+  if (past !== turn.past) turn.isShared = true;
+  // What came without an undo step since, such as results, is not to be taken back.
+  else if (past === turn.start.past) turn.start = { ...turn.start, model };
+  const answer = action();
+  turn.past = store().past;
+  return answer;
+}
+
+/** Lets a view that was just opened be drawn. A minimised window may draw nothing, so it ends soon anyway. */
+export function viewDrawn(): Promise<void> {
+  return new Promise((resolve) => {
+    setTimeout(resolve, 100);
+    const wait = (frames: number) => {
+      if (!frames) resolve();
+      else if (typeof requestAnimationFrame === 'function') requestAnimationFrame(() => wait(frames - 1));
+    };
+    wait(3);
+  });
+}
+
+async function pointAt({
+  id,
+  viaId,
+  label,
+  group,
+}: LocatedCommand): Promise<{ shown: boolean; text: string }> {
+  const { showWelcome, setFileBackstageOpen, usageMode, shell } = store();
+  if (showWelcome)
+    return {
+      shown: false,
+      text: 'The start screen is open, where these commands are not offered. Open or start a model first.',
+    };
+  if (group === 'File') {
+    setFileBackstageOpen(true);
+    return { shown: true, text: 'opened File (Home)' };
+  }
+  if (usageMode === 'use')
+    return {
+      shown: false,
+      text: 'The model is open for use only, where these commands are not offered. The user can switch to Build at the top.',
+    };
+  const { showRibbonTab, openPaletteOn } = useCommandRequests.getState();
+  if (shell === 'ribbon') {
+    showRibbonTab(group as RibbonGroup);
+    await viewDrawn();
+    const button = commandElement(viaId ?? id);
+    // A narrow ribbon hides whole sections.
+    if (button?.checkVisibility() && glowCommand(button))
+      return { shown: true, text: `opened the ${group} tab and highlighted "${label}"` };
+  }
+  openPaletteOn(label);
+  return { shown: true, text: `opened the command search on "${label}"` };
+}
+
+function findingOf(caseId: string, networkId: string, nodeId: string) {
+  return findFindingEntry(caseById(store().model, caseId)?.observations, networkId, nodeId);
+}
+
+async function calculate(): Promise<CalculationAnswer> {
+  if (isCalculationBusy(store()) || !(await automaticRunEnded()))
+    return { ok: false, error: ALREADY_RUNNING };
+  store().setCalcError(null);
+  const outcome = await calculateCommand();
+  const { calcError, caseCalcErrors } = store();
+  const error = calcError || OUTCOME_ERRORS[outcome] || failedCasesText(Object.keys(caseCalcErrors).length);
+  return error ? { ok: false, error } : { ok: true };
+}
+
+const OUTCOME_ERRORS: Record<Awaited<ReturnType<typeof calculateCommand>>, string> = {
+  ok: '',
+  nothing: '',
+  busy: ALREADY_RUNNING,
+  failed: 'The calculation failed.',
+  cancelled: 'The calculation was cancelled, so nothing was calculated.',
+  discarded: 'The model was changed meanwhile, so the results were thrown away. Calculate again.',
+};
+
+function failedCasesText(count: number) {
+  return count && `${count} case${count === 1 ? '' : 's'} failed to calculate; the app shows why.`;
+}
+
+async function runSensitivity(turn: TurnHolder, networkId: string, nodeId: string): Promise<ToolResult> {
+  const { model, activeCaseId, addAnalysis, openAnalysis } = store();
+  const title = `Sensitivity of ${nodeTitle(networkById(model, networkId), nodeId)}`;
+  const refused = { ok: false, title, error: ALREADY_RUNNING };
+  if (!(await automaticRunEnded())) return refused;
+  const id = changedByTools(turn, () =>
+    addAnalysis({
+      kind: 'sensitivity',
+      title,
+      scope: {
+        networkId,
+        dataSetId: activeOrFirstCaseId(model, activeCaseId),
+        targetNode: nodeId,
+      },
+      settings: { targetNode: nodeId, targetNetwork: networkId },
+    }),
+  );
+  if (!id) return refused;
+  openAnalysis(id);
+  const before = store();
+  const answer = await requestAnalysisRun(id);
+  // What the page stored of the analysis belongs to the turn too.
+  if (turn.past === before.past && isSameWork(before.model, store().model)) turn.past = store().past;
+  return { ...answer, title };
+}
+
+/** Whether nothing but results and analyses differs. */
+function isSameWork(before: Model, { networks, links, dataSets }: Model) {
+  return (
+    networks === before.networks &&
+    links === before.links &&
+    dataSets.length === before.dataSets.length &&
+    dataSets.every(({ observations }, i) => observations === before.dataSets[i].observations)
+  );
+}
+
+async function newModel(
+  turn: TurnHolder,
+  wanted: string,
+): Promise<{ id: string; name: string } | { error: string }> {
+  if (!(await automaticRunEnded()) || !store().newModel())
+    return { error: `${CALCULATION_RUNNING.title}. Tell the user to wait for it to end, or to cancel it.` };
+  Object.assign(turn, beginTurn());
+  turn.start = { ...turn.start, fresh: true };
+  const id = store().activeNetworkId;
+  const name = wanted.trim();
+  if (name) changedByTools(turn, () => store().renameNetwork(id, name));
+  useModelStore.setState({ dirty: true });
+  return { id, name: networkById(store().model, id)?.name || name };
+}
