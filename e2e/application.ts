@@ -11,7 +11,7 @@ import { clickInDialog, dialogTexts } from '../host/platform/clickInDialog';
 import { dist } from '../scripts/build.mjs';
 
 const START_MS = 30_000;
-const PAGE_ADDRESS = 'http://modeller.localhost/';
+const PAGE_ADDRESS = /^http:\/\/127\.0\.0\.1:\d+\/$/;
 
 /** The running modeller: its host, its window, which nobody sees, and the engine service that it found or started. */
 export interface Application {
@@ -145,7 +145,7 @@ export async function startApplication(start: ApplicationStart = {}): Promise<Ap
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const pages = () => browser!.contexts().flatMap((context) => context.pages());
   application.page = await until('the page is there', () =>
-    pages().find((page) => page.url() === PAGE_ADDRESS),
+    pages().find((page) => PAGE_ADDRESS.test(page.url())),
   );
   // The host answers the question before leaving, and Playwright must not be faster.
   application.page.on('dialog', () => {});

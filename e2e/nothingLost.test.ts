@@ -4,12 +4,12 @@ import { expect, test } from 'vitest';
 import { type Application, engineHome, engineProcess, startApplication } from './application';
 import { asks, dropFile, engineIsReady, networksAre, press, startNetwork, titleShows } from './workbenchPage';
 
-/** A model file with one network; `size`: of a long note, which makes saving last. */
+/** A model file with one network; `size`: of a data set, which makes saving last and is nowhere drawn. */
 function harbour({ documents }: Application, size = 0) {
   const path = join(documents, 'Harbour.cmpx');
-  const annotations = [{ id: 'note', position: { x: 0, y: 0 }, text: 'x'.repeat(size) }];
+  const dataTables = [{ id: 'log', name: 'Log', columns: ['entry'], rows: [['x'.repeat(size)]] }];
   const networks = [{ id: 'quay', name: 'Quay', nodes: [], links: [] }];
-  writeFileSync(path, JSON.stringify({ networks, links: [], annotations, dataSets: [{ id: 'Case 1' }] }));
+  writeFileSync(path, JSON.stringify({ networks, links: [], dataTables, dataSets: [{ id: 'Case 1' }] }));
   return path;
 }
 

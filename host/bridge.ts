@@ -94,8 +94,28 @@ const desktop: DesktopBridge = {
     setKey: (key) => host.invoke('llm:setKey', key),
   },
 
+  aiApps: {
+    get: () => host.invoke('aiApps:get'),
+    change: (change) => host.invoke('aiApps:change', change),
+    onChanged: (callback) => host.subscribe('aiApps:changed', () => callback()),
+    clients: () => host.invoke('aiClients:list'),
+    connect: (id, connect) => host.invoke('aiClients:connect', { id, connect }),
+  },
+
+  agent: {
+    agentMode: host.settings.agentMode === true,
+    offer: (tools, instructions) => host.invoke('agent:offer', { tools, instructions }),
+    setState: (state) => host.invoke('agent:state', state),
+    show: () => host.invoke('agent:show'),
+    saveNew: (path, contents) => host.invoke('agent:saveNew', { path, contents }),
+    onCall: (callback) => host.subscribe('agent:call', callback),
+    onCancel: (callback) => host.subscribe('agent:cancel', callback),
+    reply: (reply) => host.invoke('agent:reply', reply),
+  },
+
   storeGet: (key) => host.invoke('store:get', { key }),
   storeSet: (key, value) => host.invoke('store:set', { key, value }),
+  storeSetPart: (part) => host.invoke('store:setPart', part),
   storeDel: (key) => host.invoke('store:del', { key }),
   storeList: (prefix) => host.invoke('store:list', { prefix }),
 

@@ -246,7 +246,7 @@ export class EngineService {
 
   /** A service that accepts connections but never greets would otherwise hold every request for ever. */
   private async shakeHands(connection: Connection): Promise<EngineHandshake> {
-    const client = { name: 'Vedodive', version: this.options.clientVersion };
+    const client = { name: 'Vedodive', version: this.options.clientVersion, pid: process.pid };
     const timer = setTimeout(
       () => connection.abandon('The engine service does not answer'),
       this.times.start,

@@ -137,6 +137,25 @@ test('a refused model is left out of the list until a new key is saved', async (
   expect(await ids()).toEqual(['no/a', 'no/small-3b']);
 });
 
+test('a key that is refused is told at once, and a page of the network is not taken for an answer', async () => {
+  provider.models = { body: { data: [entry('one/a'), entry('one/b')] } };
+  provider.answers['one/a'] = [failure(401, 'No auth credentials found')];
+  expect(await chat('one/a')).toMatchObject({
+    error: expect.stringMatching(/^OpenRouter refuses the key.*\n\n\(No auth credentials found\)$/s),
+    attempts: [{ model: 'one/a', requests: 1 }],
+  });
+  provider.answers['one/b'] = provider.answers['one/a'] = [{ body: '<html>Sign in' }];
+  expect(await chat('one/a')).toMatchObject({ error: expect.stringMatching('no answer of OpenRouter') });
+});
+
+test('a list of models that did not come is not waited for again with the next message', async () => {
+  provider.models = { status: 500, body: '' };
+  provider.answers.a = [says('Yes.')];
+  await chat('a');
+  await chat('a');
+  expect(provider.requests.filter(({ path }) => path.includes('models'))).toHaveLength(2);
+});
+
 test('a refused output limit is halved at once, down to 2048', async () => {
   provider.models = { body: { data: [entry('big', { context_length: 200_000 })] } };
   provider.answers.big = [failure(400, 'max_tokens is too large')];

@@ -3,6 +3,8 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorSentence } from '../common/files/systemErrors';
 import { registerAccount } from './account/accountChannels';
+import { answerAgentQuestion, QUESTION_SWITCH } from './agents/agentQuestion';
+import { AGENT_SWITCH, installAgentRouter, registerAgents } from './agents/registerAgents';
 import { registerEngineChannels, startEngine } from './engine/engineChannels';
 import type { EngineRun } from './engine/engineTypes';
 import { createHostEngine } from './engine/hostEngine';
@@ -26,6 +28,10 @@ const developmentPage = process.env.ZORVIK_VEDODIVE_DEV_URL;
 const development = Boolean(developmentPage) || !existsSync(join(built, 'page', 'index.html'));
 /** Built from source here: the engine may be newer than the running service though both have the same version. */
 const checkout = existsSync(join(built, '..', '.git'));
+/** Started for AI apps: nobody sees the window until one of them shows it to the user. */
+const agentMode = process.argv.includes(AGENT_SWITCH);
+const bridgeScript = readFileSync(join(built, 'host', 'bridge.js'), 'utf8');
+const NAME = 'Zorvik modeller';
 /** A browser that hangs does not keep the application alive. */
 const FAREWELL_MS = 2000;
 
@@ -34,7 +40,8 @@ process.on('uncaughtException', (error) => console.error('[host] unexpected', er
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 
 try {
-  await run();
+  if (process.argv.includes(QUESTION_SWITCH)) await answerAgentQuestion({ name: NAME, bridgeScript });
+  else await run();
   await allWritten();
   process.exit(0);
 } catch (error) {
@@ -44,12 +51,12 @@ try {
 
 async function run() {
   const platform = await startPlatform({
-    name: 'Zorvik modeller',
+    name: NAME,
     page: development
       ? { address: developmentPage || 'http://localhost:5173/' }
       : { folder: join(built, 'page') },
-    bridgeScript: readFileSync(join(built, 'host', 'bridge.js'), 'utf8'),
-    settings: { run: String(process.pid) },
+    bridgeScript,
+    settings: { run: String(process.pid), agentMode },
     keyRules: development ? [] : KEY_RULES,
   });
   endOnSignals(platform);
@@ -60,11 +67,15 @@ async function run() {
   registerKeyValueFiles(platform);
   registerMyLibrary(platform);
   registerAssistant(platform);
-  connectEngine(platform);
+  const agents = connectEngine(platform);
 
   // An old library folder is moved before anything lists it.
   yourLibraryDir();
-  await createWindow(platform, { devtools: development && process.env.ZORVIK_DEVTOOLS === '1' });
+  const devtools = development && process.env.ZORVIK_DEVTOOLS === '1';
+  agents.attach(await createWindow(platform, { devtools, hidden: agentMode }));
+  // Whoever started this program in a terminal may leave now.
+  process.send?.('open');
+  if (!agentMode && !development) installAgentRouter(built, console.log);
   showLibraryNotice(platform);
   await platform.ended;
 }
@@ -92,10 +103,15 @@ function connectEngine(platform: Platform) {
     launcher: process.platform === 'win32' ? join(built, 'host', 'engineLauncher.mjs') : null,
     log: console.log,
   };
-  const account = registerAccount(platform, (method, params) => engine.service.call(method, params).promise);
-  const engine = createHostEngine(run, { push: (channel) => platform.push(channel), ...account });
+  const callEngine = (method: string, params: object) => engine.service.call(method, params).promise;
+  const account = registerAccount(platform, callEngine);
+  const log = console.log;
+  const agents = registerAgents(platform, { built, version, agentMode, development, callEngine, log });
+  const push = (channel: string) => platform.push(channel);
+  const engine = createHostEngine(run, { push, ...account, ...agents });
   registerEngineChannels(platform, run, engine);
   startEngine(run, engine);
+  return agents;
 }
 
 function showLibraryNotice(platform: Platform) {

@@ -1,7 +1,16 @@
 // Builds what has changed: the page, the desktop host with its bridge script, the engine service.
 //   node scripts/build.mjs [--out <folder>] [--force]
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { makeStarter } from './routerStarter.mjs';
@@ -35,6 +44,12 @@ export async function build({
       ({ name, sources }) => only.includes(name) && (force || isStale(join(out, name, '.built'), sources)),
     );
   if (staleParts().length === 0) return;
+  if (/[#?]/.test(root)) {
+    console.error(
+      `The modeller cannot be built in a folder with "#" or "?" in its path. Move it from ${root}`,
+    );
+    process.exit(1);
+  }
   mkdirSync(out, { recursive: true });
   const endTurn = takeTurn(join(out, '.building'));
   try {
@@ -79,16 +94,30 @@ function newestChange(sources) {
   return newest;
 }
 
+/** A window that is open goes on loading parts of the build before: they stay until the next one. */
 async function buildPage(folder) {
+  const list = join(folder, '.files');
+  const last = existsSync(list) && readFileSync(list, 'utf8').split('\n');
   const { build: viteBuild } = await import('vite');
   // A test that builds names another environment, and would get React's slow development code.
   process.env.NODE_ENV = 'production';
-  await viteBuild({
+  const { output } = await viteBuild({
     configFile: join(root, 'vite.config.ts'),
     // Its warnings are about the packages that the page uses.
     logLevel: 'error',
-    build: { outDir: folder, emptyOutDir: true },
+    build: { outDir: folder, emptyOutDir: false },
   });
+  const files = output.map(({ fileName }) => fileName);
+  writeFileSync(list, files.join('\n'));
+  if (last) removeOthers(folder, new Set([...last, ...files]));
+}
+
+function removeOthers(folder, kept) {
+  for (const part of ['assets', 'library'])
+    for (const entry of readdirSync(join(folder, part), { recursive: true })) {
+      const file = `${part}/${entry.replaceAll('\\', '/')}`;
+      if (!kept.has(file) && statSync(join(folder, file)).isFile()) rmSync(join(folder, file));
+    }
 }
 
 async function buildHost(folder) {
@@ -151,8 +180,10 @@ function engineBuild() {
     changed || !commit
       ? new Date(newestChange(['engine', 'common'])).toISOString()
       : git('log', '-1', '--format=%cI', '--', 'engine', 'common');
+  // A release without its history is told from another by its time alone.
+  const count = commits || Math.round(Date.parse(coreBuild) / 60_000);
   return {
-    build: `b1-${commits || 0}-g${commit || '0000000'}`,
+    build: `b1-${count}-g${commit || '0000000'}`,
     version: packageVersion(),
     coreBuild: new Date(coreBuild).toISOString(),
   };
@@ -174,7 +205,7 @@ function git(...args) {
   }
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+if (process.argv[1] && import.meta.url === pathToFileURL(realpathSync(process.argv[1])).href) {
   const at = process.argv.indexOf('--out');
   await build({
     out: at > 0 ? resolve(process.argv[at + 1]) : undefined,

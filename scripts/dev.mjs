@@ -16,7 +16,11 @@ const host = spawn(process.execPath, [join(dist, 'host', 'main.mjs'), ...process
   stdio: 'inherit',
   env: { ...process.env, ZORVIK_VEDODIVE_DEV_URL: server.resolvedUrls.local[0] },
 });
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+  process.on(signal, () => {
+    // Windows tells the host too, and knows no signal that would let it finish.
+    if (process.platform !== 'win32') host.kill(signal);
+  });
 host.on('exit', async (code, signal) => {
   await server.close();
   process.exit(code ?? (signal ? 1 : 0));

@@ -7,7 +7,13 @@ import { takeTurn } from './takeTurn.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
+const OLDEST_NODE = 20;
+
 export function installPackages() {
+  if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE)
+    fail(
+      `The modeller needs Node.js ${OLDEST_NODE} or newer, and this is ${process.versions.node}. Get it from https://nodejs.org`,
+    );
   if (isInstalled()) return;
   mkdirSync(join(root, 'dist'), { recursive: true });
   const endTurn = takeTurn(join(root, 'dist', '.installing'));

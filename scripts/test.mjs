@@ -7,18 +7,23 @@ import { fileURLToPath } from 'node:url';
 import { installBrowser, installPackages } from './setUp.mjs';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
-const bin = (name) => join(root, 'node_modules', '.bin', name);
+/** The packages' programs as files for Node.js: Windows cannot start those in node_modules/.bin from here. */
+const programs = {
+  tsc: 'typescript/bin/tsc',
+  biome: '@biomejs/biome/bin/biome',
+  vitest: 'vitest/vitest.mjs',
+};
 const reports = mkdtempSync(join(tmpdir(), 'modeller-test-'));
 
 const counts = { passed: 0, failed: 0 };
 
 installPackages();
-await check('Build', process.execPath, ['scripts/build.mjs']);
+await check('Build', ['scripts/build.mjs']);
 if (counts.failed === 0) await installBrowser();
 await Promise.all([
-  check('Types', bin('tsc'), ['-p', '.']),
-  check('Format and lint', bin('biome'), ['ci', '--error-on-warnings', '--colors=off', '.']),
-  check('Imports', process.execPath, ['scripts/checkImports.mjs']),
+  check('Types', [program('tsc'), '-p', '.']),
+  check('Format and lint', [program('biome'), 'ci', '--error-on-warnings', '--colors=off', '.']),
+  check('Imports', ['scripts/checkImports.mjs']),
 ]);
 await tests('Unit tests', []);
 await tests('Tests of the running application', ['--config', 'e2e/vitest.config.ts']);
@@ -27,8 +32,12 @@ rmSync(reports, { recursive: true, force: true });
 console.log(`${counts.passed} passed, ${counts.failed} failed`);
 process.exit(counts.failed ? 1 : 0);
 
-async function check(title, command, args) {
-  const { code, output } = await run(command, args, true);
+function program(name) {
+  return join(root, 'node_modules', programs[name]);
+}
+
+async function check(title, args) {
+  const { code, output } = await run(args, true);
   counts[code === 0 ? 'passed' : 'failed'] += 1;
   console.log(`${code === 0 ? '✓' : '✗'} ${title}`);
   if (code !== 0) console.log(output);
@@ -37,8 +46,15 @@ async function check(title, command, args) {
 async function tests(title, options) {
   console.log(`\n${title}`);
   const report = join(reports, `${title.length}.json`);
-  const args = ['run', ...options, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
-  const { code } = await run(bin('vitest'), args, false);
+  const args = [
+    program('vitest'),
+    'run',
+    ...options,
+    '--reporter=default',
+    '--reporter=json',
+    `--outputFile.json=${report}`,
+  ];
+  const { code } = await run(args, false);
   try {
     const { numPassedTests, numFailedTests, numFailedTestSuites } = JSON.parse(readFileSync(report, 'utf8'));
     counts.passed += numPassedTests;
@@ -48,9 +64,9 @@ async function tests(title, options) {
   }
 }
 
-function run(command, args, quiet) {
+function run(args, quiet) {
   return new Promise((resolve) => {
-    const child = spawn(command, args, {
+    const child = spawn(process.execPath, args, {
       cwd: root,
       stdio: ['ignore', quiet ? 'pipe' : 'inherit', quiet ? 'pipe' : 'inherit'],
     });

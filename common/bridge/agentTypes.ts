@@ -49,7 +49,7 @@ export type AgentReply =
   | { id: number; error: string };
 
 export interface AgentBridge {
-  /** Whether this window was started for AI apps. */
+  /** Whether this window was started for AI apps. What `offer` answers tells whether it is still hidden. */
   agentMode: boolean;
   offer(tools: AppToolDefinition[], instructions: string): Promise<{ offered: number; hidden: boolean }>;
   setState(state: { openFiles: string[]; title: string }): Promise<void>;

@@ -5,6 +5,18 @@ import type { AssistantBridge } from './assistantTypes';
 
 export type EngineStatus = 'starting' | 'ready' | 'restarting' | 'down';
 
+/** A part of a value for the store. */
+export interface StorePart {
+  key: string;
+  /** The same for all parts of one value, and for no others. */
+  upload: string;
+  /** The number of parts before this one. */
+  position: number;
+  /** In UTF-8. */
+  text: Uint8Array;
+  isLast: boolean;
+}
+
 /** Why the engine service could not be started; `message` is the engine service's own reason. */
 export interface EngineFailure {
   kind: 'other';
@@ -237,6 +249,8 @@ export interface DesktopBridge {
 
   storeGet(key: string): Promise<string | null>;
   storeSet(key: string, value: string): Promise<boolean>;
+  /** Hands over a long value bit by bit; the last part puts it in place. */
+  storeSetPart(part: StorePart): Promise<boolean>;
   storeDel(key: string): Promise<boolean>;
   storeList(prefix: string): Promise<string[]>;
 

@@ -96,7 +96,7 @@ export function createAppTools(answerMs = ANSWER_MS): AppTools {
         const late = () => {
           take(callId);
           peer.notify('$/app.cancelTool', { callId });
-          reject(new Error(`The window did not answer ${tool} within ${answerMs / 1000} s.`));
+          reject(new SidecarError(`The window did not answer ${tool} within ${answerMs / 1000} s.`));
         };
         const timer = long ? undefined : setTimeout(late, answerMs).unref();
         calls.set(callId, { peer, timer, progress, resolve, reject });
@@ -107,7 +107,7 @@ export function createAppTools(answerMs = ANSWER_MS): AppTools {
         cancel() {
           const call = take(callId);
           call?.peer.notify('$/app.cancelTool', { callId });
-          call?.reject(new Error('Cancelled'));
+          call?.reject(new SidecarError('Cancelled'));
         },
       };
     },
@@ -122,13 +122,18 @@ export function createAppTools(answerMs = ANSWER_MS): AppTools {
     toolResult(peer, { callId, result, error }) {
       const call = take(callId, peer);
       if (result !== undefined) call?.resolve(result);
-      else call?.reject(new Error((error as Error | undefined)?.message ?? 'The window could not run this.'));
+      else
+        call?.reject(
+          new SidecarError((error as Error | undefined)?.message ?? 'The window could not run this.'),
+        );
     },
 
     closed(peer) {
       offers.delete(peer);
       for (const [callId, call] of calls) {
-        if (call.peer === peer) take(callId)?.reject(new Error('The window that ran this was closed.'));
+        if (call.peer === peer) {
+          take(callId)?.reject(new SidecarError('The window that ran this was closed.'));
+        }
       }
     },
   };
@@ -140,12 +145,12 @@ export function createAppTools(answerMs = ANSWER_MS): AppTools {
  */
 function windowFor(offers: Map<Peer, Offer>, tool: string, args: Record<string, unknown>): Peer {
   const able = [...offers].filter(([, { tools }]) => tools.some(({ name }) => name === tool));
-  if (able.length === 0) throw new Error(`No open window offers ${tool}.`);
+  if (able.length === 0) throw new SidecarError(`No open window offers ${tool}.`);
 
   const { window, model_file: file } = args;
   if (window !== undefined) {
     const named = able.find(([peer]) => String(peer.id) === String(window));
-    if (!named) throw new Error(`There is no window ${window}. list_windows names the open ones.`);
+    if (!named) throw new SidecarError(`There is no window ${window}. list_windows names the open ones.`);
     return named[0];
   }
   const inOrder = able.sort(
@@ -167,13 +172,14 @@ function plainPath(path: string): string {
 }
 
 function windowList(offers: Map<Peer, Offer>) {
-  const windows = [...offers].map(([{ id }, { app, title, openFiles, focused, hidden }]) => ({
+  const windows = [...offers].map(([{ id, pid }, { app, title, openFiles, focused, hidden }]) => ({
     window: String(id),
     app,
     title,
     openFiles,
     focused,
     hidden,
+    pid,
   }));
   return { text: JSON.stringify(windows), files: [] };
 }

@@ -6,13 +6,17 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { tmpdir, uptime } from 'node:os';
 import { dirname, join } from 'node:path';
+import { replaceFile } from './replaceFile';
 
 /** Some systems cut the path of a socket at 104 bytes. */
 const MAX_SOCKET_PATH = 99;
+/** The clock may be set after the computer's start. */
+const CLOCK_CHANGE_MS = 60_000;
 
 /** How clients find the service that runs: `<home>/sidecar.json`. */
 interface Descriptor {
@@ -63,6 +67,15 @@ export function lockHolder(home: string): number | undefined {
     return Number(readFileSync(lockFile(home), 'utf8')) || undefined;
   } catch {
     return undefined;
+  }
+}
+
+/** Whether the lock was left by a process that the computer's last shutdown ended: another may have its id now. */
+export function isLockFromBeforeStart(home: string): boolean {
+  try {
+    return statSync(lockFile(home)).mtimeMs < Date.now() - 1000 * uptime() - CLOCK_CHANGE_MS;
+  } catch {
+    return false;
   }
 }
 
@@ -120,5 +133,5 @@ export function newPipe(home: string): { path: string; remove(): void } {
 function writeWhole(file: string, text: string): void {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(`${file}.${process.pid}.tmp`, text, { mode: 0o600 });
-  renameSync(`${file}.${process.pid}.tmp`, file);
+  replaceFile(`${file}.${process.pid}.tmp`, file);
 }

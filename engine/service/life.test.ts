@@ -1,5 +1,14 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -51,6 +60,15 @@ test('takes over what a service that ended badly left behind', async () => {
   const second = await start();
   expect((await second.ask('version')).status).toBe('success');
   expect(existsSync(first.pipe)).toBe(false);
+});
+
+test('a lock from before the computer’s last start holds nobody up, even if its process id is in use again', async () => {
+  const lock = join(home, 'sidecar.lock');
+  writeFileSync(lock, String(process.pid));
+  utimesSync(lock, 1, 1);
+  const started = Date.now();
+  await start();
+  expect(Date.now() - started).toBeLessThan(9000);
 });
 
 test('says why it will not serve', async () => {

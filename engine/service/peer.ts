@@ -21,6 +21,8 @@ export interface Peer {
   /** Names its window to others; never used twice. */
   id: number;
   shookHands: boolean;
+  /** The client's process, when it told it. */
+  pid?: number;
   notify(method: string, params: object): void;
   /** Says why, then closes. */
   refuse(message: string): void;

@@ -111,6 +111,17 @@ test('a short request need not wait for a long calculation that is spread over a
   expect(await long).toMatchObject({ reason: 'cancelled' });
 });
 
+test('a short request need not wait for long ones either that have every thread', async () => {
+  const { threads } = await engine.ask('threads');
+  const calcIds = Array.from({ length: threads }, (_, i) => `whole ${i}`);
+  const long = calcIds.map((calcId) => engine.ask('test/spin', { ms: 60_000, calcId }));
+  for (let i = 0; i < 3; i++)
+    expect(await engine.ask('test/spin', { ms: 1 })).toMatchObject({ results: 'spun' });
+  for (const calcId of calcIds) await engine.ask('calculate/cancel', { calcId });
+  // None of them had ended by itself.
+  for (const call of long) expect(await call).toMatchObject({ reason: 'cancelled' });
+});
+
 test('progress reaches its own request and never falls', async () => {
   const values: { current: number; total: number; message?: string }[] = [];
   await engine.ask('test/spin', { ms: 500 }, (value) => values.push(value));
@@ -273,7 +284,7 @@ test('a tool call reaches the window that it is for', async () => {
   hidden.close();
   await expect
     .poll(() => engine.call('app.call', { tool: 'read' }).catch((e) => e.message))
-    .toContain('No open window');
+    .toBe('No open window offers read.');
 });
 
 /** Compares nested members by their part that is named. */

@@ -12,6 +12,7 @@ import { createRuns } from '../work/runs';
 import type { Service } from '../work/serviceState';
 import {
   isAlive,
+  isLockFromBeforeStart,
   lockHolder,
   newPipe,
   readDescriptor,
@@ -21,7 +22,7 @@ import {
   writeDescriptor,
 } from './descriptor';
 import { readOptions } from './options';
-import { createClientServer, type Method } from './server';
+import { createClientServer } from './server';
 import type { Slot } from './sharedSlots';
 import { answers, takeOver } from './takeOver';
 
@@ -35,7 +36,6 @@ interface ServiceProgram {
   program: URL;
   workerFile: URL;
   routes: RouteTable;
-  methods?: Record<string, Method>;
   idleMs?: number;
 }
 
@@ -51,10 +51,7 @@ export async function runService(program: ServiceProgram, args = process.argv.sl
   }
 }
 
-async function start(
-  { program, workerFile, routes, methods, idleMs = IDLE_MS }: ServiceProgram,
-  args: string[],
-) {
+async function start({ program, workerFile, routes, idleMs = IDLE_MS }: ServiceProgram, args: string[]) {
   const { workingFolder, memoryGiB, replace, ...given } = readOptions(args);
   if (!given.home) return say({ _sidecar: 'refused', reason: 'The engine needs a folder: --home <folder>.' });
   const home = resolve(given.home);
@@ -90,7 +87,6 @@ async function start(
   const server = createClientServer({
     service,
     routes,
-    methods,
     slotFolder: join(home, 'shared'),
     log,
     onClients(count) {
@@ -138,6 +134,7 @@ async function becomeTheOne(home: string, takenOver: Slot[] | undefined): Promis
     }
     const running = readDescriptor(home);
     if (running && (await answers(running.pipe))) return false;
+    if (isLockFromBeforeStart(home) && seizeLock(home, holder)) return true;
     await new Promise((resolve) => setTimeout(resolve, 50));
   }
   return true;

@@ -9,7 +9,7 @@ import { shareDone } from '../work/runBlock';
 import { runNames } from '../work/runNames';
 import type { Service } from '../work/serviceState';
 import { pack, unpack } from '../work/sharedColumns';
-import { type AppTools, createAppTools } from './appTools';
+import { type AppCaller, type AppTools, createAppTools } from './appTools';
 import { handshake } from './handshake';
 import { type Call, createPeer, methodNotServed, type Peer } from './peer';
 import { createSharedSlots, type SharedSlots } from './sharedSlots';
@@ -27,12 +27,13 @@ interface ServerState {
   handOver(engine: string): { slots: unknown };
 }
 
-export type Method = (params: Record<string, unknown>, call: Call, state: ServerState) => unknown;
+type Method = (params: Record<string, unknown>, call: Call, state: ServerState) => unknown;
 
 const METHODS: Record<string, Method> = {
   handshake(params, { peer }, { service }) {
     const answer = handshake(params, engineText(service.build));
     peer.shookHands = true;
+    peer.pid = Number((params.client as { pid?: unknown } | undefined)?.pid) || undefined;
     return answer;
   },
   'shared.get': (params, _, { slots }) => slots.get(params),
@@ -40,6 +41,17 @@ const METHODS: Record<string, Method> = {
   'app.offerTools': (params, { peer }, { appTools }) => appTools.offer(peer, params),
   'app.toolProgress': (params, { peer }, { appTools }) => appTools.toolProgress(peer, params),
   'app.toolResult': (params, { peer }, { appTools }) => appTools.toolResult(peer, params),
+  /** The window that gets the call asks whether the user has allowed the caller. */
+  'app.call'({ tool, arguments: args, caller }, call, { appTools }) {
+    const { result, cancel } = appTools.call(
+      String(tool),
+      (args ?? {}) as Record<string, unknown>,
+      caller as AppCaller | undefined,
+      (value) => call.peer.notify('$/progress', { token: call.id, value }),
+    );
+    call.onCancel = cancel;
+    return result;
+  },
   'service.handOver': ({ engine }, _, { handOver }) => handOver(String(engine ?? 'a newer engine')),
 };
 /** What a connection may ask before it has shaken hands. */
@@ -48,8 +60,6 @@ const OPEN_METHODS = ['handshake', 'service.handOver'];
 interface ServerOptions {
   service: Service;
   routes: RouteTable;
-  /** Further methods, for tests. */
-  methods?: Record<string, Method>;
   slotFolder: string;
   log(line: string): void;
   /** The number of clients changed. */
@@ -66,7 +76,6 @@ interface ClientServer {
 /** Listens to clients and answers their requests. */
 export function createClientServer(options: ServerOptions): ClientServer {
   const { service, routes, log } = options;
-  const methods = { ...METHODS, ...options.methods };
   const peers = new Set<Peer>();
   const tellAll = (method: string, params: object) => {
     for (const peer of peers) if (peer.shookHands) peer.notify(method, params);
@@ -104,8 +113,8 @@ export function createClientServer(options: ServerOptions): ClientServer {
     const peer = createPeer(socket, {
       method(name, params, call) {
         checkReady(call, name);
-        if (!Object.hasOwn(methods, name)) throw methodNotServed(name);
-        return methods[name](params, call, state);
+        if (!Object.hasOwn(METHODS, name)) throw methodNotServed(name);
+        return METHODS[name](params, call, state);
       },
       route(name, message, params, call) {
         checkReady(call, name);

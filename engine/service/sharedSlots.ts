@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SidecarError } from '../../common/protocol/errorCodes';
+import { replaceFile } from './replaceFile';
 
 const INVALID_PARAMS = -32602;
 
@@ -85,5 +86,5 @@ function writeSlot(folder: string, file: string, { version, value }: Slot): void
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const whole = `${file}.${process.pid}.tmp`;
   writeFileSync(whole, JSON.stringify({ version, value }), { mode: 0o600 });
-  renameSync(whole, file);
+  replaceFile(whole, file);
 }

@@ -6,6 +6,7 @@ import {
   busyWords,
   friendlyHttpError,
   isBusyStatus,
+  isKeyFault,
   namesOutputLimit,
   providerMessage,
 } from './providerErrors';
@@ -17,8 +18,8 @@ export type AttemptResult =
   /** `partial`: the longest text that was cut off. */
   | { outcome: 'truncated' | 'timedOut'; partial: string }
   | { outcome: 'cancelled' }
-  /** `busy`: why the model is busy. `refused`: the provider does not serve it to this key. */
-  | { outcome: 'error'; error: string; busy?: string; refused?: boolean };
+  /** `busy`: why the model is busy. `refused`: the provider does not serve it to this key. `keyFault`: nor any other. */
+  | { outcome: 'error'; error: string; busy?: string; refused?: boolean; keyFault?: boolean };
 
 export interface AttemptContext {
   /** When the whole turn ends, in milliseconds since the epoch. */
@@ -71,7 +72,7 @@ export async function attemptModel(
   let error = CANNOT_ANSWER;
 
   const isLate = () => Date.now() >= deadline - TIMER_SLACK_MS;
-  const failed = (more: { busy?: string; refused?: boolean } = {}): AttemptResult => ({
+  const failed = (more: { busy?: string; refused?: boolean; keyFault?: boolean } = {}): AttemptResult => ({
     outcome: 'error',
     error,
     ...more,
@@ -134,6 +135,7 @@ export async function attemptModel(
       error = providerMessage(answer) || error;
       return failed(/provider returned error/i.test(error) ? { busy: 'provider error' } : { refused: true });
     }
+    if (isKeyFault(status)) return failed({ keyFault: true });
     return isBusyStatus(status) ? retryBusy(status) : failed();
   }
 

@@ -102,6 +102,7 @@ async function runTurn(
         attempt.error = error = result.error;
         if (result.refused) noteUnavailable(model, refusalReason(model, error));
         if (result.busy) noteBusy(model, result.busy);
+        if (result.keyFault) return { content: '', error, attempts };
     }
   }
   if (!cutOff.length) return { content: '', error, attempts };

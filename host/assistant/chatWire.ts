@@ -55,9 +55,12 @@ export function promptSize({ messages, tools }: ChatRequest): number {
   return text + (tools?.length ? JSON.stringify(tools).length : 0);
 }
 
+const NOT_THE_PROVIDER =
+  'What came back is no answer of OpenRouter. This network may want you to sign in to it first: open any page in a browser.';
+
 /** Fails when the body is no JSON. */
 export function readAnswer(body: string, maxTokens: number): ModelAnswer {
-  const answer: WireAnswer = JSON.parse(body) ?? {};
+  const answer = parsed(body);
   const choice = answer.choices?.[0] ?? {};
   const { content, tool_calls } = choice.message ?? {};
   return {
@@ -80,6 +83,14 @@ export function hitOutputCap(choice: WireChoice, usage: WireAnswer['usage'], max
     reasons.some((reason) => CAP_REASONS.includes(String(reason).toLowerCase())) ||
     (typeof used === 'number' && used >= maxTokens)
   );
+}
+
+function parsed(body: string): WireAnswer {
+  try {
+    return JSON.parse(body) ?? {};
+  } catch {
+    throw new Error(NOT_THE_PROVIDER);
+  }
 }
 
 function toWire({ role, content, toolCalls, toolCallId = '' }: ChatMessage) {

@@ -16,6 +16,8 @@ interface WireModel {
 }
 
 const CATALOG_TTL_MS = 30 * 60_000;
+/** So long no turn waits again for a list that did not come. */
+const NO_CATALOG_TTL_MS = 5 * 60_000;
 const CATALOG_TIMEOUT_MS = 15_000;
 const KEY_MODELS = '/api/v1/models/user';
 const ALL_MODELS = '/api/v1/models';
@@ -24,13 +26,14 @@ const NO_MODELS =
   'and the “free endpoints that may publish prompts” privacy setting.';
 
 let cache: { at: number; key: string; models: ModelInfo[] } | undefined;
+let failure: { at: number; key: string } | undefined;
 
 /** The models for a turn. An old list serves when no new one comes. */
 export async function getCatalog(): Promise<ModelInfo[]> {
   const key = await readLlmKey();
   if (cache?.key === key && Date.now() - cache.at < CATALOG_TTL_MS) return cache.models;
-  const { models } = await refreshed();
-  return cache?.key === key ? cache.models : models;
+  if (failure?.key !== key || Date.now() - failure.at >= NO_CATALOG_TTL_MS) await refreshed();
+  return cache?.key === key ? cache.models : [];
 }
 
 /** A fresh list for the settings, with the reason at each model that does not suit. */
@@ -48,7 +51,9 @@ export async function listModels(need: ModelNeed): Promise<ModelList> {
 async function refreshed() {
   const key = await readLlmKey();
   const list = await fetchCatalogModels(key);
-  if (list.models.length) cache = { at: Date.now(), key, models: list.models };
+  const at = Date.now();
+  if (list.models.length) cache = { at, key, models: list.models };
+  failure = list.models.length ? undefined : { at, key };
   return list;
 }
 

@@ -5,10 +5,18 @@ const RATE_LIMITED =
   'The model is rate-limited right now (429). Free endpoints are often busy. Try again in a moment, ' +
   'or choose a different model with the model button.';
 
+/** What the provider holds against the key or its account: no other model would answer either. */
+const KEY_FAULTS: Record<number, string> = {
+  401: 'OpenRouter refuses the key. Save it again, or a new one, in Application settings, under Assistant.',
+  402: 'The OpenRouter account has not enough credit. Add some there, or choose a free model.',
+};
+
+export const isKeyFault = (status: number) => status in KEY_FAULTS;
 export const isBusyStatus = (status: number) => RETRYABLE_STATUS.has(status);
 export const busyWords = (status: number) => BUSY_WORDS[status] ?? 'not responding';
 
 export function friendlyHttpError(status: number, body: string): string {
+  if (isKeyFault(status)) return `${KEY_FAULTS[status]}\n\n(${providerMessage(body).slice(0, 300)})`;
   if (status !== 429) return `OpenRouter ${status}: ${body.slice(0, 300)}`;
   const { message, metadata } = providerError(body);
   const detail = metadata?.raw || message;

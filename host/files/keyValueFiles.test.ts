@@ -28,6 +28,22 @@ it('keeps, lists and deletes values by key', async () => {
   expect(await host.invoke('store:get', { key: 'versions/m1/index' })).toBeNull();
 });
 
+it('puts a value that comes in parts in place once all are there, in their order', async () => {
+  const key = 'recovery/m';
+  const send = (upload: string, position: number, text: string, isLast = false) =>
+    host.invoke('store:setPart', { key, upload, position, text: new TextEncoder().encode(text), isLast });
+  await host.invoke('store:set', { key, value: 'old' });
+  expect([await send('a', 0, '{é'), await send('b', 0, 'other'), await send('a', 1, 'x')]).toEqual(
+    Array(3).fill(true),
+  );
+  expect(await host.invoke('store:get', { key })).toBe('old');
+  expect(await send('a', 2, '}', true)).toBe(true);
+  expect(await host.invoke('store:get', { key })).toBe('{éx}');
+  // One was lost, or came twice.
+  expect([await send('b', 2, '!', true), await send('c', 1, '!', true)]).toEqual([false, false]);
+  expect(await host.invoke('store:get', { key })).toBe('{éx}');
+});
+
 it.each(['../x', 'a/../../x', '/x', 'a\\b', '', 7])('refuses the key %j and touches no file', async (key) => {
   writeFileSync(join(folder, 'x.json'), 'outside');
   const before = readdirSync(folder, { recursive: true });

@@ -1,13 +1,18 @@
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { StorePart } from '../../common/bridge/bridgeTypes';
 import { appPaths, type Platform } from '../platform/index';
 import { writeFileWhole } from './writeFileWhole';
+
+/** Parts of a value whose page has gone are forgotten after so long. */
+const UPLOAD_PAUSE_MS = 60_000;
 
 /** The page's own larger records, one file for each key such as "recovery/<model id>". */
 export function registerKeyValueFiles(platform: Platform) {
   platform.onRequest<{ key: string }>('store:get', ({ key }) => getValue(key));
   platform.onRequest<{ key: string; value: string }>('store:set', ({ key, value }) => setValue(key, value));
+  platform.onRequest<StorePart>('store:setPart', setValuePart);
   platform.onRequest<{ key: string }>('store:del', ({ key }) => deleteValue(key));
   platform.onRequest<{ prefix: string }>('store:list', ({ prefix }) => listKeys(prefix));
 }
@@ -17,11 +22,11 @@ async function getValue(key: string): Promise<string | null> {
   return file ? readFile(file, 'utf8').catch(() => null) : null;
 }
 
-async function setValue(key: string, value: string): Promise<boolean> {
+async function setValue(key: string, value: string | Buffer): Promise<boolean> {
   const file = fileOfKey(key);
   if (!file) return false;
   try {
-    if (typeof value !== 'string') throw new TypeError('The value is not text');
+    if (typeof value !== 'string' && !Buffer.isBuffer(value)) throw new TypeError('The value is not text');
     await mkdir(dirname(file), { recursive: true });
     await writeFileWhole(file, value);
     return true;
@@ -29,6 +34,22 @@ async function setValue(key: string, value: string): Promise<boolean> {
     console.error('[store:set] write failed', error);
     return false;
   }
+}
+
+/** Values of which more is to come. */
+const uploads = new Map<string, { parts: Uint8Array[]; expiry: NodeJS.Timeout }>();
+
+/** The value takes its place only once it is complete. */
+async function setValuePart({ key, upload, position, text, isLast }: StorePart): Promise<boolean> {
+  const parts = uploads.get(upload)?.parts ?? [];
+  clearTimeout(uploads.get(upload)?.expiry);
+  uploads.delete(upload);
+  if (position !== parts.length || !(text instanceof Uint8Array)) return false;
+  parts.push(text);
+  if (isLast) return setValue(key, Buffer.concat(parts));
+  const expiry = setTimeout(() => uploads.delete(upload), UPLOAD_PAUSE_MS).unref();
+  uploads.set(upload, { parts, expiry });
+  return true;
 }
 
 async function deleteValue(key: string): Promise<boolean> {

@@ -57,7 +57,8 @@ async function replace(file: string, data: string | Uint8Array, mode?: number): 
   }
 }
 
-async function writeNew(file: string, data: string | Uint8Array, mode?: number): Promise<void> {
+/** Writes a file that must not exist yet. */
+export async function writeNew(file: string, data: string | Uint8Array, mode?: number): Promise<void> {
   const handle = await open(file, 'wx', mode);
   try {
     // The mode given on opening is cut by the process's mask.

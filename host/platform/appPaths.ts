@@ -1,11 +1,13 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { chmodSync, mkdirSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { userFolder } from './userFolders';
 
 export interface AppPaths {
   /** This application's own settings and stores. */
   userData: string;
+  /** The same for what no other computer needs: companies copy `userData` at each log-on to Windows. */
+  localData: string;
   /** Where `.zorvik` (shared with other applications of the maker) and `Zorvik vedodive` (the user's library) lie. */
   home: string;
   documents: string;
@@ -26,6 +28,7 @@ function movedPaths(asked: string): AppPaths {
   const folder = resolve(asked);
   const paths = {
     userData: folder,
+    localData: folder,
     home: folder,
     documents: join(folder, 'Documents'),
     temporary: join(folder, 'temporary'),
@@ -41,28 +44,18 @@ function usualPaths(): AppPaths {
     darwin: () => join(home, 'Library', 'Application Support'),
   }[process.platform as string];
   const userData = join(settings?.() ?? (process.env.XDG_CONFIG_HOME || join(home, '.config')), FOLDER_NAME);
-  return { userData, home, documents: documentsFolder(home), temporary: tmpdir() };
+  const local = process.platform === 'win32' && process.env.LOCALAPPDATA;
+  const localData = local ? join(local, FOLDER_NAME) : userData;
+  for (const folder of [userData, localData]) keepPrivate(folder);
+  return { userData, localData, home, documents: userFolder(home, 'Documents'), temporary: tmpdir() };
 }
 
-/** The user may have moved or renamed the folder; the system keeps where it is. */
-function documentsFolder(home: string) {
+/** It holds copies of the user's models. */
+function keepPrivate(folder: string) {
   try {
-    if (process.platform === 'win32') {
-      const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-      const answer = execFileSync('reg.exe', ['query', key, '/v', 'Personal'], {
-        encoding: 'utf8',
-        windowsHide: true,
-      });
-      const folder = answer.match(/REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m)?.[1];
-      if (folder) return folder.replace(/%([^%]+)%/g, (whole, name) => process.env[name] ?? whole);
-    }
-    if (process.platform === 'linux') {
-      const file = join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
-      const folder = readFileSync(file, 'utf8').match(/^XDG_DOCUMENTS_DIR="(.+)"/m)?.[1];
-      if (folder) return folder.replace('$HOME', home);
-    }
+    mkdirSync(folder, { recursive: true });
+    chmodSync(folder, 0o700);
   } catch {
-    // The usual place then.
+    // Whoever writes into it tells why that fails.
   }
-  return join(home, 'Documents');
 }

@@ -20,5 +20,8 @@ afterAll(() => {
 test('a full disk ends the start, where a folder in use leads to the next one', async () => {
   vi.stubEnv('ZORVIK_USER_DATA', folder);
   vi.stubEnv('ZORVIK_BROWSER', process.execPath);
-  await expect(startBrowser(1, {})).rejects.toMatchObject({ code: 'ENOSPC', path: join(folder, 'window') });
+  await expect(startBrowser('http://127.0.0.1:1/', {})).rejects.toMatchObject({
+    code: 'ENOSPC',
+    path: join(folder, 'window'),
+  });
 });

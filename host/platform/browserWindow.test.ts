@@ -21,13 +21,14 @@ const filters = [
   { name: 'Model', extensions: ['cmpx'] },
   { name: 'All files', extensions: ['*'] },
 ];
-const PAGE = `<!doctype html><head><title>Harbour</title></head><script>
+const PAGE = '<!doctype html><head><title>Harbour</title></head><script src="page.js"></script>';
+const PAGE_SCRIPT = `
   window.seen = [typeof host]; addEventListener('keydown', (event) => seen.push(event.key), true);
   host.subscribe('open', () => {
     const other = open('about:blank', 'other');
     const timer = setInterval(() => other.closed && (clearInterval(timer), host.send('closed', 'other')), 20);
   });
-  host.subscribe('zoom', (step) => seen.push('zoom ' + step));</script>`;
+  host.subscribe('zoom', (step) => seen.push('zoom ' + step));`;
 
 let platform: Platform;
 let window: PlatformWindow;
@@ -40,6 +41,7 @@ beforeAll(async () => {
   findBrowser();
   for (const name of ['page', 'Models', 'Models/Old']) mkdirSync(join(folder, name));
   writeFileSync(join(folder, 'page', 'index.html'), PAGE);
+  writeFileSync(join(folder, 'page', 'page.js'), PAGE_SCRIPT);
   for (const name of ['Bridge.cmpx', 'Harbour.cmpx', 'cases.csv', '.hidden.cmpx']) {
     writeFileSync(join(models, name), name);
   }
@@ -70,7 +72,7 @@ beforeAll(async () => {
   page = browser
     .contexts()[0]!
     .pages()
-    .find((each) => each.url() === 'http://modeller.localhost/')!;
+    .find((each) => each.url().startsWith('http://127.0.0.1'))!;
 });
 
 afterAll(async () => {
@@ -174,7 +176,7 @@ test('the page stays at its address, opens an admitted window, and guarded keys 
   await page.evaluate(() => void setTimeout(() => location.assign('/elsewhere')));
   await page.evaluate(() => void open('about:blank', 'about'));
   expect((await child).closed).toBe(false);
-  expect(asked).toEqual(['http://modeller.localhost/elsewhere']);
+  expect(asked).toEqual([new URL('/elsewhere', page.url()).href]);
   expect(await page.evaluate(() => [location.pathname, document.title])).toEqual(['/', 'Harbour']);
 
   // What the layer guards in the page it can guard there too.

@@ -23,7 +23,15 @@ export interface DrivenWindow extends PlatformWindow {
   tellFocused(focused: boolean): void;
 }
 
+export interface WindowBounds {
+  width: number;
+  height: number;
+  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+
 interface DriveOptions extends Pick<WindowOptions, 'minWidth' | 'minHeight' | 'hidden'> {
+  /** Told of the window's bounds after each change of its size. */
+  resized?(bounds: WindowBounds): void;
   /** Draws the user's attention from within the page. */
   flash(): void;
   log(line: string): void;
@@ -35,7 +43,7 @@ let count = 0;
 export async function driveWindow(
   pipe: BrowserPipe,
   targetId: string,
-  { minWidth = 0, minHeight = 0, hidden = false, flash, log }: DriveOptions,
+  { minWidth = 0, minHeight = 0, hidden = false, resized: tellResized, flash, log }: DriveOptions,
 ): Promise<DrivenWindow> {
   const { sessionId: session } = await pipe.send('Target.attachToTarget', { targetId, flatten: true });
   const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId });
@@ -51,6 +59,7 @@ export async function driveWindow(
   let decideOpen: (request: OpenWindowRequest) => OpenWindowDecision = () => ({ action: 'deny' });
   const loadHandlers: ((page: PageLoad) => void)[] = [];
   const focusHandlers: ((focused: boolean) => void)[] = [];
+  const stoppedHandlers: (() => void)[] = [];
   const closedHandlers: (() => void)[] = [];
   const childHandlers: ((child: PlatformWindow) => void)[] = [];
 
@@ -121,6 +130,7 @@ export async function driveWindow(
   });
   async function keepLeastSize() {
     const { bounds } = await pipe.send('Browser.getWindowBounds', { windowId });
+    tellResized?.(bounds);
     if (bounds.windowState !== 'normal' || (bounds.width >= minWidth && bounds.height >= minHeight)) return;
     const least = { width: Math.max(minWidth, bounds.width), height: Math.max(minHeight, bounds.height) };
     await pipe.send('Browser.setWindowBounds', { windowId, bounds: least });
@@ -130,6 +140,7 @@ export async function driveWindow(
   on('Inspector.targetCrashed', () => {
     // A window drawn by another page is empty without it.
     if (!address) return void pipe.send('Target.closeTarget', { targetId }).catch(() => {});
+    for (const handler of stoppedHandlers) handler();
     const again = Date.now() - crashed < CRASH_TIME;
     crashed = Date.now();
     log(again ? 'The page stopped twice in a short time.' : 'The page stopped and is loaded again.');
@@ -172,6 +183,7 @@ export async function driveWindow(
     onChildWindow: (handler) => void childHandlers.push(handler),
     onLoad: (handler) => void loadHandlers.push(handler),
     onFocus: (handler) => void focusHandlers.push(handler),
+    onStopped: (handler) => void stoppedHandlers.push(handler),
     onClosed: (handler) => void closedHandlers.push(handler),
     async show() {
       const { bounds } = await pipe.send('Browser.getWindowBounds', { windowId });

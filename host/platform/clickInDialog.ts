@@ -49,7 +49,8 @@ async function untilShown<Answer>(
     }
     throw new Error(`No dialog shows "${text}".`);
   } finally {
-    await browser.detach();
+    // The click may have closed the window.
+    await browser.detach().catch(() => {});
   }
 }
 

@@ -9,6 +9,7 @@ test.each([
   ['report', 'report.cmpx'],
   ['Version 2.5', 'Version 2.5.cmpx'],
   ['report.', 'report.cmpx'],
+  ['Report.final', 'Report.final.cmpx'],
   // A name with an extension of its own is the user's wish.
   ['report.net', 'report.net'],
   ['model.cmpx.gz', 'model.cmpx.gz'],

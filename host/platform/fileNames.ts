@@ -1,6 +1,29 @@
+import { FOREIGN_MODEL_EXTENSIONS } from '../../common/files/modelFormats';
 import type { FileFilter } from './index';
 
-export function fitsFilter(name: string, { extensions }: FileFilter) {
+/** "Report.final" has none of these: what stands behind the dot belongs to the name. */
+const KNOWN_EXTENSIONS = [
+  ...[
+    'cmpx',
+    'json',
+    'ast',
+    'cmp',
+    'xml',
+    'csv',
+    'tsv',
+    'txt',
+    'md',
+    'parquet',
+    'qups',
+    'zip',
+    'gz',
+    'png',
+    'svg',
+  ],
+  ...FOREIGN_MODEL_EXTENSIONS,
+];
+
+export function fitsFilter(name: string, { extensions }: Pick<FileFilter, 'extensions'>) {
   const lower = name.toLowerCase();
   return extensions.some((extension) => extension === '*' || lower.endsWith(`.${extension.toLowerCase()}`));
 }
@@ -8,7 +31,8 @@ export function fitsFilter(name: string, { extensions }: FileFilter) {
 /** The name with the filter's first extension, unless it has one of its own. */
 export function withExtension(name: string, filter: FileFilter | undefined) {
   const extension = filter?.extensions[0];
-  if (!extension || extension === '*' || /\.(?=\d*[a-z])[a-z\d]{1,10}$/i.test(name)) return name;
+  if (!extension || extension === '*' || fitsFilter(name, filter)) return name;
+  if (fitsFilter(name, { extensions: KNOWN_EXTENSIONS })) return name;
   return `${name.replace(/\.+$/, '')}.${extension}`;
 }
 

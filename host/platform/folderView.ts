@@ -1,20 +1,29 @@
-import { existsSync } from 'node:fs';
-import { mkdir, readdir, stat } from 'node:fs/promises';
+import { access, mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { errorSentence } from '../../common/files/systemErrors';
 import { appPaths } from './appPaths';
 import type { FolderEntry, FolderListing, FoundPath, Place } from './dialogTypes';
+import { userFolder } from './userFolders';
 
-/** Files that the system keeps for itself without a leading dot. */
-const SYSTEM_FILES =
-  /^(desktop\.ini|thumbs\.db|ntuser\..*|\$.*|.*\.sys|system volume information|recovery)$/i;
+/** Files that the system hides without a leading dot: in any folder, at the top of a drive, in the home folder. */
+const HIDDEN_ANYWHERE = /^(desktop\.ini|thumbs\.db)$/i;
+const HIDDEN_ON_DRIVES =
+  /^(\$.*|.*\.sys|system volume information|recovery|programdata|documents and settings|config\.msi)$/i;
+const HIDDEN_AT_HOME: Partial<Record<string, RegExp>> = {
+  win32:
+    /^(ntuser\..*|appdata|application data|cookies|local settings|my documents|nethood|printhood|recent|sendto|start menu|templates)$/i,
+  darwin: /^library$/i,
+};
+/** A network drive that is out of reach may not answer for minutes. */
+const DRIVE_TIME = 300;
 const REFUSED_ON_WINDOWS = /[<>:"|?*]/;
 
 /** What a file dialog shows of a folder: no hidden files, folders first. */
 export async function listFolder(path: string): Promise<FolderListing> {
   const found = await readdir(path, { withFileTypes: true });
-  const visible = found.filter(({ name }) => !name.startsWith('.') && !SYSTEM_FILES.test(name));
+  const visible = found.filter(({ name }) => !name.startsWith('.') && !isHidden(path, name));
   const entries = await Promise.all(
     visible.map(async ({ name }): Promise<FolderEntry | undefined> => {
       // A link whose target is gone, or a file that may not be looked at, cannot be opened either.
@@ -32,6 +41,17 @@ export async function listFolder(path: string): Promise<FolderListing> {
   };
 }
 
+export function isHidden(
+  folder: string,
+  name: string,
+  platform: string = process.platform,
+  home = homedir(),
+) {
+  if (HIDDEN_ANYWHERE.test(name)) return true;
+  if (platform === 'win32' && /^[a-z]:\\?$/i.test(folder)) return HIDDEN_ON_DRIVES.test(name);
+  return folder === home && HIDDEN_AT_HOME[platform]?.test(name) === true;
+}
+
 function trailOf(path: string): FolderListing['trail'] {
   const above = dirname(path);
   if (above === path) return [{ name: parse(path).root === '/' ? 'Computer' : path, path }];
@@ -40,13 +60,22 @@ function trailOf(path: string): FolderListing['trail'] {
 
 /** Follows a typed name or path, also one that begins with "~". Its folder must exist. */
 export async function findPath(folder: string, text: string): Promise<FoundPath> {
-  const fromHome = text.replace(/^~(?=$|[\\/])/, () => homedir());
+  const fromHome = typedPath(text).replace(/^~(?=$|[\\/])/, () => homedir());
   const path = isAbsolute(fromHome) ? resolve(fromHome) : resolve(folder, fromHome);
   const facts = await stat(path).catch(() => undefined);
   if (facts) return { path, kind: facts.isDirectory() ? 'folder' : 'file' };
   if (!(await isFolder(dirname(path)))) throw new Error(`There is no folder ${dirname(path)}`);
   checkName(basename(path));
   return { path, kind: 'missing' };
+}
+
+/** Windows copies a path with quotes around it, and takes a bare "D:" for the folder last used on that drive. */
+export function typedPath(text: string, platform: string = process.platform): string {
+  if (platform !== 'win32') return text;
+  const path = text.trim().replace(/^"(.*)"$/, '$1');
+  if (/^\\\\[^\\/]+[\\/]?$/.test(path))
+    throw new Error(`Type the name of a shared folder too: ${path}\\folder`);
+  return /^[a-z]:$/i.test(path) ? `${path}\\` : path;
 }
 
 export async function makeFolder(folder: string, name: string) {
@@ -61,23 +90,42 @@ export async function makeFolder(folder: string, name: string) {
 }
 
 /** The folders that people keep files in, and the drives. */
-export function dialogPlaces(): Place[] {
+export async function dialogPlaces(): Promise<Place[]> {
   const home = homedir();
   const places: Place[] = [
     { name: 'Documents', path: appPaths().documents, icon: 'document' },
-    { name: 'Desktop', path: join(home, 'Desktop'), icon: 'desktop' },
-    { name: 'Downloads', path: join(home, 'Downloads'), icon: 'download' },
+    { name: 'Desktop', path: userFolder(home, 'Desktop'), icon: 'desktop' },
+    { name: 'Downloads', path: userFolder(home, 'Downloads'), icon: 'download' },
     { name: 'Home', path: home, icon: 'home' },
   ];
   const drives: Place[] =
     process.platform === 'win32'
       ? Array.from('CDEFGHIJKLMNOPQRSTUVWXYZAB', (letter) => ({
           name: `Drive ${letter}:`,
-          path: `${letter}:${sep}`,
+          path: `${letter}:\\`,
           icon: 'drive',
         }))
       : [{ name: 'Computer', path: '/', icon: 'drive' }];
-  return [...places, ...drives].filter(({ path }) => existsSync(path));
+  if (process.platform === 'darwin') drives.push({ name: 'Disks', path: '/Volumes', icon: 'drive' });
+  const all = [...places, ...drives];
+  const there = await Promise.all(all.map(({ path }) => answers(path)));
+  return all.filter((_, at) => there[at]);
+}
+
+const looks = new Map<string, Promise<boolean>>();
+
+/** A drive that owes an answer is not asked again: each question would keep one of the few threads for files busy. */
+function answers(path: string): Promise<boolean> {
+  const look =
+    looks.get(path) ??
+    access(path)
+      .then(
+        () => true,
+        () => false,
+      )
+      .finally(() => looks.delete(path));
+  looks.set(path, look);
+  return Promise.race([look, wait(DRIVE_TIME, false)]);
 }
 
 export const isFolder = async (path: string) =>

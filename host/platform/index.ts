@@ -75,6 +75,8 @@ export interface Platform {
 export interface WindowOptions {
   width?: number;
   height?: number;
+  /** Opens as large as it was last left, in place of `width` and `height`. */
+  remembersSize?: boolean;
   minWidth?: number;
   minHeight?: number;
   /** Shown where the page has not drawn yet, and the frame's colour where the system allows it. */
@@ -102,6 +104,8 @@ export interface PlatformWindow {
   /** After every finished load of the page. `page.gone` tells when that load ends. */
   onLoad(handler: (page: PageLoad) => void): void;
   onFocus(handler: (focused: boolean) => void): void;
+  /** The page's process ended by a fault; as a rule the page is loaded again. */
+  onStopped(handler: () => void): void;
   onClosed(handler: () => void): void;
   /** Shows a hidden window, restores a minimised one and brings it to the front. */
   show(): Promise<void>;

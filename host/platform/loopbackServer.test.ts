@@ -29,6 +29,7 @@ beforeAll(async () => {
     name: 'Modeller',
     page: { folder: join(folder, 'page') },
     script: 'bridge',
+    channelKey: 'secret',
     onConnect: (socket) => channels.connect(socket, key),
   });
   cookie = `${server.cookie.name}=${server.cookie.value}`;
@@ -64,17 +65,20 @@ test('whoever does not know the secret gets nothing', async () => {
 test('the printed address gives the secret once, and to this browser only', async () => {
   const { pathname, search } = new URL(server.entryAddress);
   const entered = await get(pathname + search);
+  expect(entered.text).toContain('url=/#secret"');
   expect(String(entered.headers['set-cookie'])).toMatch(/; HttpOnly; SameSite=Strict$/);
   expect(String(entered.headers['set-cookie'])).toContain(cookie);
   expect((await get(pathname + search)).status).toBe(403);
-  expect((await get(pathname + search, { cookie })).status).toBe(200);
+  const again = await get(pathname + search, { cookie });
+  expect(again.status).toBe(200);
+  expect(again.text).not.toContain('secret');
 });
 
 test('only files of the page are served, with the bridge first and never from an old build', async () => {
   expect((await get('/', { cookie })).text).toContain(
     '<head><script src="/platform/bridge.js"></script><script',
   );
-  expect((await get('/platform/bridge.js', { cookie, 'sec-fetch-dest': 'empty' })).status).toBe(403);
+  expect((await get('/', { cookie })).headers['content-security-policy']).toContain("script-src 'self'");
   for (const path of [
     '/../secret.txt',
     '/%2e%2e/secret.txt',
@@ -138,7 +142,7 @@ function ask(headers: Record<string, string>, origin: string, said: string) {
   });
 }
 
-test('a channel needs the cookie, the page’s own origin and the key of the bridge script', async () => {
+test('a channel needs the cookie, the page’s own origin and the key that came with the address', async () => {
   const own = `http://127.0.0.1:${server.port}`;
   expect(await ask({ cookie }, own, key)).toBe(42);
   expect(await ask({}, own, key)).toBe('refused');

@@ -6,8 +6,8 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import type { PlatformOptions } from './index';
 import { pageSource } from './pageSource';
 
-/** The name under which the window knows the server; every browser takes it for this machine. */
-export const WINDOW_HOST = 'modeller.localhost';
+/** Names the window for the system's taskbar. Every browser takes it for this machine. */
+const WINDOW_HOST = 'modeller.localhost';
 export const CHANNEL_PATH = '/platform/channel';
 /** An empty page in the frame's colour: all that is served without the secret. */
 export const START_PATH = '/platform/start';
@@ -16,6 +16,9 @@ const OWN_NAMES = [WINDOW_HOST, '127.0.0.1', 'localhost'];
 
 export interface LoopbackServer {
   readonly port: number;
+  /** The page's own address. By number: a name may lead to another user's server on the same port of "::1". */
+  readonly address: string;
+  readonly startAddress: string;
   /** The cookie that every request must carry. */
   readonly cookie: { name: string; value: string };
   /** Opens the page once in a browser that has no cookie yet. */
@@ -29,8 +32,14 @@ interface ServerOptions extends Pick<PlatformOptions, 'name' | 'page'> {
   background?: string;
   /** Served as the page's first script; absent where the window injects it. */
   script?: string;
+  /** Given to the page with the entry address, behind a "#" that no server sees. */
+  channelKey?: string;
   onConnect(socket: WebSocket): void;
 }
+
+const FRAME_POLICY = "frame-ancestors 'none'";
+/** A script that found its way into a model's texts does not run. */
+const PAGE_POLICY = `script-src 'self'; object-src 'none'; base-uri 'none'; ${FRAME_POLICY}`;
 
 /** Serves the page and its channel on this machine's loopback address, only to those who know the secret of this run. */
 export async function startLoopbackServer(options: ServerOptions): Promise<LoopbackServer> {
@@ -40,7 +49,10 @@ export async function startLoopbackServer(options: ServerOptions): Promise<Loopb
   const source = pageSource(options.page, options.script === undefined ? undefined : SCRIPT_PATH);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 2 ** 31 - 1 });
   let entryKey: string | undefined = randomBytes(24).toString('base64url');
-  const entryAddress = `http://127.0.0.1:${port}/?key=${entryKey}`;
+  const address = `http://127.0.0.1:${port}/`;
+
+  // A development server writes scripts into its pages.
+  const policy = 'folder' in options.page ? PAGE_POLICY : FRAME_POLICY;
 
   const known = (request: IncomingMessage) =>
     cookiesOf(request).some(({ name, value }) => name === cookie.name && value === cookie.value);
@@ -48,7 +60,7 @@ export async function startLoopbackServer(options: ServerOptions): Promise<Loopb
   server.on('request', (request, response) => {
     response.setHeader('x-content-type-options', 'nosniff');
     response.setHeader('referrer-policy', 'no-referrer');
-    response.setHeader('content-security-policy', "frame-ancestors 'none'");
+    response.setHeader('content-security-policy', policy);
     const [path, query] = (request.url ?? '/').split('?') as [string, string?];
     if (!isOwnHost(request)) return refuse(response);
     if (path === START_PATH) return html(response, 200, startPage(options));
@@ -56,12 +68,12 @@ export async function startLoopbackServer(options: ServerOptions): Promise<Loopb
     if (key && key === entryKey) {
       entryKey = undefined;
       response.setHeader('set-cookie', `${cookie.name}=${cookie.value}; Path=/; HttpOnly; SameSite=Strict`);
-      return html(response, 200, ENTER);
+      return html(response, 200, enter(options.channelKey));
     }
     if (!known(request)) return refuse(response);
-    if (key) return html(response, 200, ENTER);
+    if (key) return html(response, 200, enter());
     if (path === SCRIPT_PATH && options.script !== undefined) {
-      return sendScript(request, response, options.script);
+      return sendScript(response, options.script);
     }
     source.answer(request, response, path);
   });
@@ -77,8 +89,10 @@ export async function startLoopbackServer(options: ServerOptions): Promise<Loopb
 
   return {
     port,
+    address,
+    startAddress: `http://${WINDOW_HOST}:${port}${START_PATH}`,
     cookie,
-    entryAddress,
+    entryAddress: `${address}?key=${entryKey}`,
     close() {
       for (const socket of sockets.clients) socket.terminate();
       server.close();
@@ -116,9 +130,7 @@ function cookiesOf(request: IncomingMessage) {
   });
 }
 
-/** The script holds the key of the channel, so it goes to script elements only and never to a reading script. */
-function sendScript(request: IncomingMessage, response: ServerResponse, script: string) {
-  if ((request.headers['sec-fetch-dest'] ?? 'script') !== 'script') return refuse(response);
+function sendScript(response: ServerResponse, script: string) {
   response.writeHead(200, { 'content-type': 'text/javascript; charset=utf-8', 'cache-control': 'no-store' });
   response.end(script);
 }
@@ -133,7 +145,8 @@ function html(response: ServerResponse, status: number, text: string) {
 }
 
 /** Goes on from the page itself: a redirect of a followed link would not carry the new cookie. */
-const ENTER = '<meta http-equiv="refresh" content="0; url=/"><title>Modeller</title>';
+const enter = (key = '') =>
+  `<meta http-equiv="refresh" content="0; url=/${key && `#${key}`}"><title>Modeller</title>`;
 const REFUSED =
   '<title>Modeller</title><p style="font: 15px/22px system-ui; margin: 40px">This address does not open the modeller, ' +
   'or has been used before. Start the modeller again and open the address that it prints.';

@@ -31,7 +31,7 @@ export function pageDialogs(channels: PageChannels): Dialogs {
       title: options.title || TEXTS[kind].title,
       buttonLabel: options.buttonLabel || TEXTS[kind].buttonLabel,
       filters: options.filters ?? [],
-      places: dialogPlaces(),
+      places: await dialogPlaces(),
       start,
       name: kind === 'save' ? name : '',
     };

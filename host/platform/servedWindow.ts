@@ -30,6 +30,7 @@ export function servedWindow(channels: PageChannels, name: string): ServedWindow
     onChildWindow() {},
     onLoad: (handler) => void loadHandlers.push(handler),
     onFocus: (handler) => void focusHandlers.push(handler),
+    onStopped() {},
     onClosed: (handler) => void closedHandlers.push(handler),
     async show() {},
     flash: () => channels.push('platform:flash'),

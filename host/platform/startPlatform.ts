@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import { startBrowser, WindowFailure } from './browserProcess';
+import { startBrowser, startPlainBrowser, WindowFailure } from './browserProcess';
 import { type DrivenWindow, driveWindow } from './browserWindow';
 import type { Platform, PlatformOptions, WindowOptions } from './index';
 import type { PageStart } from './inPage/hostChannels';
-import { type LoopbackServer, START_PATH, startLoopbackServer, WINDOW_HOST } from './loopbackServer';
+import { type LoopbackServer, START_PATH, startLoopbackServer } from './loopbackServer';
 import { openInBrowser, webAddress } from './openExternal';
 import { pageChannels } from './pageChannels';
 import { pageDialogs } from './pageDialogs';
@@ -12,8 +12,8 @@ import { sharePageStorage } from './pageStorage';
 import { zoomPages } from './pageZoom';
 import { keepPlatformState, readPlatformState } from './platformState';
 import { type ServedWindow, servedWindow } from './servedWindow';
+import { windowSize } from './windowSize';
 
-const PAGE_ADDRESS = `http://${WINDOW_HOST}/`;
 /** Time for the last messages to reach the page before the host ends. */
 const FAREWELL_TIME = 100;
 
@@ -25,7 +25,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
     channels.connect(socket, key);
   let kind: Platform['kind'] = hasDisplay() ? 'window' : 'browser';
   let window: DrivenWindow | ServedWindow | undefined;
-  let theme: 'light' | 'dark' | undefined;
+  let { theme } = readPlatformState();
   let endPlatform = () => {};
   let closeBrowser: (() => void) | undefined;
   const ended = new Promise<void>((settle) => {
@@ -47,20 +47,41 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
         // As on a display that a lost remote connection left behind.
         if (!(error instanceof WindowFailure) || isHeadless()) throw error;
         log(`No window could be opened: ${error.message}`);
-        kind = 'browser';
+        return openPlainWindow(wanted);
       }
     }
-    return serveWindow();
+    const { served, address } = await serveWindow();
+    printAddress(address);
+    return served;
+  }
+
+  /** Where the browser may not be driven, it still shows the page, which then manages as in any browser. */
+  async function openPlainWindow(wanted: WindowOptions) {
+    const { served, address } = await serveWindow();
+    const browser = wanted.hidden
+      ? undefined
+      : await startPlainBrowser(address, wanted).catch(() => undefined);
+    if (browser) {
+      browser.ended.then(endPlatform);
+      return served;
+    }
+    kind = 'browser';
+    printAddress(address);
+    // On Linux the display itself may be missing.
+    if (!wanted.hidden && process.platform !== 'linux') await openInBrowser(address).catch(() => {});
+    return served;
+  }
+
+  function printAddress(address: string) {
+    log(`Open this address in a browser on this machine; it works once:\n  ${address}`);
   }
 
   async function openOwnWindow(wanted: WindowOptions) {
     const { name, page } = options;
-    const server = await startLoopbackServer({
-      name,
-      page,
-      background: wanted.background,
-      onConnect: connect,
-    });
+    const { background } = wanted;
+    const port = rememberedPort();
+    const server = await startLoopbackServer({ name, page, port, background, onConnect: connect });
+    keepPort(server);
     try {
       return await driveOwnWindow(server, wanted);
     } catch (error) {
@@ -70,14 +91,19 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
   }
 
   async function driveOwnWindow(server: LoopbackServer, wanted: WindowOptions) {
-    const { pipe, ended: browserEnded } = await startBrowser(server.port, wanted);
+    const { address } = server;
+    const size = windowSize(wanted);
+    const { pipe, ended: browserEnded } = await startBrowser(server.startAddress, {
+      ...wanted,
+      ...size.opened,
+    });
     await pipe.send('Target.setDiscoverTargets', { discover: true });
     const targetId = await startTarget();
     const flash = () => channels.push('platform:flash');
-    const driven = await driveWindow(pipe, targetId, { ...wanted, flash, log });
+    const driven = await driveWindow(pipe, targetId, { ...wanted, resized: size.keep, flash, log });
     const { session } = driven;
     const command = (method: string, parameters?: object) => pipe.send(method, parameters, session);
-    const storage = await sharePageStorage(pipe, session, PAGE_ADDRESS.slice(0, -1));
+    const storage = await sharePageStorage(pipe, session, address.slice(0, -1));
 
     closeBrowser = () => pipe.send('Browser.close').catch(() => {});
     driven.onClosed(closeBrowser);
@@ -96,16 +122,16 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
       zoomPages(pipe, factor).catch(() => channels.push('platform:zoomByStyle', factor, page)),
     );
 
-    const cookie = { ...server.cookie, url: PAGE_ADDRESS, httpOnly: true, sameSite: 'Strict' };
+    const cookie = { ...server.cookie, url: address, httpOnly: true, sameSite: 'Strict' };
     const [{ identifier }] = await Promise.all([
       command('Page.addScriptToEvaluateOnNewDocument', { source: storage.start }),
-      command('Page.addScriptToEvaluateOnNewDocument', { source: pageScript() }),
+      command('Page.addScriptToEvaluateOnNewDocument', { source: pageScript('window', key) }),
       command('Network.setCookie', cookie),
       // Without this the browser asks before the page may paste.
       pipe.send('Browser.setPermission', {
         permission: { name: 'clipboard-read' },
         setting: 'granted',
-        origin: PAGE_ADDRESS,
+        origin: address,
       }),
       wanted.background &&
         command('Emulation.setDefaultBackgroundColorOverride', { color: rgb(wanted.background) }),
@@ -114,7 +140,8 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
       command('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {});
     });
     window = driven;
-    await driven.load(PAGE_ADDRESS);
+    if (!isHeadless() && !wanted.hidden) await size.fit(pipe, targetId, session);
+    await driven.load(address);
     return driven;
 
     async function startTarget(): Promise<string> {
@@ -128,22 +155,22 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
 
   async function serveWindow() {
     const { name, page } = options;
-    const remembered = readPlatformState().port;
-    const script = pageScript();
-    const server = await startLoopbackServer({ name, page, port: remembered, script, onConnect: connect });
-    if (!remembered) keepPlatformState({ port: server.port });
-    log(`Open this address in a browser on this machine; it works once:\n  ${server.entryAddress}`);
-    window = servedWindow(channels, name);
-    window.onClosed(async () => {
+    const script = pageScript('browser');
+    const served = { port: rememberedPort(), script, channelKey: key };
+    const server = await startLoopbackServer({ name, page, ...served, onConnect: connect });
+    keepPort(server);
+    const opened = servedWindow(channels, name);
+    opened.onClosed(async () => {
       await wait(FAREWELL_TIME);
       server.close();
       endPlatform();
     });
-    return window;
+    window = opened;
+    return { served: opened, address: server.entryAddress };
   }
 
   /** The bridge script with what it needs to reach this host; other frames of the page get none. */
-  function pageScript() {
+  function pageScript(kind: PageStart['kind'], key?: string) {
     const { settings = {}, keyRules = [] } = options;
     const start: PageStart = { kind, key, platform: process.platform, settings, keyRules };
     return `if (window === top) (function (platformStart) {\n${options.bridgeScript}\n})(${JSON.stringify(start)});`;
@@ -168,6 +195,7 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
       else await openInBrowser(address);
     },
     setTheme(chosen) {
+      if (theme !== chosen) keepPlatformState({ theme: chosen });
       theme = chosen;
       channels.push('platform:theme', chosen);
     },
@@ -178,6 +206,12 @@ export async function startPlatform(options: PlatformOptions): Promise<Platform>
     end: () => (closeBrowser ?? endPlatform)(),
     ended,
   };
+}
+
+const rememberedPort = () => readPlatformState().port;
+
+function keepPort({ port }: LoopbackServer) {
+  if (!rememberedPort()) keepPlatformState({ port });
 }
 
 /** Without one, as on a server or in a container, the page is served to a browser elsewhere. */

@@ -1,15 +1,19 @@
 import { aboutWindowOpenHandler, lockAboutWindow } from '../aboutWindow';
 import type { Platform, PlatformWindow } from '../platform/index';
 
-const WINDOW = { width: 1440, height: 900, minWidth: 960, minHeight: 600, background: '#3A60C4' };
+const SIZE = { width: 1440, height: 900, remembersSize: true, minWidth: 960, minHeight: 600 };
+const WINDOW = { ...SIZE, background: '#3A60C4' };
 
 /** Given by the page once unsaved changes are settled; every new window starts without it. */
 let mayClose = false;
 
 /** Opens the main window. It stays on its page, and closes only when the page agrees. */
-export async function createWindow(platform: Platform, { devtools = false } = {}): Promise<PlatformWindow> {
+export async function createWindow(
+  platform: Platform,
+  { devtools = false, hidden = false } = {},
+): Promise<PlatformWindow> {
   mayClose = false;
-  const window = await platform.openWindow({ ...WINDOW, devtools });
+  const window = await platform.openWindow({ ...WINDOW, devtools, hidden });
   window.onNavigate(() => false);
   window.onOpenWindow(aboutWindowOpenHandler);
   window.onChildWindow(lockAboutWindow);

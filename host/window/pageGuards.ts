@@ -60,12 +60,16 @@ function isField(target: EventTarget | undefined): boolean {
   return localName === 'textarea' || isContentEditable === true;
 }
 
+/** Text fields of a Mac know more keys: Alt with an arrow moves by words, Ctrl with a letter as in a terminal. */
+const isMac = () => /^Mac/.test(navigator.platform);
+
 /** Such as a new window (Ctrl+N), the history (Ctrl+H) or the page before (Alt+Left); those of developers stay. */
 function isBrowserShortcut({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
-  if (altKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(key);
+  if (altKey) return !isMac() && ['ArrowLeft', 'ArrowRight', 'Home'].includes(key);
   if (/^F\d+$/.test(key)) return key !== 'F5' && key !== 'F12';
   if (key === 'Escape') return shiftKey;
-  if (!ctrlKey && !metaKey) return false;
+  if (!metaKey && (!ctrlKey || isMac())) return false;
+  if (key === ',') return metaKey;
   if (key === 'Delete') return shiftKey;
   const kept = TEXT_KEYS + (metaKey ? SYSTEM_KEYS : '') + (shiftKey ? 'rij' : 'r');
   return /^[a-z0-9]$/i.test(key) && !kept.includes(key.toLowerCase());

@@ -6,8 +6,8 @@ import { answerQuestions } from './answerQuestions';
 /** What the host puts before the bridge script. */
 export interface PageStart {
   kind: 'window' | 'browser';
-  /** Opens the channel. It never leaves this script. */
-  key: string;
+  /** Opens the channel. It never leaves this script. A page in the user's own browser brings it in its address. */
+  key?: string;
   platform: string;
   settings: Record<string, unknown>;
   keyRules: KeyRule[];
@@ -22,10 +22,11 @@ interface Call {
 
 const INTERRUPTED = 'The connection to the modeller was interrupted. Try again.';
 const RETRY_AFTER = 1000;
+const KEY_ITEM = 'platform-key';
 
 /** The bridge script's way to the host. Call it once, at the top of the script. */
 export function hostChannels(): HostChannels {
-  const { kind, key, platform, settings, keyRules } = platformStart;
+  const { kind, key = keyOfAddress(), platform, settings, keyRules } = platformStart;
   const calls = new Map<number, Call>();
   const subscribers = new Map<string, Set<(payload: unknown) => void>>();
   let count = 0;
@@ -82,6 +83,16 @@ export function hostChannels(): HostChannels {
   channels.subscribe<number>('platform:zoomByStyle', zoomByStyle);
   channels.subscribe('platform:flash', markTitle);
   return channels;
+}
+
+/** Kept for a reload and for further tabs: other than a cookie, this storage is not shown to servers on other ports. */
+function keyOfAddress(): string {
+  const given = location.hash.slice(1);
+  if (given) {
+    localStorage.setItem(KEY_ITEM, given);
+    history.replaceState(null, '', location.pathname);
+  }
+  return localStorage.getItem(KEY_ITEM) ?? '';
 }
 
 /** Sends messages over one socket that is opened again when it breaks; `lost` ends what waits for an answer. */

@@ -5,6 +5,7 @@ import { markAgentWindowShown } from '../../model/views/agentWindowShown';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { AgentQuestionDialog } from './AgentQuestionDialog';
 import { agentInstructions, agentToolDefinitions } from './agentToolCatalogue';
+import { showOnceUsed } from './agentWindow';
 import { type OpenAgentQuestion, openModelFile, serveAgentCalls } from './serveAgentCalls';
 
 /** Serves the modeller's tools to AI apps, in the desktop application. */
@@ -19,6 +20,7 @@ export function AgentHostBridge({ bridge }: { bridge: AgentBridge }) {
   // The tools that look up functions find them read.
   useFunctionsMeta();
   useEffect(() => serveAgentCalls(bridge, setQuestion), [bridge]);
+  useEffect(() => showOnceUsed(bridge), [bridge]);
   useEffect(() => {
     bridge.offer(agentToolDefinitions(), agentInstructions).then(
       // The page was loaded anew in a window that had been shown.

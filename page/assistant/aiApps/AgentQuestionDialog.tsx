@@ -1,5 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
+import { keyNames } from '../../kit/text/keyNames';
 import { StepList } from '../panel/StepList';
 import { PERMISSION_CLASSES } from '../turn/toolPermissions';
 import type { OpenAgentQuestion } from './serveAgentCalls';
@@ -32,7 +33,7 @@ export function AgentQuestionDialog({ question }: { question: OpenAgentQuestion 
     >
       {steps?.length ? (
         <>
-          <p className={styles.text}>It would change the model:</p>
+          <p className={styles.text}>It would:</p>
           <div className={styles.steps}>
             <StepList steps={steps} />
           </div>
@@ -42,7 +43,7 @@ export function AgentQuestionDialog({ question }: { question: OpenAgentQuestion 
       )}
       {reason && <p className={styles.text}>{reason}</p>}
       <p className={styles.small}>
-        {canUndo && 'One Undo (Ctrl+Z) takes the change back. '}
+        {canUndo && keyNames('One Undo (Ctrl+Z) takes the change back. ')}
         AI apps that may use Zorvik are listed in Application settings, under AI apps.
       </p>
     </ModalFrame>

@@ -61,6 +61,19 @@ async function saveNew(bridge: AgentBridge, path: string): ReturnType<AgentWindo
   return saved;
 }
 
+/** A hidden window stands in the taskbar all the same: once the user opens it there and works in it, it is his. */
+export function showOnceUsed(bridge: AgentBridge): () => void {
+  const used = new AbortController();
+  const take = () => {
+    used.abort();
+    if (!agentWindowShown()) void show(bridge);
+  };
+  for (const press of ['pointerdown', 'keydown']) {
+    window.addEventListener(press, take, { capture: true, signal: used.signal });
+  }
+  return () => used.abort();
+}
+
 async function show(bridge: AgentBridge): Promise<boolean> {
   const { shown } = await bridge.show();
   if (shown && !agentWindowShown()) {

@@ -71,9 +71,11 @@ export function serveAgentCalls(
       return await runAgentCall(options, call, state);
     } finally {
       // A call that failed half-way has changed the model too.
-      const body = await wrapUpTurn(turn, state.changes, [...state.layoutNetworks]);
+      const changes = await wrapUpTurn(turn, state.changes, [...state.layoutNetworks]);
       const title = `${callerDisplayName(call.caller)} changed the model`;
-      if (body) notify({ intent: 'info', title, body, timeout: NOTICE_MS, source: 'AI apps' });
+      // In a list the text is shown whole: every change, and how to take it back.
+      const notice = { intent: 'info', title, body: [changes], source: 'AI apps' } as const;
+      if (changes) notify({ ...notice, timeout: NOTICE_MS });
     }
   };
 

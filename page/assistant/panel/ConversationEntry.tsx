@@ -38,7 +38,12 @@ const useStyles = makeStyles({
     color: 'var(--colorNeutralForeground3)',
     overflowWrap: 'anywhere',
     '& svg': { flexShrink: 0, fontSize: '14px' },
-    '& strong': { marginLeft: 'auto', fontWeight: 600, color: 'var(--colorNeutralForeground1)' },
+    '& strong': {
+      flexShrink: 0,
+      marginLeft: 'auto',
+      fontWeight: 600,
+      color: 'var(--colorNeutralForeground1)',
+    },
   },
   failed: { color: 'var(--colorStatusDangerForeground1)' },
 });

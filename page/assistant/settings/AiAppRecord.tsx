@@ -34,6 +34,7 @@ const useStyles = makeStyles({
     columnGap: '10px',
     marginTop: '6px',
   },
+  forget: { marginTop: '-4px' },
   unasked: { fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -82,6 +83,7 @@ export function AiAppRecord({ agent, enabled, send }: AiAppRecordProps) {
         </div>
       </ConsentToggleRow>
       <IconButton
+        className={styles.forget}
         icon={<DeleteRegular />}
         tip="Forget this app: it is asked again when it next connects"
         onClick={() => send({ op: 'forget', key })}

@@ -20,7 +20,13 @@ const useStyles = makeStyles({
   row: { display: 'grid', gridColumn: '1 / -1', gridTemplateColumns: 'subgrid', alignItems: 'center' },
   switch: { gridColumn: 1, '& .fui-Switch__indicator': { margin: 0 } },
   name: { gridColumn: 2, paddingRight: '18px' },
-  notes: { gridColumn: 3, minWidth: 0, overflowWrap: 'anywhere', color: 'var(--colorNeutralForeground3)' },
+  notes: {
+    gridColumn: 3,
+    minWidth: 0,
+    overflowWrap: 'anywhere',
+    userSelect: 'text',
+    color: 'var(--colorNeutralForeground3)',
+  },
   failed: { color: 'var(--colorStatusDangerForeground1)' },
 });
 

@@ -1,4 +1,4 @@
-import { makeStyles, Switch } from '@fluentui/react-components';
+import { makeStyles, mergeClasses, Switch } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 
 const useStyles = makeStyles({
@@ -29,7 +29,7 @@ export function ConsentToggleRow(props: ConsentToggleRowProps) {
     <div className={className}>
       <Switch
         size="small"
-        className={`${styles.switch} ${strong ? styles.strong : ''}`}
+        className={mergeClasses(styles.switch, strong && styles.strong)}
         checked={checked}
         disabled={disabled}
         label={label}

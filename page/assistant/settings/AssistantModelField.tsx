@@ -51,7 +51,7 @@ export function AssistantModelField({ bridge, hasKey }: { bridge: AssistantBridg
 }
 
 /** All of them while the field shows the chosen one; at most as many as a list can show at once. */
-export function matchingModels(models: ModelInfo[], query: string, chosen: string): ModelInfo[] {
+function matchingModels(models: ModelInfo[], query: string, chosen: string): ModelInfo[] {
   const sought = query.trim().toLowerCase();
   const found =
     sought && sought !== chosen.toLowerCase()

@@ -10,5 +10,9 @@ export const useAiAppsStyles = makeStyles({
     color: 'var(--colorNeutralForeground3)',
     overflowWrap: 'anywhere',
   },
-  waiting: { justifyContent: 'flex-start', '& .fui-Label': { fontSize: '12px', lineHeight: '16px' } },
+  waiting: {
+    justifyContent: 'flex-start',
+    marginTop: '6px',
+    '& .fui-Label': { fontSize: '12px', lineHeight: '16px' },
+  },
 });

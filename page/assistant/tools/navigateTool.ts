@@ -2,8 +2,7 @@ import { WORKSPACES_WITH_VIEW } from '../../model/views/workspaceViews';
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool } from '../turn/toolTypes';
-import { noSuchNode } from './nodeCommands';
-import { findNetworkForTool, findNodeByIdOrName, labelOf } from './nodeLookup';
+import { findNetworkForTool, findToolNode, labelOf } from './nodeLookup';
 
 export const navigateTool: AssistantTool = {
   name: 'navigate',
@@ -32,8 +31,8 @@ export const navigateTool: AssistantTool = {
     const model = context.model();
     if (!model) return { error: 'No model is open.' };
     if (node) {
-      const found = findNodeByIdOrName(model, node, context.activeNetworkId());
-      if (!found || 'error' in found) return { error: found?.error ?? noSuchNode(node) };
+      const found = findToolNode(context, node);
+      if ('error' in found) return found;
       context.goToNode(found.network.id, found.node.id);
       return { ok: true, node: labelOf(found.node), network: labelOf(found.network) };
     }

@@ -4,7 +4,7 @@ import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { tableFormAvailability } from '../../tables/tableFormAvailability';
 import type { FoundNode, LocatedCommand, ToolContext, ToolResult } from '../turn/toolTypes';
-import { findNodeByIdOrName, labelOf, networksFromActive } from './nodeLookup';
+import { findNodeByIdOrName, labelOf, networksFromActive, noSuchNode } from './nodeLookup';
 
 /** What a command that acts on a node needs of it. */
 interface NodeRequirement {
@@ -72,10 +72,6 @@ export function resolveNodeArgument(context: ToolContext, reference: string): Ch
     if (node) return { named: false, found: { network, node } };
   }
   return { named: false };
-}
-
-export function noSuchNode(reference: string): string {
-  return `There is no node called "${reference}".`;
 }
 
 /** The first nodes that a command can act on, those of the active network before others. */

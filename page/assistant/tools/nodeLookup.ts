@@ -48,7 +48,11 @@ export function findToolNode(context: ToolContext, reference: string): FoundNode
   const model = context.model();
   if (!model) return { error: 'No model is open.' };
   const found = findNodeByIdOrName(model, reference, context.activeNetworkId());
-  return found ?? { error: `There is no node called "${reference}".` };
+  return found ?? { error: noSuchNode(reference) };
+}
+
+export function noSuchNode(reference: string): string {
+  return `There is no node called "${reference}".`;
 }
 
 /** The network that a text names by id or name; without a text the active one, else the first. */

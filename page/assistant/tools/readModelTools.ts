@@ -4,14 +4,7 @@ import { classifyTableForm } from '../../model/tables/tableForm';
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, ToolContext, ToolResult } from '../turn/toolTypes';
-import { noSuchNode } from './nodeCommands';
-import {
-  findNetworkForTool,
-  findNodeByIdOrName,
-  findNodeInNetwork,
-  labelOf,
-  type NodeSearch,
-} from './nodeLookup';
+import { findNetworkForTool, findNodeInNetwork, findToolNode, labelOf, type NodeSearch } from './nodeLookup';
 
 // The structure of the open model; no probabilities, findings or results.
 
@@ -145,12 +138,7 @@ function findNode(
   reference: string,
   networkReference: string,
 ): Exclude<NodeSearch, undefined> {
-  const model = context.model();
-  if (!model) return { error: 'No model is open.' };
-  if (!networkReference)
-    return (
-      findNodeByIdOrName(model, reference, context.activeNetworkId()) ?? { error: noSuchNode(reference) }
-    );
+  if (!networkReference || !context.model()) return findToolNode(context, reference);
   const network = findNetworkForTool(context, networkReference);
   if (!network) return { error: noSuchNetwork(networkReference) };
   const missing = `There is no node called "${reference}" in ${labelOf(network)}.`;

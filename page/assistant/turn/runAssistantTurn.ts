@@ -65,7 +65,9 @@ export async function runAssistantTurn(options: TurnOptions): Promise<TurnResult
   });
   const answered = (text: string, more?: Partial<TurnResult>) => {
     const kept = messages.map((each) => (shared.has(each) ? { ...each, content: SHARED_EARLIER } : each));
-    return end({ text, history: [...kept, { role: 'assistant', content: text }], ...more });
+    // Some providers refuse a conversation with an empty answer in it.
+    const answer: ChatMessage = { role: 'assistant', content: text || '(no answer)' };
+    return end({ text, history: [...kept, answer], ...more });
   };
 
   let calls = 0;

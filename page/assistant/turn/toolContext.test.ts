@@ -155,6 +155,8 @@ test('a command is shown only where commands are offered, and no request is left
   useModelStore.setState({ usageMode: 'build', shell: 'workbench', fileBackstageOpen: false });
   expect(await context.pointAt(find('node.npt'))).toMatchObject({ shown: true });
   expect(useCommandRequests.getState().paletteQuery?.query).toBe('Probability table');
+  // The search would not find it.
+  expect(await context.pointAt(find('network.diagnostics'))).toMatchObject({ shown: false });
 });
 
 test('every way told to a command is there, and the commands that the assistant may run change nothing', () => {

@@ -3,7 +3,9 @@ import { requestAnalysisRun } from '../../analyses/run/analysisRunRequests';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { isCalculationBusy } from '../../calculation/run/useCalculationBusy';
 import { commandElement, glowCommand } from '../../commands/commandHighlight';
+import { paletteCommands } from '../../commands/ribbon/commandSearch';
 import { commandsNow } from '../../commands/useCommands';
+import { isUnsaved } from '../../files/discardChanges';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { findFindingEntry } from '../../model/cases/observationIndex';
 import { automaticRunEnded, CALCULATION_RUNNING } from '../../model/modelEdits/replaceModel';
@@ -72,7 +74,7 @@ export function createToolContext(turn: TurnHolder): ToolContext {
     runSensitivity: (networkId, nodeId) => runSensitivity(turn, networkId, nodeId),
     applyEdits: (operations, networkId) =>
       change(() => applyEditBatch(operations, networkId, functionsMeta())),
-    unsavedChanges: () => store().dirty,
+    unsavedChanges: isUnsaved,
     newModel: (name) => newModel(turn, name),
   };
 }
@@ -135,6 +137,13 @@ async function pointAt({
     if (button?.checkVisibility() && glowCommand(button))
       return { shown: true, text: `opened the ${group} tab and highlighted "${label}"` };
   }
+  if (!paletteCommands(commandsNow(), label).some((each) => each.label === label))
+    return shell === 'ribbon'
+      ? { shown: true, text: `opened the ${group} tab, where "${label}" is behind the button "More"` }
+      : {
+          shown: false,
+          text: `"${label}" is only in the ribbon, which is hidden now. The command "Ribbon shell" of the command search (Ctrl+K) shows it.`,
+        };
   openPaletteOn(label);
   return { shown: true, text: `opened the command search on "${label}"` };
 }
@@ -185,10 +194,12 @@ async function runSensitivity(turn: TurnHolder, networkId: string, nodeId: strin
   );
   if (!id) return refused;
   openAnalysis(id);
-  const before = store();
-  const answer = await requestAnalysisRun(id);
-  // What the page stored of the analysis belongs to the turn too.
-  if (turn.past === before.past && isSameWork(before.model, store().model)) turn.past = store().past;
+  // What the page stores of the analysis meanwhile belongs to the turn too.
+  const stop = useModelStore.subscribe(({ model: changed, past }, before) => {
+    if (past !== before.past && turn.past === before.past && isSameWork(before.model, changed))
+      turn.past = past;
+  });
+  const answer = await requestAnalysisRun(id).finally(stop);
   return { ...answer, title };
 }
 

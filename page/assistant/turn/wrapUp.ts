@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { keyNames } from '../../kit/text/keyNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { Direction } from '../../model/store/storeRecords';
@@ -76,5 +77,5 @@ const UNDO_HINTS = {
 export function changeSummaryText(changes: string[], undo: keyof typeof UNDO_HINTS): string {
   const shown = changes.slice(0, 8).map((text) => text.charAt(0).toUpperCase() + text.slice(1));
   const more = changes.length - shown.length;
-  return `Changed the model: ${shown.join('. ')}.${more ? ` And ${more} more.` : ''} ${UNDO_HINTS[undo]}`;
+  return `Changed the model: ${shown.join('. ')}.${more ? ` And ${more} more.` : ''} ${keyNames(UNDO_HINTS[undo])}`;
 }

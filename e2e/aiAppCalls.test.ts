@@ -1,0 +1,81 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { chromium, type Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+import { startAiApp, textsOf } from '../host/mcp/testing/aiApp';
+import { clickInDialog, dialogTexts } from '../host/platform/clickInDialog';
+import { startApplication, until } from './application';
+
+const clients: Client[] = [];
+afterAll(() => Promise.all(clients.map((client) => client.close())));
+
+async function connect(folder: string, name: string) {
+  const env = { ZORVIK_USER_DATA: folder, ZORVIK_DEBUG_PORT: '1', ZORVIK_ENGINE_THREADS: '2' };
+  const client = await startAiApp(folder, name, env);
+  clients.push(client);
+  return async (tool: string, args: Record<string, unknown> = {}) => {
+    const answer = await client.callTool({ name: tool, arguments: args });
+    return { failed: answer.isError === true, texts: textsOf(answer) };
+  };
+}
+
+/** Answers the question in the small window that the server opens; answers what it said. */
+async function answerQuestion(folder: string, button: string) {
+  const page = await until('the question stands', () => pageTitled(folder, 'AI apps'));
+  const texts = await dialogTexts(page, button);
+  await clickInDialog(page, button);
+  await until('the question has gone', () => page.isClosed());
+  return texts;
+}
+
+async function pageTitled(folder: string, title: string): Promise<Page | undefined> {
+  for (const name of readdirSync(folder).filter((each) => each.startsWith('window'))) {
+    const file = join(folder, name, 'DevToolsActivePort');
+    const port = existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
+    const browser =
+      port && (await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined));
+    if (!browser) continue;
+    for (const page of browser.contexts().flatMap((context) => context.pages())) {
+      if ((await page.title().catch(() => '')) === title) return page;
+    }
+    await browser.close();
+  }
+  return undefined;
+}
+
+test('an AI app works in the window that the user has, and without one in a modeller that it shows in the end', async () => {
+  const application = await startApplication();
+  const { folder, page } = application;
+  await application.logged(/tool manifest for agents written/);
+  await application.logged(/installed the MCP router/);
+
+  const call = await connect(folder, 'writer.mjs');
+  const started = call('vedodive_new_model', { network_name: 'Rain' });
+  expect((await answerQuestion(folder, 'Allow')).join()).toContain('writer.mjs');
+  await page.getByRole('button', { name: 'Allow', exact: true }).click();
+  expect(await started).toMatchObject({ failed: false });
+  await expect.poll(() => page.getByText('Rain').count()).toBeGreaterThan(0);
+  await application.close();
+
+  const window = async () => JSON.parse((await call('list_windows')).texts[0])[0];
+  expect(await call('vedodive_new_model', { network_name: 'Storm' })).toMatchObject({ failed: false });
+  const { hidden, pid } = await window();
+  try {
+    expect(hidden).toBe(true);
+    const operations = [
+      { op: 'add_node', name: 'Gale', type: 'Boolean' },
+      { op: 'set_table', node: 'Gale', probabilities: [[0.75, 0.25]] },
+    ];
+    expect(await call('vedodive_edit_model', { operations })).toMatchObject({ failed: false });
+    expect(await call('vedodive_calculate')).toMatchObject({ failed: false });
+    const read = call('vedodive_read_results', { nodes: ['Gale'] });
+    expect((await answerQuestion(folder, 'Allow')).join()).toContain('results');
+    expect((await read).texts.join()).toContain('0.25');
+
+    expect(await call('vedodive_open')).toMatchObject({ failed: false });
+    expect(await window()).toMatchObject({ hidden: false, title: 'Storm', pid });
+  } finally {
+    process.kill(pid);
+  }
+}, 120_000);
