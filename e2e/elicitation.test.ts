@@ -50,8 +50,9 @@ test('an expert answers about three cases; the table fitted from them is accepte
   };
   await answer(10);
   await press(application, 'Next: Storm is Yes');
-  await answer(50);
-  await press(application, 'Next: Ice is Yes');
+  // Enter leads from box to box and on to the next question.
+  for (const key of ['5', '0', 'Enter', '5', '0', 'Enter', 'Enter']) await page.keyboard.press(key);
+  await page.getByText('2 of 3 answered').waitFor();
   await answer(20);
   await page.keyboard.press('Enter');
   await press(application, 'Use as Delay’s table');

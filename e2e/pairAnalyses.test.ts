@@ -50,9 +50,9 @@ test('nodes of a case are analysed in pairs, by their tails and as a surface', a
   await calculateHere(application);
   const matrix = page.getByRole('img', { name: 'Dependency matrix' });
   await matrix.waitFor();
-  await page.getByText('up to date (TPX)').waitFor();
+  await page.getByText('up to date (TRAVEX)').waitFor();
   await press(application, 'Pearson');
-  await page.getByText('up to date (TPX)').waitFor();
+  await page.getByText('up to date (TRAVEX)').waitFor();
 
   // Rain's row, the column of the cost.
   const grid = (await matrix.locator('rect[fill="transparent"]').boundingBox())!;

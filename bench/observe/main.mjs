@@ -128,7 +128,7 @@ async function openPage() {
     `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
   );
   const pages = () => browser.contexts().flatMap((context) => context.pages());
-  const isOurs = (page) => page.url() === 'http://modeller.localhost/';
+  const isOurs = (page) => /^http:\/\/127\.0\.0\.1:\d+\/$/.test(page.url());
   while (!pages().some(isOurs)) await wait(50);
   const page = pages().find(isOurs);
   await page.getByRole('button', { name: 'New model' }).waitFor();

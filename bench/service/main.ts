@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
-import { availableParallelism, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Model, Node } from '../../common/document/documentTypes';
@@ -23,10 +23,8 @@ try {
   const rows = [
     ...(await cases(ask, 'twenty discrete nodes', discrete(20), 5)),
     ...(await cases(ask, 'twenty continuous nodes, 1,000 draws', continuous(20, 1000), 50)),
-    await measure('results/evaluate: a curve of 200 points', 5, () =>
-      ask('results/evaluate', { law: { family: 'Gamma', params: [2, 3] }, curve: { points: 200 } }),
-    ),
-    await whileCalculating(ask),
+    await measure('results/evaluate: a curve of 200 points', 5, () => curve(ask)),
+    ...(await whileCalculating(ask)),
   ];
   console.table(rows);
   console.log('Milliseconds, with the way through the pipe and back.');
@@ -59,11 +57,16 @@ async function cases(ask: Ask, name: string, model: Model, goal: number) {
   ];
 }
 
-/** `version` while long calculations keep all threads busy. */
+function curve(ask: Ask) {
+  return ask('results/evaluate', { law: { family: 'Gamma', params: [2, 3] }, curve: { points: 200 } });
+}
+
+/** What else is asked for while long calculations keep all threads busy. */
 async function whileCalculating(ask: Ask) {
   const model = continuous(40, 2_000_000);
   const data = { id: 'Case', observations: [], results: [] };
-  const long = Array.from({ length: availableParallelism() }, (_, i) =>
+  const { threads } = (await ask('threads')) as EngineReply & { threads: number };
+  const long = Array.from({ length: threads }, (_, i) =>
     ask('calculate/stream', {
       model: { ...model, id: `long ${i}` },
       dataSets: [data],
@@ -72,11 +75,14 @@ async function whileCalculating(ask: Ask) {
     }),
   );
   await new Promise((resolve) => setTimeout(resolve, 500));
-  const row = await measure('version while all threads calculate', 5, () => ask('version'));
+  const rows = [
+    await measure('version while all threads calculate', 5, () => ask('version')),
+    await measure('a curve while all threads calculate', 5, () => curve(ask)),
+  ];
   await ask('calculate/cancel', { calcId: 'long' });
   const idle = (await Promise.all(long)).find(({ reason }) => reason !== 'cancelled');
   if (idle) throw new Error(`The threads were not busy: ${idle.message ?? 'a calculation had ended'}`);
-  return row;
+  return rows;
 }
 
 async function measure(request: string, goal: number, work: () => Promise<EngineReply>) {

@@ -55,7 +55,7 @@ export function bigNumberWords(count: number): string {
   if (!Number.isFinite(count)) return 'an unbounded number of';
   if (count >= Number.MAX_SAFE_INTEGER) return 'astronomically many';
   const scale = SCALES.find(([size]) => count >= size);
-  if (!scale) return count.toLocaleString();
+  if (!scale) return count.toLocaleString('en-GB');
   const [size, word] = scale;
   return `${(count / size).toFixed(1).replace(/\.0$/, '')} ${word}`;
 }

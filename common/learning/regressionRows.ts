@@ -13,8 +13,17 @@ export interface RegressionRows {
   categories: string[];
 }
 
+/** Large data are read once, however often their texts and figures are shown. */
+const known = new WeakMap<Partial<GlmSpec>, RegressionRows>();
+
 /** Reads the rows of a regression as its network learns from them. */
 export function regressionRows(spec: Partial<GlmSpec>): RegressionRows {
+  let read = known.get(spec);
+  if (!read) known.set(spec, (read = readRows(spec)));
+  return read;
+}
+
+function readRows(spec: Partial<GlmSpec>): RegressionRows {
   const { rows: all = [], factors = [] } = spec;
   const main = mainFactors(spec);
   const hasLabels = ['categorical', 'ordinal', 'bernoulli'].includes((spec.family ?? '').toLowerCase());

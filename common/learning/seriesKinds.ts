@@ -24,7 +24,20 @@ export const takesTrialsColumn = kindsTest('counts', 'proportions');
 /** Takes a number of changes to look for. */
 export const isChangeKind = kindsTest('changePoint', 'changeRate');
 
-const takesNoRegressors = kindsTest('var', 'commonTrend', 'hiddenMarkov', 'regimeSwitching', 'tracking');
+const takesNoRegressors = kindsTest(
+  'var',
+  'commonTrend',
+  'hiddenMarkov',
+  'regimeSwitching',
+  'tracking',
+  // Their engine models have no place for what is observed beside the series.
+  'garch',
+  'stochasticVolatility',
+  'counts',
+  'proportions',
+  'changePoint',
+  'changeRate',
+);
 
 export function takesRegressors(kind: TimeSeriesKind): boolean {
   return !takesNoRegressors(kind);

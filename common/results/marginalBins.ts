@@ -25,6 +25,8 @@ export interface MarginalBin {
   point: boolean;
   /** The bin is one of many evenly placed point masses, widened to a cell. */
   lattice?: true;
+  /** The bin holds whole numbers only, each of them from half below to half above it. */
+  whole?: true;
   label: string;
 }
 
@@ -73,7 +75,8 @@ export function buildMarginalBins(
     if (place !== null) return { lo: place, hi: place, mass, density: mass, x: place, point: true, label };
     const lo = Number.isFinite(low) ? low - widening : min - OPEN_END * width;
     const hi = Number.isFinite(high) ? high + widening : max + OPEN_END * width;
-    return { lo, hi, mass, density: densityOver(mass, hi - lo), x: (lo + hi) / 2, point: false, label };
+    const bin = { lo, hi, mass, density: densityOver(mass, hi - lo), x: (lo + hi) / 2, point: false, label };
+    return integer ? { ...bin, whole: true } : bin;
   });
   return withExtent(spreadPoints(bins, width));
 }
@@ -156,9 +159,10 @@ export function binsQuantile({ bins, vmax }: MarginalBins, percent: number): num
 
 /** The percent (0 to 100) of the mass at or below the value. */
 export function binsPercentile({ bins }: Pick<MarginalBins, 'bins'>, value: number): number {
-  const below = bins.reduce((sum, { lo, hi, mass, x, point }) => {
-    if (point || hi <= lo) return value >= x ? sum + mass : sum;
-    return sum + mass * Math.min(1, Math.max(0, (value - lo) / (hi - lo)));
+  const below = bins.reduce((sum, { lo, hi, mass, x, point, lattice, whole }) => {
+    if (point || lattice || hi <= lo) return value >= x ? sum + mass : sum;
+    const reached = whole ? Math.floor(value) + 0.5 : value;
+    return sum + mass * Math.min(1, Math.max(0, (reached - lo) / (hi - lo)));
   }, 0);
   return Math.min(100, Math.max(0, 100 * below));
 }

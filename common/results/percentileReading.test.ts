@@ -49,3 +49,13 @@ it('writes rounding noise as 0', () => {
   expect([1e-13, 2e-9].map((x) => formatRelativeToScale(x, 0))).toEqual(['0', '2e-9']);
   expect(formatRelativeToScale(5e-10, 1)).toBe('0');
 });
+
+it('counts a value with all the probability that it holds', () => {
+  const half = { percentiles: Object.fromEntries([0, 25, 50, 75, 100].map((p) => [p, Math.max(0, p - 50)])) };
+  expect(percentileOfValue(0, { ss: half as never }).pct).toBe(50);
+  const counts = [0.05, 0.15, 0.8].map((value, i) => ({ label: `${i} - ${i}`, value }));
+  const whole = buildMarginalBins(counts, true)!;
+  expect([0, 1, 1.5, 2].map((value) => Math.round(percentileOfValue(value, { mb: whole }).pct!))).toEqual([
+    5, 20, 20, 100,
+  ]);
+});

@@ -103,10 +103,14 @@ export function valueAtPercentile(percent: number, { ss, samples, mb }: ResultRe
 }
 
 export function percentileOfValue(value: number, { ss, samples, mb }: ResultReadSource): PercentileRead {
+  // The probabilities of whole numbers are known one by one.
+  if (mb?.bins.every(({ whole }) => whole)) return { pct: binsPercentile(mb, value), source: 'bins' };
   const grid = percentileGrid(ss);
   if (grid.length && value >= grid[0][1] && value <= grid.at(-1)![1]) {
-    const at = grid.findIndex(([, each], i) => i > 0 && each >= value);
-    const [[p1, v1], [p2, v2]] = [grid[at - 1], grid[at]];
+    // All percents of a value that holds many of them are at or below it.
+    const at = grid.findLastIndex(([, each]) => each <= value);
+    const [p1, v1] = grid[at];
+    const [p2, v2] = grid[at + 1] ?? grid[at];
     return { pct: v2 === v1 ? p1 : p1 + ((value - v1) / (v2 - v1)) * (p2 - p1), source: 'grid' };
   }
   if (samples?.length) {

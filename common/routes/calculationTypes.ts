@@ -60,6 +60,8 @@ export interface ParticlePrior {
   nodes: string[];
   /** One list per draw, in the order of `nodes`. */
   values: (number | string)[][];
+  /** So many independent draws would tell as much; absent: as many as differ. */
+  independent?: number;
   law?: unknown;
 }
 

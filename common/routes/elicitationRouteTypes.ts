@@ -48,6 +48,9 @@ export interface FitModel {
 
 export interface FitFactor {
   id: string;
+  /** For sentences, where they differ from the id and the states. */
+  name?: string;
+  labels?: string[];
   type?: NodeType;
   reference: FactorValue;
   /** Discrete factors. */

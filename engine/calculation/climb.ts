@@ -1,5 +1,6 @@
 import type { NodeRef } from '../../common/document/documentTypes';
 import type { NodeResult, RunStopReason, SharpenedFigure } from '../../common/document/resultTypes';
+import type { DrawCounts } from '../../common/results/distinctDrawCounts';
 import type { CaseSetting, EngineModel } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { highShare, intervalFactor, relativeError, sharpenedFigure } from '../results/precision';
@@ -11,6 +12,10 @@ const NO_TARGET = 1e-6;
 /** A figure within its tolerance by less than rounding counts as within. */
 const ROUNDING = 1e-12;
 
+/** Follows "Stopped: ". */
+const RESTS_ON_DRAWS =
+  'figures that hang on a dynamic network rest on the draws of its run, and more particles make them no more precise.';
+
 /** How precise one network came out of one attempt. */
 export interface NetworkWidth {
   network: string;
@@ -20,16 +25,20 @@ export interface NetworkWidth {
   relSe: number;
   /** Of the widest node. */
   worstCi: number;
+  /** The part of `relCi` that more particles leave. */
+  lastingCi: number;
   /** The widest of the nodes that must meet the target. */
   requiredCi?: number;
   requiredNode?: string;
   sampled: number;
 }
 
+/** `lasting`: by node, what remains of its error with any number of particles. */
 export function networkWidths(
   model: EngineModel,
   setting: CaseSetting,
   results: readonly NodeResult[],
+  lasting: DrawCounts,
   particles: number,
   replicates: number,
 ): NetworkWidth[] {
@@ -37,20 +46,21 @@ export function networkWidths(
   const listed = (refs: NodeRef[]) => new Set(refs.map(({ network, node }) => `${network}\0${node}`));
   const [required, ignored] = [listed(requiredNodes), listed(ignoredNodes)];
   const networks = new Map(model.networks.map((network) => [network.id, network]));
-  const byNetwork = new Map<string, { errors: number[]; widest?: { node: string; error: number } }>();
+  const byNetwork = new Map<string, Widths>();
   for (const result of results) {
     const network = networks.get(result.network!)!;
-    const own = byNetwork.get(network.id) ?? { errors: [] };
+    const own: Widths = byNetwork.get(network.id) ?? { errors: [], lasting: [] };
     byNetwork.set(network.id, own);
     const node = network.nodes[network.positions.get(result.node)!];
     const error = setting.findings.has(nodeKey(node)) ? undefined : relativeError(result);
     const name = `${network.id}\0${node.id}`;
     if (error === undefined || ignored.has(name)) continue;
     own.errors.push(error);
+    own.lasting.push(lastingError(result, lasting.get(`${network.id}|${node.id}`)));
     if (required.has(name) && error >= (own.widest?.error ?? 0)) own.widest = { node: node.id, error };
   }
   const factor = intervalFactor(replicates);
-  return [...byNetwork].map(([network, { errors, widest }]) => {
+  return [...byNetwork].map(([network, { errors, lasting: remaining, widest }]) => {
     const relSe = highShare(errors, 0.9);
     return {
       network,
@@ -58,10 +68,23 @@ export function networkWidths(
       relSe,
       relCi: factor * relSe,
       worstCi: factor * Math.max(0, ...errors),
+      lastingCi: factor * highShare(remaining, 0.9),
       sampled: errors.length,
       ...(widest && { requiredCi: factor * widest.error, requiredNode: widest.node }),
     };
   });
+}
+
+interface Widths {
+  errors: number[];
+  lasting: number[];
+  widest?: { node: string; error: number };
+}
+
+/** Relative to the size of the figure, as its whole error is. */
+function lastingError({ summaryStatistics = {} }: NodeResult, distinct: number | undefined) {
+  const { mean = 0, standardDeviation: sd } = summaryStatistics;
+  return distinct && sd ? sd / Math.sqrt(distinct) / Math.max(Math.abs(mean ?? 0), sd) : 0;
 }
 
 /** A run that repeats a case with more draws until it is precise enough. */
@@ -106,6 +129,7 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
       const attempts = climb.attempts.length;
       const must = place.node !== undefined && !figure;
       const sampled = widths.some((each) => each.sampled > 0);
+      const lasting = !figure && widths.some(({ lastingCi }) => lastingCi > target);
       const kind = !sampled
         ? 'exact'
         : met
@@ -116,15 +140,18 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
             ? must
               ? 'mustMeetCeiling'
               : 'ceiling'
-            : attempts >= MOST_ATTEMPTS
-              ? 'attemptCeiling'
-              : undefined;
+            : lasting
+              ? 'declined'
+              : attempts >= MOST_ATTEMPTS
+                ? 'attemptCeiling'
+                : undefined;
       if (!kind) {
         const wanted = Math.ceil(particles * (width / target) ** 2);
         return Math.min(most, 4 * particles, Math.max(Math.ceil(1.5 * particles), wanted || 0));
       }
       climb.stop = {
         kind,
+        ...(kind === 'declined' && { text: RESTS_ON_DRAWS }),
         ...(sampled && { figure: width, ...place }),
         target,
         particles,
@@ -167,9 +194,10 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
   }
 }
 
-function verdict({ relCi, requiredCi = 0, sampled }: NetworkWidth, target: number, most: number) {
+function verdict({ relCi, requiredCi = 0, lastingCi, sampled }: NetworkWidth, target: number, most: number) {
   if (!sampled) return 'exact';
   if (Math.max(relCi, requiredCi) <= target + ROUNDING) return 'met';
+  if (lastingCi > target) return 'declined';
   return most ? 'ceiling' : 'fixed';
 }
 

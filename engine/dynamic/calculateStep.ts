@@ -94,7 +94,8 @@ async function exactRun(
     };
   if (!followed) return { ...answer, precision: reachedBy(pointWidth) };
 
-  const { nodes, errors, paths } = follow(model, core.model, answer, key, calculation.run);
+  const origins = core.parameters.originsOf?.(answer.points);
+  const { nodes, errors, paths } = follow(model, core.model, { ...answer, origins }, key, calculation.run);
   const width = intervalFactor(GROUPS) * highShare(knownErrors(errors), 0.9);
   return {
     members: { ...members, nodes: { ...members.nodes, ...nodes } },
@@ -134,7 +135,8 @@ async function sampledRun(
       .sort((a, b) => b.figure - a.figure);
     const widest = Math.max(relCi, required[0]?.figure ?? 0);
     const met = widest <= target;
-    if (met || answer.final || count >= maxParticles) {
+    const lasting = factor * highShare(knownErrors(answer.lasting), 0.9);
+    if (met || answer.final || lasting > target || count >= maxParticles) {
       const missed = !met && relCi <= target;
       return {
         ...answer,

@@ -7,7 +7,7 @@ import type { Run } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { type DiscreteAnswer, discreteSolver } from './discreteSteps';
 import { normalFigures } from './figures';
-import { type FixedPosterior, fixedAnswers, learnFixed, weightyPoints } from './learnFixed';
+import { type FixedPosterior, fixedAnswers, learnFixed, pointErrors, weightyPoints } from './learnFixed';
 import { type Calculation, likelihoodsOf, pointsAt } from './likelihoods';
 import { type LinearAnswer, type LinearSeries, linearSteps, type NormalSeries } from './linearSteps';
 import type { Parameters, Points } from './parameters';
@@ -101,8 +101,11 @@ export async function discreteRun(
     })),
   );
   const collected: PointPaths[] = [];
+  const errorOf = pointErrors(posterior, parameters, weightyPoints(posterior));
+  const shares: ArrayLike<number>[][][] = [];
   eachPoint(posterior, pathCount, run, ({ point, weight, paths }) => {
     const solution: DiscreteAnswer = solver.solve(valuesAt(posterior.points, point), run);
+    if (errorOf) shares.push(solution.smoothed);
     mixed.forEach((series, node) => {
       series.forEach(({ smoothed, filtered }, step) => {
         for (let state = 0; state < smoothed.length; state++) {
@@ -126,6 +129,11 @@ export async function discreteRun(
         mixed[i].map((each) => each.smoothed),
         mixed[i].map((each) => each.filtered),
       ),
+      ...(errorOf && {
+        probabilitiesSe: mixed[i].map(({ smoothed }, step) =>
+          Array.from(smoothed, (_, state) => errorOf(shares.map((each) => each[i][step][state]))),
+        ),
+      }),
       exact: false,
     },
   ]);
@@ -174,8 +182,10 @@ export async function linearRun(
   const exact = kind.exact === 'exact';
   const weights = answers.map(({ weight }) => weight);
   const curves = withCurves(model);
+  const errorOf = pointErrors(posterior, parameters, weightyPoints(posterior));
   const nodes = changing.map(({ id, observed }, node): [string, DbnNodeSeries] => {
     const all = answers.map(({ answer }) => answer.nodes[node]);
+    const meanAt = (step: number) => all.map(({ smoothed }) => smoothed.mean[step]);
     const figures = (kindOf: (series: LinearSeries) => NormalSeries, density = false) =>
       Array.from({ length: steps }, (_, step) =>
         normalFigures(
@@ -205,6 +215,7 @@ export async function linearRun(
           oneStepAhead: bandsOf(figures(({ predicted }) => predicted)),
         }),
         ...noiseChecks(all, weights, observed, exact),
+        ...(errorOf && { mcSe: Array.from({ length: steps }, (_, step) => errorOf(meanAt(step))) }),
         exact,
       },
     ];

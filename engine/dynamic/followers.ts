@@ -4,6 +4,7 @@ import type { RandomKey } from '../numeric/random';
 import { isLinear } from '../particles/linearForms';
 import { valuesOf } from '../particles/sampling';
 import type { Run } from '../work/taskContext';
+import type { Origins } from './givenDraws';
 import type { Points } from './parameters';
 import { filterParticles } from './particleSteps';
 import { sampledSeries } from './sampledSeries';
@@ -55,7 +56,7 @@ function readersOf({ changing, slices }: StepModel): Set<number>[] {
 export function follow(
   model: StepModel,
   core: StepModel,
-  { paths, points }: { paths: Paths; points: Points },
+  { paths, points, origins }: { paths: Paths; points: Points; origins?: Origins },
   key: RandomKey,
   run: Run,
 ): { nodes: Record<string, DbnNodeSeries>; errors: Float64Array[]; paths: Paths } {
@@ -76,7 +77,7 @@ export function follow(
         columnOf(at, step).subarray(group * size, (group + 1) * size),
       ),
     );
-    return [{ id: node.id, ...sampledSeries(node, groups, curves) }];
+    return [{ id: node.id, ...sampledSeries(node, groups, curves, { origins }) }];
   });
   return {
     nodes: Object.fromEntries(sampled.map(({ id, series }) => [id, series])),

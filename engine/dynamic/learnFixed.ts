@@ -2,7 +2,8 @@ import type { DbnNodeSeries, DbnParameter } from '../../common/document/resultTy
 import type { RandomKey } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
-import type { LikelihoodOf } from './likelihoods';
+import { varianceFromOrigins } from './givenDraws';
+import { type LikelihoodOf, pointsAt } from './likelihoods';
 import type { Parameters, Points } from './parameters';
 import { posteriorPoints } from './posterior';
 import { fixedStateSeries, parameterOf, stateShares } from './series';
@@ -78,6 +79,26 @@ export function weightyPoints({ weights }: FixedPosterior): { point: number; wei
   );
   const sum = kept.reduce((total, { weight }) => total + weight, 0);
   return kept.map(({ point, weight }) => ({ point, weight: weight / sum }));
+}
+
+/**
+ * The standard error of a figure that is known at each of the points, which stand for more than themselves; undefined
+ * where they are all that is possible.
+ */
+export function pointErrors(
+  { points, complete }: FixedPosterior,
+  { originsOf }: Parameters,
+  used: readonly { point: number; weight: number }[],
+): ((values: readonly number[]) => number) | undefined {
+  if (complete && !originsOf) return undefined;
+  const weights = used.map(({ weight }) => weight);
+  const each = Int32Array.from(used, ({ point }) => point);
+  const origins = [
+    ...(originsOf ? [originsOf(pointsAt(points, each))] : []),
+    ...(complete ? [] : [{ of: each.map((_, place) => place), copies: new Int32Array(used.length).fill(1) }]),
+  ];
+  return (values) =>
+    Math.sqrt(origins.reduce((sum, one) => sum + varianceFromOrigins(values, one, weights), 0));
 }
 
 /** What is told of the nodes fixed for the run: `nodes` those with states, `parameters` the others. */

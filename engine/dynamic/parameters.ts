@@ -6,6 +6,7 @@ import { emptyDraws } from '../particles/plan';
 import { columnsFor, type Draws, readsPlace, valuesOf } from '../particles/sampling';
 import { type Step, stepOf } from '../particles/steps';
 import { neverStop } from '../work/stop';
+import { type OriginsOf, originsOfDraws } from './givenDraws';
 import type { StepModel } from './stepModel';
 
 /** Values of the nodes that are fixed for the run: by id a column with one cell for each point. */
@@ -19,6 +20,8 @@ export interface Parameters {
   dimensions: number;
   /** The values at some points; `normal` holds a column for each dimension. */
   at(normal: readonly Float64Array[], count: number): Points;
+  /** Where another network gave draws. */
+  originsOf?: OriginsOf;
   /** All points that are possible with their probabilities, where there are few. */
   listed?: { points: Points; weights: Float64Array };
 }
@@ -90,6 +93,7 @@ export function parametersOf(model: StepModel): Parameters {
       return run(count, rows, (_, noises) => normal.slice(next, (next += noises)));
     },
     listed: listedPoints(),
+    ...(chosen && { originsOf: originsOfDraws(prior!, new Set(fixed.map(({ node }) => node.id))) }),
   };
 
   /** The draws that are given, times the states of nodes that have nothing but states above them. */

@@ -18,6 +18,8 @@ export interface ParticleAnswer extends RunAnswer {
   final?: boolean;
   /** By changing node, then step: the standard error against the size of the figure; NaN where nothing was sampled. */
   errors: Float64Array[];
+  /** The part of these that more particles leave. */
+  lasting: Float64Array[];
 }
 
 /** With fewer values than this left of what is fixed for the run, it is learned apart from the particles. */
@@ -116,24 +118,26 @@ function answerOf(
   const particles = filters.reduce((sum, { count }) => sum + count, 0);
   const blocks = filters.reduce((sum, { count, size }) => sum + count / size, 0);
   const curves = withCurves(model);
-  const sampled = changing.map((node, at) => {
-    const groups = Array.from({ length: steps }, (_, step) =>
-      replicates.map(({ values }) => valuesOf(values[step][at])),
-    );
-    return sampledSeries(node, groups, curves, (step) => ({
-      values: concatenated(filters.map((filter) => valuesOf(filter.steps[step].values[at]))),
-      weights: concatenated(filters.map((filter) => filter.steps[step].weights)).map(
-        (weight) => weight / blocks,
-      ),
-    }));
-  });
-  const nodes = changing.map(({ id }, at) => [id, sampled[at].series]);
   const fixedPoints: Points = new Map(
     [...replicates[0].fixed.keys()].map((id) => [
       id,
       together(replicates.map(({ fixed }) => fixed.get(id)!)),
     ]),
   );
+  const origins = parameters.originsOf?.(fixedPoints);
+  const sampled = changing.map((node, at) => {
+    const groups = Array.from({ length: steps }, (_, step) =>
+      replicates.map(({ values }) => valuesOf(values[step][at])),
+    );
+    const filteredAt = (step: number) => ({
+      values: concatenated(filters.map((filter) => valuesOf(filter.steps[step].values[at]))),
+      weights: concatenated(filters.map((filter) => filter.steps[step].weights)).map(
+        (weight) => weight / blocks,
+      ),
+    });
+    return sampledSeries(node, groups, curves, { filteredAt, origins });
+  });
+  const nodes = changing.map(({ id }, at) => [id, sampled[at].series]);
   const fixed = fixedAnswers(model, parameters, fixedPoints, undefined, false);
   const total = replicates.reduce((sum, { count }) => sum + count, 0);
   const warnings = warningsOf(model, replicates);
@@ -158,6 +162,7 @@ function answerOf(
     replicates: replicates.length,
     particles,
     errors: sampled.map(({ errors }) => errors),
+    lasting: sampled.map(({ lasting }) => lasting),
   };
 }
 

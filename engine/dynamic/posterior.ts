@@ -113,7 +113,10 @@ function nextStep(logs: Float64Array, most: number): number {
   return low;
 }
 
-/** Mean and lower triangle of the covariance of the points, shrunk a little to its diagonal. */
+/** Proposals spread wider than the points: these may stand far from where the findings draw them. */
+const WIDER = 2;
+
+/** Mean and lower triangle of the covariance of the proposals: that of the points, shrunk a little to its diagonal. */
 function shapeOf(points: Float64Array[], count: number) {
   const size = points.length;
   const mean = points.map((column) => column.reduce((sum, value) => sum + value, 0) / count);
@@ -123,7 +126,7 @@ function shapeOf(points: Float64Array[], count: number) {
     for (let b = 0; b <= a; b++) {
       let sum = 0;
       for (let i = 0; i < count; i++) sum += (points[a][i] - mean[a]) * (points[b][i] - mean[b]);
-      const value = a === b ? sum / count + 1e-10 : (1 - shrunk) * (sum / count);
+      const value = WIDER * (a === b ? sum / count + 1e-10 : (1 - shrunk) * (sum / count));
       lower[a * size + b] = lower[b * size + a] = value;
     }
   }

@@ -1,6 +1,7 @@
 import type { DbnNodeSeries } from '../../common/document/resultTypes';
 import { standardError } from '../results/errors';
 import { drawnFigures } from './figures';
+import { type Origins, varianceFromOrigins } from './givenDraws';
 import { numberSeries, stateSeries, stateShares } from './series';
 import type { ChangingNode } from './stepModel';
 
@@ -8,6 +9,14 @@ export interface SampledSeries {
   series: DbnNodeSeries;
   /** By step: the standard error against the size of the figure; NaN where nothing was sampled. */
   errors: Float64Array;
+  /** The part of it that more particles leave. */
+  lasting: Float64Array;
+}
+
+interface SampledFrom {
+  filteredAt?: (step: number) => Weighted;
+  /** What all draws, one group after another, were made of. */
+  origins?: Origins;
 }
 
 interface Weighted {
@@ -20,9 +29,12 @@ export function sampledSeries(
   node: ChangingNode,
   groups: Float64Array[][],
   curves: boolean,
-  filteredAt?: (step: number) => Weighted,
+  { filteredAt, origins }: SampledFrom = {},
 ): SampledSeries {
   const errors = new Float64Array(groups.length).fill(Number.NaN);
+  const lasting = new Float64Array(errors);
+  const lastingIn = (columns: Float64Array[]) =>
+    origins ? Math.sqrt(varianceFromOrigins(concatenated(columns), origins)) : 0;
   const isOpen = (step: number) => Number.isNaN(node.observed[step]);
   if (node.states) {
     const count = node.states.labels.length;
@@ -30,15 +42,25 @@ export function sampledSeries(
     const probabilities = shares.map((each) =>
       each[0].map((_, state) => mean(each.map((own) => own[state]))),
     );
-    const probabilitiesSe = shares.map((each) =>
-      Array.from(each[0], (_, state) => standardError(each.map((own) => own[state]))),
+    const lastingSe = groups.map((each) =>
+      Array.from({ length: count }, (_, state) =>
+        lastingIn(each.map((column) => column.map((value) => Number(value === state)))),
+      ),
     );
-    probabilitiesSe.forEach((all, step) => {
-      const relative = all.map((error, state) => {
+    const probabilitiesSe = shares.map((each, step) =>
+      Array.from(each[0], (_, state) =>
+        Math.hypot(standardError(each.map((own) => own[state])), lastingSe[step][state]),
+      ),
+    );
+    const relative = (all: number[], step: number) =>
+      all.map((error, state) => {
         const p = probabilities[step][state];
         return p > 0 ? error / Math.max(p, Math.sqrt(p * (1 - p))) : 0;
       });
-      if (isOpen(step)) errors[step] = Math.max(...relative);
+    probabilitiesSe.forEach((all, step) => {
+      if (!isOpen(step)) return;
+      errors[step] = Math.max(...relative(all, step));
+      lasting[step] = Math.max(...relative(lastingSe[step], step));
     });
     const filtered =
       filteredAt &&
@@ -47,7 +69,7 @@ export function sampledSeries(
         return stateShares(values, count, weights);
       });
     const series = stateSeries(node, probabilities, filtered);
-    return { series: { ...series, probabilitiesSe, exact: false, sampled: true }, errors };
+    return { series: { ...series, probabilitiesSe, exact: false, sampled: true }, errors, lasting };
   }
   const smoothed = groups.map((each) => drawnFigures(concatenated(each), undefined, curves));
   const filtered =
@@ -56,13 +78,16 @@ export function sampledSeries(
       const { values, weights } = filteredAt(step);
       return drawnFigures(values, weights);
     });
-  const meanSe = groups.map((each) => standardError(each.map(mean)));
+  const lastingSe = groups.map(lastingIn);
+  const meanSe = groups.map((each, step) => Math.hypot(standardError(each.map(mean)), lastingSe[step]));
   meanSe.forEach((error, step) => {
     const size = Math.max(Math.abs(smoothed[step].mean), smoothed[step].sd);
-    if (isOpen(step) && size > 1e-9) errors[step] = error / size;
+    if (!isOpen(step) || !(size > 1e-9)) return;
+    errors[step] = error / size;
+    lasting[step] = lastingSe[step] / size;
   });
   const series = numberSeries(node, smoothed, filtered);
-  return { series: { ...series, meanSe, exact: false, sampled: true }, errors };
+  return { series: { ...series, meanSe, exact: false, sampled: true }, errors, lasting };
 }
 
 export function concatenated(columns: Float64Array[]): Float64Array {

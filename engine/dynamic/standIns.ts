@@ -19,6 +19,10 @@ export interface StandIns {
 /** Clients keep the results of networks with such an id to themselves. */
 const HELPER = '__dbnEnd';
 
+export function isStandIn(networkId: string): boolean {
+  return networkId.endsWith(HELPER);
+}
+
 /**
  * Replaces every dynamic network by what others read of its last run: for each step that is read an ordinary network,
  * whose nodes have the laws of that step. Links then come from there as they came from the dynamic network.
@@ -102,6 +106,8 @@ interface Served {
   node: Node;
   /** Joint with those of all other nodes of the run. */
   draws?: number[];
+  /** The run's own error of their mean, in standard deviations. */
+  error?: number;
   how: string;
 }
 
@@ -148,7 +154,9 @@ function servedNode({ source, result, step }: Helper, id: string, alone: boolean
   // A law that is known as it is needs no draws, which would bring their error along.
   const draws = series && !(alone && law.startsWith('Normal')) ? drawsOf(result, id, step) : undefined;
   if (!draws) return { node, how: law.startsWith('Normal') ? 'by its normal law' : 'by its percentiles' };
-  return { node, draws, how: `from ${draws.length} draws of the run` };
+  const { sd = 0 } = figures!;
+  const error = sd > 0 ? (series!.meanSe?.[at] ?? series!.mcSe?.[at] ?? 0) / sd : 0;
+  return { node, draws, error, how: `from ${draws.length} draws of the run` };
 }
 
 function figuresAt({ mean, sd, bands, exact }: DbnNodeSeries, at: number): DbnParameter | undefined {
@@ -198,9 +206,13 @@ function numbersOf(values: unknown[]): number[] | undefined {
 
 /** The draws of a helper's nodes, a row for each joint draw. */
 function priorOf({ id, nodes }: Helper): ParticlePrior[] {
-  const drawn = [...nodes].flatMap(([node, { draws }]) => (draws ? [{ node, draws }] : []));
+  const drawn = [...nodes].flatMap(([node, { draws, error = 0 }]) => (draws ? [{ node, draws, error }] : []));
   if (!drawn.length) return [];
   const count = Math.min(...drawn.map(({ draws }) => draws.length));
   const values = Array.from({ length: count }, (_, draw) => drawn.map(({ draws }) => draws[draw]));
-  return [{ network: id, nodes: drawn.map(({ node }) => node), values }];
+  // These few vary about those of the run, which vary themselves.
+  const distinct = new Set(values.map((draw) => draw.join())).size;
+  const variance = 1 / distinct + Math.max(...drawn.map(({ error }) => error)) ** 2;
+  const independent = Math.max(1, Math.round(1 / variance));
+  return [{ network: id, nodes: drawn.map(({ node }) => node), values, independent }];
 }

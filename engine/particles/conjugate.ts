@@ -1,6 +1,6 @@
 import type { Formula } from '../../common/expressions/formula';
 import { LAWS } from '../../common/laws/lawTable';
-import { logBeta, logChoose, logFactorial, logGamma } from '../../common/laws/specialFunctions';
+import { logChoose, logFactorial, logGammaRise } from '../../common/laws/specialFunctions';
 import type { Variable } from '../document/networkModel';
 import type { NodeExpression } from '../document/nodeExpression';
 import { lawColumns } from '../expressions/lawColumns';
@@ -125,7 +125,7 @@ const FAMILIES: Record<string, Record<string, Reader | undefined> | undefined> =
         if (!(x >= 0 && x <= trials) || !Number.isInteger(x)) return -Infinity;
         own[0] = a + x;
         own[1] = b + trials - x;
-        return logChoose(trials, x) + logBeta(own[0], own[1]) - logBeta(a, b);
+        return logChoose(trials, x) + logBetaRise(a, b, x, trials - x);
       },
     },
     Geometric: {
@@ -138,7 +138,7 @@ const FAMILIES: Record<string, Record<string, Reader | undefined> | undefined> =
       reads: 'itself',
       learn: (own, x, _at0, _slope, failures) =>
         x >= 0 && Number.isInteger(x)
-          ? logGamma(x + failures) - logGamma(failures) - logFactorial(x) + learnChance(own, failures, x)
+          ? logGammaRise(failures, x) - logFactorial(x) + learnChance(own, failures, x)
           : -Infinity,
     },
   },
@@ -168,10 +168,15 @@ const FAMILIES: Record<string, Record<string, Reader | undefined> | undefined> =
 
 /** So many outcomes of a chance, and so many others. */
 function learnChance(own: Float64Array, hits: number, misses: number) {
-  const before = logBeta(own[0], own[1]);
+  const [a, b] = own;
   own[0] += hits;
   own[1] += misses;
-  return logBeta(own[0], own[1]) - before;
+  return logBetaRise(a, b, hits, misses);
+}
+
+/** ln B(a + hits, b + misses) − ln B(a, b): a population with next to no spread has a and b beyond all bounds. */
+function logBetaRise(a: number, b: number, hits: number, misses: number) {
+  return logGammaRise(a, hits) + logGammaRise(b, misses) - logGammaRise(a + b, hits + misses);
 }
 
 /** So many events in so much time: the law's second parameter is a scale. */
@@ -179,7 +184,7 @@ function learnRate(own: Float64Array, events: number, time: number) {
   const [shape, scale] = own;
   own[0] = shape + events;
   own[1] = scale / (1 + scale * time);
-  return logGamma(own[0]) - logGamma(shape) + own[0] * Math.log(own[1]) - shape * Math.log(scale);
+  return logGammaRise(shape, events) + events * Math.log(own[1]) - shape * Math.log1p(scale * time);
 }
 
 /** What the general way does, on whole columns; false where there is more than one law. */

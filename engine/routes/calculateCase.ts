@@ -1,5 +1,6 @@
 import type { Case, Model } from '../../common/document/documentTypes';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
+import { distinctDrawCounts, widenedResult } from '../../common/results/distinctDrawCounts';
 import type { CaseAnswer } from '../../common/routes/calculationTypes';
 import { climbOf, type NetworkWidth, networkWidths } from '../calculation/climb';
 import { networkDiagnostics, precisionOf } from '../calculation/diagnostics';
@@ -29,6 +30,7 @@ import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';
 import type { SolverContext } from '../document/groupAnswer';
 import type { EngineModel } from '../document/networkModel';
+import { isStandIn } from '../dynamic/standIns';
 import { spreadNodeResults } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
@@ -61,6 +63,7 @@ export async function calculateOn(
   let count: number | undefined = climb?.first ?? model.settings.particle.count;
   let results: NodeResult[] = [];
   let widths: NetworkWidth[] = [];
+  const lasting = distinctDrawCounts(document, request.particlePrior ?? []);
   while (count !== undefined) {
     try {
       run.solved = await solvePlaces(run, plan.places, count, context);
@@ -79,8 +82,10 @@ export async function calculateOn(
       1,
       ...[...run.solved.values()].map(({ answer }) => answer.draws?.replicates ?? 1),
     );
-    const sampled = results.filter(({ network }) => onParticles.has(network!));
-    widths = networkWidths(model, setting, sampled, count, replicates);
+    const sampled = results
+      .filter(({ network }) => onParticles.has(network!) && !isStandIn(network!))
+      .map((result) => widenedResult(result, lasting.get(`${result.network}|${result.node}`)));
+    widths = networkWidths(model, setting, sampled, lasting, count, replicates);
     count = climb?.next(widths, sampled, replicates);
     if (count !== undefined) context.run.expect(wholeWorkOf(model, plan.places, request));
   }

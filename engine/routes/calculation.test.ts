@@ -433,6 +433,13 @@ describe('sampled networks', () => {
     expect(of('B', 'zero').resultValues).toEqual([{ label: '0', value: 1 }]);
     expect(of('B', 'p').summaryStatistics!.mean).toBeCloseTo(249.5, 9);
     expect(answer.dataSets[0].diagnostics!.B.routing!.nodes!.p.kind).toBe('particle-prior');
+
+    const climbing = { ...model(), links: [], settings: { particle: { targetSe: 0.01, count: 1e6 } } };
+    const { answer: precise } = await calculated(climbing, {}, { particlePrior });
+    const [{ runStopReason: end }] = precise.dataSets;
+    // So few draws have an error of their own, which no number of particles takes away.
+    expect(end).toMatchObject({ kind: 'declined', attempts: 1 });
+    expect(end!.figure).toBeGreaterThan(1 / Math.sqrt(500));
   });
 
   test('a link passes one figure of a sampled node', async () => {

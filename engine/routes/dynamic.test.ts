@@ -247,6 +247,51 @@ test('learns what is fixed for the run, in every route', async () => {
   }
 });
 
+test('data far from what was expected of a fixed node move it as far as they should', async () => {
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'rise', role: 'static', expression: 'Normal(60, 2)' },
+      { id: 'x', role: 'dynamic', expression: 'Normal(Previous(x) + rise, 1)', initial: 'Normal(0, 1)' },
+    ],
+    table: { columns: ['x'], rows: [[4], [8]] },
+    horizon: 0,
+  };
+  const { results } = await engine.ask('dbn/calculate', { step });
+  const variance = 1 / (1 / 2 + 1);
+  expect(Math.abs(results.parameters.rise.mean - variance * (60 / 2 + 4))).toBeLessThan(0.3);
+  expect(Math.abs(results.parameters.rise.sd / Math.sqrt(variance) - 1)).toBeLessThan(0.15);
+});
+
+test('what it read as draws makes its figures as unsure as these few draws are, whatever is sampled from them', async () => {
+  const draws = Array.from({ length: 120 }, (_, i) => [i % 60]);
+  const expected = Math.sqrt((60 ** 2 - 1) / 12 / draws.length);
+  const own = { role: 'static', fromPrior: true } as const;
+  const numbers: DbnStepPlan = {
+    nodes: [
+      { id: 'm', ...own },
+      { id: 'y', role: 'dynamic', expression: 'Normal(m, 1)' },
+    ],
+    particlePrior: { names: ['m'], draws },
+    table: { columns: [], rows: [] },
+    horizon: 2,
+  };
+  for (const calculationMode of ['auto', 'sampled']) {
+    const options = { particles: 8000, endLaws: ['y'], precision: undefined as object | undefined };
+    const { results } = await engine.ask('dbn/calculate', { step: numbers, calculationMode, options });
+    const { meanSe, mcSe } = results.nodes.y;
+    expect(Math.abs((meanSe ?? mcSe)[1] / expected - 1)).toBeLessThan(0.1);
+    // More particles could not help.
+    options.precision = { target: 0.01, maxParticles: 1e6, start: 1000 };
+    const { results: precise } = await engine.ask('dbn/calculate', {
+      step: numbers,
+      calculationMode,
+      options,
+    });
+    expect(precise.diagnostics.precision.precision).toBe('not reached');
+    expect(precise.diagnostics.precision.particles).toBeLessThan(5000);
+  }
+});
+
 test('hands the laws of its last run to ordinary networks', async () => {
   const { results: run } = await engine.ask('dbn/calculate', {
     step: LEVEL,

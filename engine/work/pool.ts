@@ -17,6 +17,10 @@ const MB = 2 ** 20;
 const MAX_THREADS = 256;
 /** The pool has had nothing to do for so long before a worker warms up. */
 const WARM_AFTER_MS = 200;
+/** The pool has had nothing to do for so long before its workers give back memory. */
+const TIDY_AFTER_MS = 20_000;
+/** A request that has waited so long, since long ones have every thread, gets a worker beyond them. */
+const SPARE_AFTER_MS = 100;
 /** Workers started ahead of any work: each takes some 30 MB. */
 const WARM_WORKERS = 4;
 
@@ -69,6 +73,8 @@ interface PoolWorker {
   jobs: Map<number, Job>;
   /** Its loops have been compiled, or are about to be. */
   warm: boolean;
+  /** It has worked since it last gave back memory. */
+  used: boolean;
 }
 
 export function createPool(options: PoolOptions): Pool {
@@ -83,6 +89,8 @@ export function createPool(options: PoolOptions): Pool {
   let threads = options.threads;
   let lastId = 0;
   let quiet: NodeJS.Timeout | undefined;
+  let idle: NodeJS.Timeout | undefined;
+  let spareIsDue = false;
 
   const startWorker = (): PoolWorker => {
     const thread = new Worker(options.workerFile, {
@@ -91,7 +99,7 @@ export function createPool(options: PoolOptions): Pool {
         maxOldGenerationSizeMb: Math.max(LEAST_HEAP_MB, (WORKER_HEAP_SHARE * memoryLimit) / MB),
       },
     });
-    const worker: PoolWorker = { thread, jobs: new Map(), warm: false };
+    const worker: PoolWorker = { thread, jobs: new Map(), warm: false, used: false };
     let fault: (Error & { code?: string }) | undefined;
     thread.on('message', (message: FromWorker) => receive(worker, message));
     thread.on('error', (error) => {
@@ -109,9 +117,15 @@ export function createPool(options: PoolOptions): Pool {
     return worker;
   };
 
+  /** Threads without work; -1 while a request runs beyond them. */
+  const freeThreads = () => threads - [...workers].filter(({ jobs }) => jobs.size > 0).length;
+
   /** The job that this worker should take now. */
   const jobFor = (worker: PoolWorker): Job | undefined => {
-    if (worker.jobs.size === 0) return requests.shift() ?? tasks.shift();
+    if (worker.jobs.size === 0) {
+      const free = freeThreads();
+      return (free >= 0 ? requests.shift() : undefined) ?? (free > 0 ? tasks.shift() : undefined);
+    }
     const [request] = worker.jobs.values();
     if (worker.jobs.size > 1 || request.open === 0) return undefined;
     const own = tasks.findIndex(({ parent }) => parent === request);
@@ -120,9 +134,6 @@ export function createPool(options: PoolOptions): Pool {
 
   const next = () => {
     for (const worker of workers) {
-      if (workers.size > threads && worker.jobs.size === 0) retire(worker);
-    }
-    for (const worker of workers) {
       const job = jobFor(worker);
       if (job) give(worker, job);
     }
@@ -130,21 +141,52 @@ export function createPool(options: PoolOptions): Pool {
       const worker = startWorker();
       give(worker, jobFor(worker)!);
     }
+    if (requests.length > 0 && !spareIsDue) {
+      spareIsDue = true;
+      setTimeout(startSpare, SPARE_AFTER_MS).unref();
+    }
     clearTimeout(quiet);
-    quiet = setTimeout(warmOne, WARM_AFTER_MS).unref();
+    quiet = setTimeout(rest, WARM_AFTER_MS).unref();
+    clearTimeout(idle);
+    idle = setTimeout(tidy, TIDY_AFTER_MS).unref();
   };
+
+  const startSpare = () => {
+    spareIsDue = false;
+    // A worker without work would have taken the request.
+    if (requests.length === 0 || freeThreads() < 0) return;
+    startWorker();
+    next();
+  };
+
+  const rest = () => {
+    if (isBusy()) return;
+    for (const worker of [...workers].slice(threads)) retire(worker);
+    warmOne();
+  };
+
+  const tidy = () => {
+    if (isBusy()) return;
+    for (const worker of workers) if (worker.used) keepHouse(worker, 'collectGarbage');
+  };
+
+  const isBusy = () => [...workers].some(({ jobs }) => jobs.size > 0);
 
   /** Starts one worker after another and has it compile its loops. A request that comes meanwhile gets another. */
   const warmOne = () => {
-    if ([...workers].some(({ jobs }) => jobs.size > 0)) return;
     const cold = [...workers].find(({ warm }) => !warm);
     if (!cold && workers.size >= Math.min(threads, WARM_WORKERS)) return;
     const worker = cold ?? startWorker();
     worker.warm = true;
+    keepHouse(worker, 'warmUp');
+  };
+
+  const keepHouse = (worker: PoolWorker, task: string) => {
     const run = runs.start();
     const id = ++lastId;
-    const message: JobMessage = { kind: 'task', task: 'warmUp', input: pack({}), job: id, run: run.block };
+    const message: JobMessage = { kind: 'task', task, input: pack({}), job: id, run: run.block };
     give(worker, { id, run, message, open: 0, resolve() {}, reject() {} });
+    worker.used = false;
   };
 
   const retire = (worker: PoolWorker) => {
@@ -154,6 +196,7 @@ export function createPool(options: PoolOptions): Pool {
 
   const give = (worker: PoolWorker, job: Job) => {
     worker.jobs.set(job.id, job);
+    worker.used = true;
     job.run.working += 1;
     worker.thread.postMessage(job.message);
   };

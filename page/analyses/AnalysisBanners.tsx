@@ -32,17 +32,10 @@ interface AnalysisBannersProps {
   stale: boolean;
   /** "this matrix"; what the page shows was computed. */
   what?: string;
-  /** The word of the page for running it again. */
-  again?: 'Refresh' | 'Recalculate';
 }
 
 /** Says that a result is kept as it is, or that it is out of date. */
-export function AnalysisBanners({
-  locked = false,
-  stale,
-  what = 'this analysis',
-  again = 'Refresh',
-}: AnalysisBannersProps) {
+export function AnalysisBanners({ locked = false, stale, what = 'this analysis' }: AnalysisBannersProps) {
   const styles = useStyles();
   if (locked)
     return (
@@ -60,7 +53,7 @@ export function AnalysisBanners({
     <div className={mergeClasses(styles.band, styles.stale)}>
       <WarningRegular />
       <span>
-        The model has changed since {what} was computed — {again} to bring it up to date, or Lock it (top
+        The model has changed since {what} was computed — Recalculate to bring it up to date, or Lock it (top
         right) to keep as a baseline.
       </span>
     </div>

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { MutedText } from '../kit/text/MutedText';
 import { useModelStore } from '../model/store/modelStore';
 import { openOrCreateAnalysis } from '../model/views/analysisOpeners';
 import { AnalysisPage } from './AnalysisPage';
@@ -21,10 +22,12 @@ export function AnalysisOfKindPage({ definition, networkId }: AnalysisOfKindPage
         (scope.dataSetId ?? '') === caseId,
     ),
   );
-  const isMissing = !analysis;
+  const calculating = useModelStore((state) => state.calculating);
+  const isMissing = !analysis && !calculating;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another case has an analysis of its own
   useEffect(() => {
     if (isMissing) openOrCreateAnalysis(definition, networkId);
   }, [isMissing, definition, networkId, caseId]);
-  return analysis ? <AnalysisPage analysis={analysis} /> : null;
+  if (analysis) return <AnalysisPage analysis={analysis} />;
+  return calculating ? <MutedText>Shown once the calculation has ended.</MutedText> : null;
 }

@@ -25,6 +25,9 @@ import { useWorkCovered } from './useWorkCovered';
 /** The title bar's height before it is drawn. */
 const USUAL_BAR = 40;
 
+/** What stays free between a window and the edge of the view. */
+const GAP = 8;
+
 export interface WindowPlace extends Position {
   w: number;
   h: number;
@@ -214,7 +217,15 @@ function useWindowPosition(initial: WindowPlace, onPosChange?: (position: Positi
   );
   useLayoutEffect(() => move(latest.current), [move]);
   useEffect(() => {
-    const keep = () => move(latest.current);
+    // The buttons at the foot of a window stay in reach when the view shrinks.
+    const keep = () => {
+      const { x, y } = latest.current;
+      const { offsetWidth = 0, offsetHeight = 0 } = frame.current ?? {};
+      move({
+        x: Math.min(x, Math.max(GAP, window.innerWidth - GAP - offsetWidth)),
+        y: Math.min(y, Math.max(GAP, window.innerHeight - GAP - offsetHeight)),
+      });
+    };
     window.addEventListener('resize', keep);
     return () => window.removeEventListener('resize', keep);
   }, [move]);

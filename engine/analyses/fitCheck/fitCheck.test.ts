@@ -183,3 +183,21 @@ test('classes are called what the data call them, and units of one law have no g
   expect(fleet.survival.groups).toHaveLength(1);
   expect(fleet.survival.groups[0].group).toBeUndefined();
 });
+
+test('many rows are checked on some of them, from everywhere in the data', async () => {
+  const count = 6000;
+  const fit = await checked('glm', {
+    family: 'gaussian',
+    covariates: ['x'],
+    outcome: 'y',
+    rows: Array.from({ length: count }, (_, i) => ({ x: [i / 1000], y: i / 500 + bell(i % COUNT) })),
+  });
+  expect(fit.notes).toEqual(['Checked on 5,000 of the 6,000 values, drawn evenly from all of them.']);
+  expect(fit.values).toHaveLength(5000);
+  expect(fit.values.at(-1).row).toBeGreaterThan(count - 5);
+  expect(
+    fit.values.every(
+      ({ value, row }: { value: number; row: number }) => value === row / 500 + bell(row % COUNT),
+    ),
+  ).toBe(true);
+});

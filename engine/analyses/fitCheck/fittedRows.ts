@@ -122,8 +122,12 @@ export interface RegressionRows {
   classes?: Float64Array[][];
 }
 
-/** The rows of a regression: their means follow from the coefficients. */
-export function regressionRows(spec: GlmSpec, parameters: Parameters): RegressionRows {
+/** The rows of a regression: their means follow from the coefficients. `pick` says which of so many are read. */
+export function regressionRows(
+  spec: GlmSpec,
+  parameters: Parameters,
+  pick: (count: number) => number[],
+): RegressionRows {
   const design = designOf(spec);
   const { family, link, terms, outcome, trials, offset, positions, categories } = design;
   const predictors = suffixesOf(design).map((suffix) => {
@@ -145,7 +149,8 @@ export function regressionRows(spec: GlmSpec, parameters: Parameters): Regressio
     value: outcome[row],
     law,
   });
-  const every = <T>(make: (row: number) => T) => Array.from(outcome, (_, row) => make(row));
+  const picked = pick(outcome.length);
+  const every = <T>(make: (row: number) => T) => picked.map((row) => make(row));
 
   if (family === 'gaussian') {
     const sigma = parameters('sigma');
@@ -202,7 +207,7 @@ export function regressionRows(spec: GlmSpec, parameters: Parameters): Regressio
     }
     return shares;
   });
-  return { design, classes, rows: every((row) => rowOf(row, classLaw(classes[row]))) };
+  return { design, classes, rows: picked.map((row, i) => rowOf(row, classLaw(classes[i]))) };
 }
 
 /** Classes by their positions. */

@@ -11,6 +11,7 @@ import type {
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
 import type { FitCheckConfig } from '../../../common/routes/analysisRouteTypes';
 import type { FitCheck, FitCheckReport, TailValue } from '../../../common/routes/learningRouteTypes';
+import { grouped } from '../../../common/text/countTexts';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -46,6 +47,8 @@ type Findings = Omit<FitCheckReport, 'replicates' | 'verdict' | 'notes'> & { not
 
 const MOST_DRAWS = 1000;
 const MOST_CELLS = 5_000_000;
+/** More rows tell hardly more of a misfit, but take minutes. */
+const MOST_ROWS = 5000;
 const SEED_PURPOSE = 331;
 
 /** Whether a network that was fitted to data could have made them. */
@@ -67,7 +70,9 @@ export async function fitReport(
     }),
   );
   const rows = Math.max(1, Array.isArray(spec.rows) ? spec.rows.length : 1);
-  const most = Math.max(100, Math.min(MOST_DRAWS, Math.floor(MOST_CELLS / rows)));
+  const isMixture = construct === 'distributionFit' && spec.family === 'normalmix';
+  const checked = isMixture ? rows : Math.min(rows, MOST_ROWS);
+  const most = Math.max(100, Math.min(MOST_DRAWS, Math.floor(MOST_CELLS / checked)));
   const columns = await parameterDraws(calculated, networkId, most, context);
   const parameters: Parameters = (node) => {
     const column = columns.get(node);
@@ -76,8 +81,28 @@ export async function fitReport(
   };
   const replicates = columns.values().next().value!.length;
   const random = randomStream({ seed: calculated.model.settings.particle.seed, purpose: SEED_PURPOSE });
-  const found = await check({ construct, spec, parameters, changed, replicates, random, stop: context.stop });
-  return { replicates, ...found, notes: found.notes ?? [], verdict: verdictOf(found) };
+  const notes: string[] = [];
+  const found = await check({
+    notes,
+    construct,
+    spec,
+    parameters,
+    changed,
+    replicates,
+    random,
+    stop: context.stop,
+  });
+  return { replicates, ...found, notes: [...(found.notes ?? []), ...notes], verdict: verdictOf(found) };
+}
+
+/** Positions in a list of so many: all, or one from each of as many equal parts as are read. */
+function pickedFrom(count: number, { random, notes }: Fitted): number[] {
+  const kept = Math.min(count, MOST_ROWS);
+  if (kept < count)
+    notes.push(`Checked on ${grouped(kept)} of the ${grouped(count)} values, drawn evenly from all of them.`);
+  return Array.from({ length: kept }, (_, i) =>
+    kept === count ? i : Math.min(count - 1, Math.floor(((i + random.uniform()) * count) / kept)),
+  );
 }
 
 /** Joint draws of equal weight of all that a network has on the number line. */
@@ -122,6 +147,8 @@ interface Fitted {
   /** How many draws there are of the parameters, and data sets to make. */
   replicates: number;
   random: RandomStream;
+  /** What is to be said of the check itself. */
+  notes: string[];
   stop: Stop;
 }
 
@@ -193,11 +220,12 @@ const KINDS: Record<string, KindCheck> = {
 
   glm(fitted) {
     const spec = fitted.spec as GlmSpec;
-    const { design, rows, classes } = regressionRows(spec, fitted.parameters);
+    const pick = (count: number) => pickedFrom(count, fitted);
+    const { design, rows, classes } = regressionRows(spec, fitted.parameters, pick);
     const made = setsOf(rows, fitted);
     const values = Float64Array.from(rows, ({ value }) => value);
     const { scores } = scoresOf(rows, fitted);
-    const outcome = { positions: design.positions, values, made, scores };
+    const outcome = { positions: rows.map(({ row }) => row), values, made, scores };
     const dependence = dependences(spec, outcome, fitted.random, fitted.stop);
     if (classes) {
       const labels = design.categories.length ? design.categories : yesNoLabels(design);
@@ -275,8 +303,10 @@ const KINDS: Record<string, KindCheck> = {
   },
 };
 
-function rowsOf({ construct, spec, parameters, changed }: Fitted): Promise<FittedRow[]> {
-  return builtRows(construct, spec, parameters, changed);
+async function rowsOf(fitted: Fitted): Promise<FittedRow[]> {
+  const { construct, spec, parameters, changed } = fitted;
+  const rows = await builtRows(construct, spec, parameters, changed);
+  return pickedFrom(rows.length, fitted).map((row) => rows[row]);
 }
 
 /** Values of each row in as many data sets as there are draws. */

@@ -24,8 +24,7 @@ import type { BivariateReport } from './bivariateReport';
 
 const STATUS_TEXTS: ParticleStatusTexts = {
   needs: 'the bivariate plot needs',
-  again: 'Refresh',
-  changed: 'the chosen nodes changed — Refresh to update the plot',
+  changed: 'the chosen nodes changed — Recalculate to update the plot',
   upToDate: 'the nodes',
   nothingYet: 'pick two nodes, then Calculate',
 };

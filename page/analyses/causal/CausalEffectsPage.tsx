@@ -25,7 +25,7 @@ import {
 import { analysisCases, caseFacts, caseInterventions, displayedCaseId } from './causalCases';
 import type { CausalEffectsSettings } from './causalEffectsKind';
 import { type EffectsQuestion, effectsQuestion, statesIn } from './causalEffectsQuery';
-import { type CausalEffectsData, calculateEffects, effectsIn } from './causalEffectsRun';
+import { type CausalEffectsData, calculateEffects, effectsIn, hasEffectsIn } from './causalEffectsRun';
 import { EFFECTS_GLOSSARY } from './causalGlossaries';
 import { heldInterventions } from './causalRequests';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './causalScope';
@@ -67,7 +67,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
   const figures = contrasts
     ? policyFigures(contrasts, referenceIndex)
     : outcomeLaws && eventFigures(question, outcomeLaws);
-  const hasOther = !answer && !!analysis.data;
+  const hasOther = !answer && hasEffectsIn(analysis, caseId);
   const locked = !!analysis.locked;
   const fixed = locked || runs.running;
   const outdated = locked

@@ -11,6 +11,7 @@ import {
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { MutedText } from '../../kit/text/MutedText';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { Chooser } from '../blocks/Choosers';
 import { CausalNodePicker } from './CausalControls';
 import type { StoredIntervention } from './causalRequests';
@@ -94,11 +95,10 @@ function AddIntervention({ scope, disabled, onAdd }: AddInterventionProps) {
   const [node, setNode] = useState<string>();
   const [value, setValue] = useState('');
   const states = node === undefined ? [] : (scope.node(node)?.configuration.states ?? []);
-  const isComplete =
-    node !== undefined && (states.length ? !!value : !!value.trim() && Number.isFinite(Number(value)));
+  const isComplete = node !== undefined && (states.length ? !!value : typedNumber(value) !== undefined);
   const add = () => {
     if (!isComplete) return;
-    onAdd(states.length ? { node, state: value } : { node, value: Number(value) });
+    onAdd(states.length ? { node, state: value } : { node, value: typedNumber(value) });
     setNode(undefined);
     setValue('');
     setOpen(false);

@@ -125,6 +125,47 @@ test('a counterfactual is answered in its case, from the model as it is now', as
   expect([isStale('a'), isStale('b')]).toEqual([false, true]);
 }, 60_000);
 
+test('a run is one undo step: networks, findings and the results of all cases', async () => {
+  store().setModel(pipes(caseOf('a <', seen('pressure', { value: 6 })), caseOf('a >')));
+  const { updateAnalysisSettings } = store();
+  updateAnalysisSettings('cf', { event: 'x' });
+  const { model: before, past } = store();
+  const { signal } = run('');
+  const answer = (caseId: string) =>
+    calculateCounterfactual({ ...run(caseId), signal }, analysis('cf') as AnalysisOf<'counterfactual'>);
+  await answer('a <');
+  await answer('a >');
+  // Names that differ only in signs have networks of their own too.
+  expect(generated()).toHaveLength(2);
+  dropUnusedCausalNetworks('cf', [generated()[0].id]);
+  expect(generated()).toHaveLength(1);
+  expect(store().past).toEqual([...past, before]);
+  // What the user does meanwhile stays a step of its own.
+  updateAnalysisSettings('cf', { event: 'y' });
+  await answer('a <');
+  expect(store().past).toHaveLength(past.length + 3);
+  for (let step = 0; step < 3; step++) store().undo();
+  expect([generated(), analysis('cf').data]).toEqual([[], undefined]);
+}, 60_000);
+
+test('a cancelled run leaves the network from which the figures are', async () => {
+  store().setModel(pipes(caseOf('a', seen('pressure', { value: 6 }), seen('bursts', { value: 30 }))));
+  await counterfactual('a');
+  const [twin] = generated();
+  const { observations, interventions } = store().model.dataSets[0];
+  store().updateAnalysisSettings('cf', { interventions: [{ node: 'age', value: 20 }] });
+  const cancel = new AbortController();
+  const stop = useModelStore.subscribe(() => generated()[0] !== twin && cancel.abort());
+  const cancelled = { ...run('a'), signal: cancel.signal };
+  await expect(
+    calculateCounterfactual(cancelled, analysis('cf') as AnalysisOf<'counterfactual'>),
+  ).rejects.toThrow();
+  stop();
+  expect(cancel.signal.aborted).toBe(true);
+  expect(generated()).toEqual([twin]);
+  expect(store().model.dataSets[0]).toMatchObject({ observations, interventions });
+}, 60_000);
+
 test('a question that is no network any more loses the one that it had', async () => {
   store().setModel(pipes(caseOf('a')));
   expect((await counterfactual('a')).generated).toBeDefined();
@@ -144,15 +185,21 @@ test('effects take the constants of each case, also in a model that discretises'
 }, 60_000);
 
 test('the stories of the library tell what its causal analyses answer', async () => {
-  const answerOf = async (path: string) => {
+  const answerOf = async (path: string, place = 0) => {
     const file = join(import.meta.dirname, '../../../library/examples', path);
     const model = parseModelText(readFileSync(file, 'utf8'));
     const { signal, calcId } = run('');
-    return (await recomputeAnalysis({ model, signal, calcId }, model.analyses![0])).data;
+    return (await recomputeAnalysis({ model, signal, calcId }, model.analyses![place])).data;
   };
-  const stones = await answerOf('kidney-stones/The better treatment that looked worse.cmpx');
-  const cured = (stones as CausalEffectsData).outcomeLaws!.byCase['All patients'].map((law) => law![1].value);
-  expect(cured.map((share) => share.toFixed(3))).toEqual(['0.779', '0.833']);
+  const sharesOf = async (path: string, caseId: string, place?: number) => {
+    const { outcomeLaws } = (await answerOf(path, place)) as CausalEffectsData;
+    return outcomeLaws!.byCase[caseId].map((law) => law![1].value.toFixed(4));
+  };
+  const stones = 'kidney-stones/The better treatment that looked worse.cmpx';
+  expect(await sharesOf(stones, 'All patients')).toEqual(['0.7789', '0.8325']);
+  const door = 'front-door/Through the front door.cmpx';
+  expect(await sharesOf(door, 'All people')).toEqual(['0.5000', '0.4500']);
+  expect(await sharesOf(door, 'All people', 1)).toEqual(['0.4975', '0.4525']);
   const child = await answerOf('polio/Would the vaccine have saved this child.cmpx');
   expect((child as CounterfactualCaseData).read!.shift[1]).toMatchObject({ label: 'True', factual: 1 });
   expect((child as CounterfactualCaseData).read!.shift[1].counterfactual).toBeCloseTo(0.402, 3);

@@ -43,8 +43,13 @@ export function withCaseData(model: Model, data: unknown, caseData: { caseId: st
 }
 
 /** Ends the ids of networks that are generated for one case: "case_Case_1". */
-export function caseSuffix(caseId: string): string {
-  return `case_${caseId.replace(/[^A-Za-z0-9]+/g, '_')}`;
+export function caseSuffix(model: Model, caseId: string): string {
+  const suffixOf = (id: string) => `case_${id.replace(/[^A-Za-z0-9]+/g, '_')}`;
+  const suffix = suffixOf(caseId);
+  // "Age < 50" and "Age > 50" differ in nothing that an id can hold.
+  const alike = model.dataSets.filter(({ id }) => suffixOf(id) === suffix);
+  const place = alike.findIndex(({ id }) => id === caseId);
+  return place > 0 ? `${suffix}__${place + 1}` : suffix;
 }
 
 /** What is known of the real world in a case, as far as it counts for a question about a network. */

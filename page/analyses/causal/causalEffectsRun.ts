@@ -78,7 +78,7 @@ async function runEffects(
   throwIfCancelled(signal);
   if (!generated?.effects) return askEffects(run, question);
   const networkId = await putGeneratedCausalNetwork(generated.effects, {
-    ...{ analysis, caseId },
+    ...{ analysis, caseId, signal },
     part: 'effects',
     source: networkById(model, outcome.network)!,
     outcome: outcome.node,
@@ -203,6 +203,12 @@ export function effectsIn(
     overridden: answers.overriddenByCase?.[caseId] ?? [],
     networkId: generated?.networkIds?.[caseId],
   };
+}
+
+/** Whether the case has an answer, to whatever question. */
+export function hasEffectsIn({ data }: Pick<Analysis, 'data'>, caseId: string): boolean {
+  const { contrasts, outcomeLaws } = (data ?? {}) as CausalEffectsData;
+  return !!(contrasts ?? outcomeLaws)?.byCase[caseId];
 }
 
 function isSameQuestion(

@@ -28,7 +28,7 @@ import {
   counterfactualQuestion,
   forcedByKey,
 } from './counterfactualQuery';
-import { putGeneratedCausalNetwork } from './generatedCausalNetworks';
+import { putGeneratedCausalNetwork, restoreCausalNetwork } from './generatedCausalNetworks';
 import {
   caseResultOf,
   individualEffect,
@@ -99,7 +99,7 @@ async function runCounterfactual(
   if (!generated?.counterfactual) return askCounterfactual(run, question);
   const source = networkById(model, outcome.network)!;
   const networkId = await putGeneratedCausalNetwork(generated.counterfactual, {
-    ...{ analysis, source, caseId },
+    ...{ analysis, source, caseId, signal },
     part: 'counterfactual',
     outcome: outcome.node,
   });
@@ -151,18 +151,21 @@ export function onOutcomeNetwork<Config extends { factual?: { observations?: { n
   return { ...config, factual: observations?.length ? { observations } : undefined };
 }
 
-/** Calculates a generated network in the run's case, with all that it reads. */
-export async function calculateGenerated(
-  { caseId, signal, calcId }: CaseRun,
-  networkId: string,
-): Promise<void> {
+/** Calculates a generated network in the run's case, with all that it reads. Without figures it does not stay. */
+export async function calculateGenerated(run: CaseRun, networkId: string): Promise<void> {
+  const { caseId, signal, calcId } = run;
   const { model } = useModelStore.getState();
-  await calculateForAnalysis([caseId], {
-    ...{ signal, calcId },
-    source: networkById(model, networkId)!.name,
-    networkIds: [...upstreamNetworks(model, networkId), networkId],
-    particle: modelDefaultEngine(model) === 'particle',
-  });
+  try {
+    await calculateForAnalysis([caseId], {
+      ...{ signal, calcId },
+      source: networkById(model, networkId)!.name,
+      networkIds: [...upstreamNetworks(model, networkId), networkId],
+      particle: modelDefaultEngine(model) === 'particle',
+    });
+  } catch (error) {
+    await restoreCausalNetwork(networkId, run);
+    throw error;
+  }
 }
 
 /** The figures of a twin network, as its calculation left them in the case. */

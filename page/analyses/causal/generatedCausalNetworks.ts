@@ -8,6 +8,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { analysisCases, caseSuffix } from './causalCases';
 import { layoutCausalNetwork } from './causalNetworkLayout';
+import { inRunStep } from './runStep';
 
 export const GENERATED_FIGURES_NOTE =
   'These figures are read from the network generated for this analysis. The original network’s node cards come from the case’s own, separate calculation, so the two agree within their stated errors, not to the last digit.';
@@ -24,6 +25,8 @@ interface GenerationContext {
   caseId: string;
   /** The question is the same network in every case. */
   forAllCases?: boolean;
+  /** Of the run. */
+  signal: AbortSignal;
 }
 
 /** Puts a question that the engine wrote as a network into the model, with its evidence in the case. Answers its id. */
@@ -37,20 +40,48 @@ export async function putGeneratedCausalNetwork(
   const { id } = network;
   const laidOut = layoutCausalNetwork(network, context.source, networkById(model, id));
   const links = generated.fixedInputLinks.map((link) => ({ ...link, targetNetwork: id }));
-  putDerivedNetwork(laidOut.network, laidOut.groups, links);
   const isHere = ({ node }: { node: string }) => network.nodes.some((each) => each.id === node);
-  setDerivedEvidence(context.caseId, id, generated.observations.filter(isHere), [
-    ...generated.interventions.filter(isHere),
-    ...(network.derivedFrom?.do ?? []),
-  ]);
+  inRunStep(context.analysis.id, context.signal, () => {
+    putDerivedNetwork(laidOut.network, laidOut.groups, links);
+    setDerivedEvidence(context.caseId, id, generated.observations.filter(isHere), [
+      ...generated.interventions.filter(isHere),
+      ...(network.derivedFrom?.do ?? []),
+    ]);
+  });
   return id;
+}
+
+/** Puts the earlier form of a generated network back: the one from which the analysis's figures still are. */
+export async function restoreCausalNetwork(
+  networkId: string,
+  { model: before, caseId, signal }: { model: Model; caseId: string; signal: AbortSignal },
+): Promise<void> {
+  const network = networkById(before, networkId);
+  const analysisId = network?.derivedFrom?.analysisId;
+  if (!network || !analysisId) return;
+  await calculationEnded();
+  const { model, putDerivedNetwork, setDerivedEvidence } = useModelStore.getState();
+  if (model.id !== before.id || !networkById(model, networkId)) return;
+  const { observations = [], interventions = [] } = caseById(before, caseId) ?? {};
+  const isOwn = (each: { network?: string }) => each.network === networkId;
+  inRunStep(analysisId, signal, () => {
+    putDerivedNetwork(
+      network,
+      before.nodeGroups?.filter(isOwn),
+      before.links?.filter(({ targetNetwork }) => targetNetwork === networkId),
+    );
+    const findings = observations
+      .filter(isOwn)
+      .map(({ node, entries }) => ({ node, value: entries[0].value }));
+    setDerivedEvidence(caseId, networkId, findings, interventions.filter(isOwn));
+  });
 }
 
 /** Removes what the analysis generated, but for the networks from which its results are. */
 export function dropUnusedCausalNetworks(analysisId: string, usedIds: readonly (string | undefined)[]): void {
   const { model, dropDerivedNetworks } = useModelStore.getState();
   const old = generatedNetworksOf(model, analysisId).filter(({ id }) => !usedIds.includes(id));
-  if (old.length) dropDerivedNetworks(old.map(({ id }) => id));
+  if (old.length) inRunStep(analysisId, undefined, () => dropDerivedNetworks(old.map(({ id }) => id)));
 }
 
 /** Shows a generated network in the case in which it was calculated. */
@@ -79,7 +110,7 @@ function buildCausalNetwork(
   };
   return {
     ...read,
-    id: causalNetworkId(analysis.id, part, isOwn ? caseSuffix(caseId) : undefined),
+    id: causalNetworkId(analysis.id, part, isOwn ? caseSuffix(model, caseId) : undefined),
     name: `${analysis.title}: ${source.name}${isOwn ? ` (${caseId})` : ''}`,
     kind: 'causal',
     // Only these calculations tell how the worlds differ draw by draw.

@@ -1,8 +1,8 @@
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { storeAnalysisResult } from '../run/storeAnalysisResult';
 import { caseDataOf, withCaseData } from './causalCases';
+import { inRunStep } from './runStep';
 import type { CaseRun } from './useCaseRuns';
 
 type Origin = Pick<CaseRun, 'model' | 'signal' | 'caseId'>;
@@ -19,13 +19,10 @@ export async function storeCaseResult<Data>(
 ): Promise<boolean> {
   await calculationEnded();
   throwIfCancelled(signal);
-  const { analyses } = useModelStore.getState().model;
-  const before = analyses?.find(({ id }) => id === analysisId)?.data as Data | undefined;
-  return storeAnalysisResult(analysisId, change(before), 'tpx', {
-    from,
-    caseIds: adds ? [] : [caseId],
-    besideOthers: true,
-  });
+  const { model, setAnalysisResult } = useModelStore.getState();
+  const before = model.analyses?.find(({ id }) => id === analysisId)?.data as Data | undefined;
+  const origin = { from, caseIds: adds ? [] : [caseId], besideOthers: true };
+  return inRunStep(analysisId, signal, () => setAnalysisResult(analysisId, change(before), 'tpx', origin));
 }
 
 /** The same for analyses that hold a record of each case. */

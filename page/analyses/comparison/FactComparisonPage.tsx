@@ -22,7 +22,8 @@ import { FactResult } from './FactResult';
 import { FactsTable } from './FactsTable';
 import { compareByFacts, factEngineMode, factReportOf, isSameQuestion } from './factComparison';
 import { comparableByFacts, uncertainFindings } from './factNetworks';
-import { type FactQuestion, factQuestion, factsWithoutRange, nodeName } from './factQuestion';
+import { type FactQuestion, factQuestion, nodeName, obstacleOf } from './factQuestion';
+import { namesBeside } from './findingsBeside';
 import { SetByUser } from './SetByUser';
 
 const useStyles = makeStyles({
@@ -161,16 +162,6 @@ export function FactComparisonPage({ analysis }: { analysis: AnalysisOf<'modelCo
   );
 }
 
-/** Why it can't run yet. */
-function obstacleOf(question: FactQuestion): string | undefined {
-  if (question.networkIds.length < 2) return 'Choose at least two networks.';
-  if (!question.facts.length) return 'The case has no observations on these networks.';
-  const open = factsWithoutRange(question);
-  return open.length
-    ? `Give a range for each value a network ignores (${open.map(({ label }) => `“${label}”`).join(', ')}).`
-    : undefined;
-}
-
 interface StateLineProps {
   hasReport: boolean;
   locked: boolean;
@@ -257,6 +248,7 @@ function Observations({ model, question, networks, disabled, onChange }: Questio
   const setFacts = (changed: ComparisonFact[]) => onChange({ facts: changed });
   if (networks.length < 2) return <MutedText>Choose at least two networks.</MutedText>;
   const uncertain = uncertainFindings(model, dataSetId, question.networkIds);
+  const known = namesBeside(model, question);
   const own = userProbabilities(
     facts,
     networks.map(({ id, name }) => ({ id, label: name || id })),
@@ -271,6 +263,11 @@ function Observations({ model, question, networks, disabled, onChange }: Questio
       )}
       {uncertain.length > 0 && (
         <MutedText>Left out, because it is uncertain what was observed: {uncertain.join(', ')}.</MutedText>
+      )}
+      {known.length > 0 && (
+        <MutedText>
+          Taken as known, because the networks compared read from there: {known.join(', ')}.
+        </MutedText>
       )}
       {pairFacts(facts).map(({ from, into }) => (
         <div key={from} className={styles.proposal}>

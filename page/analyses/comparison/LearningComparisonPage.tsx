@@ -7,6 +7,7 @@ import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -50,7 +51,7 @@ export function LearningComparisonPage({ analysis }: { analysis: ComparisonAnaly
   const networkIds = [...new Set(settings.networkIds ?? scope.scopeNetworkIds ?? [])].filter((id) =>
     comparable.has(id),
   );
-  const priors = usePriors(settings, networkIds.length);
+  const priors = usePriors(settings, networkIds);
   const chosen: ModelComparisonSettings = {
     networkIds,
     priorsOn: priors.on,
@@ -158,19 +159,22 @@ interface Priors {
 }
 
 /** The user's own beliefs, which are stored with a result only. */
-function usePriors({ priorsOn = false, priors = [] }: ModelComparisonSettings, count: number): Priors {
+function usePriors(
+  { priorsOn = false, priors = [] }: ModelComparisonSettings,
+  networkIds: readonly string[],
+): Priors {
   const [on, setOn] = useState(priorsOn);
   const [texts, setTexts] = useState<Record<string, string>>(() =>
     priorsOn ? Object.fromEntries(priors.map(({ network, value }) => [network, String(value)])) : {},
   );
-  const usual = 1 / Math.max(1, count);
-  const isWrongFor = (id: string) => !!texts[id]?.trim() && !(Number(texts[id]) > 0);
+  const usual = 1 / Math.max(1, networkIds.length);
+  const isWrongFor = (id: string) => !!texts[id]?.trim() && !((typedNumber(texts[id]) ?? 0) > 0);
   return {
     ...{ on, setOn, usual, isWrongFor },
     textOf: (id) => texts[id] ?? '',
     setText: (id, text) => setTexts((now) => ({ ...now, [id]: text })),
-    valueOf: (id) => (texts[id]?.trim() && Number.isFinite(Number(texts[id])) ? Number(texts[id]) : usual),
-    isWrong: on && Object.keys(texts).some(isWrongFor),
+    valueOf: (id) => typedNumber(texts[id] ?? '') ?? usual,
+    isWrong: on && networkIds.some(isWrongFor),
   };
 }
 

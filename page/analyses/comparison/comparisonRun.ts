@@ -43,12 +43,18 @@ export async function compareNetworks(
     calculated = useModelStore.getState().model;
     asked = buildComparisonConfig(calculated, analysis, overrides);
     const without = asked.missing.filter((id) => unknown.includes(id));
-    if (without.length)
-      throw new Error(
-        `The calculation gave no evidence for ${without.map((id) => networkById(model, id)?.name || id).join(', ')}.`,
-      );
+    if (without.length) throw new Error(noEvidenceText(model, without));
     answer = await runCompare(asked.config, { signal });
   }
   if (answer.error) throw new Error(answer.error);
   return comparisonReport(calculated, caseId, answer, await dataSignatures(calculated, networkIds));
+}
+
+function noEvidenceText(model: Model, networkIds: readonly string[]): string {
+  const nameOf = (id: string) => networkById(model, id)?.name || id;
+  const onDd = networkIds.filter((id) => networkById(model, id)?.settings?.engine === 'dd');
+  const help = onDd.length
+    ? ` Model comparison uses the particle engine’s results: choose TRAVEX for ${onDd.map((id) => `“${nameOf(id)}”`).join(', ')}, which ${onDd.length === 1 ? 'calculates' : 'calculate'} with DD.`
+    : '';
+  return `The calculation gave no evidence for ${networkIds.map(nameOf).join(', ')}.${help}`;
 }

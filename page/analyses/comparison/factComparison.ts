@@ -16,7 +16,8 @@ import { planEvidenceComparison, runEvidenceComparison } from '../../engine/rout
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { type FactQuestion, factMap } from './factQuestion';
+import { type FactQuestion, factMap, obstacleOf } from './factQuestion';
+import { evidenceGiven, findingsBeside } from './findingsBeside';
 
 export interface ComparedByFacts extends Omit<FactCandidate, 'id'> {
   /** Its id. */
@@ -42,6 +43,8 @@ interface FactRun extends AnalysisRun {
 /** Weighs networks by how well each explains the facts. The model stays as it is. */
 export async function compareByFacts(run: FactRun, question: FactQuestion): Promise<FactReport> {
   const { model, signal } = run;
+  const obstacle = obstacleOf(question);
+  if (obstacle) throw new Error(obstacle);
   const map = factMap(model, question);
   const { error, dataSets = [] } = await planEvidenceComparison(map, { signal });
   if (error) throw new Error(error);
@@ -60,10 +63,15 @@ export async function compareByFacts(run: FactRun, question: FactQuestion): Prom
         total: networks.length,
       });
       const planned = dataSets.filter(({ network }) => network === id);
-      for (const result of await calculatePlanned(run, question, id, planned)) {
+      const results = await calculatePlanned(run, question, id, planned);
+      const evidenceOf = (caseId: string) =>
+        results.find((each) => each.id === caseId)?.diagnostics?.[id]?.evidence;
+      const known = evidenceOf(KNOWN_BESIDE);
+      for (const result of results) {
+        if (result.id === KNOWN_BESIDE) continue;
         engines[id] = result.engine;
-        const found = result.diagnostics?.[id]?.evidence;
-        if (found) evidence[result.id] = found;
+        const found = evidenceOf(result.id);
+        if (found) evidence[result.id] = known ? evidenceGiven(found, known) : found;
         if (result.id !== `mc:${id}:full`) continue;
         const answer = result.results.find(
           ({ network, node }) => network === id && node === question.average[id],
@@ -92,29 +100,36 @@ export async function compareByFacts(run: FactRun, question: FactQuestion): Prom
   }
 }
 
+/** The case without any of the facts, for networks that are calculated as one with others. */
+const KNOWN_BESIDE = 'mc:known';
+
 /** Cases that leave facts out only tell their evidence. */
-const isLeaveOut = ({ id }: PlannedCase) => /:k\d+$/.test(id);
+const isLeaveOut = ({ id }: PlannedCase) => id === KNOWN_BESIDE || /:k\d+$/.test(id);
 
 async function calculatePlanned(
   { model, signal, calcId }: FactRun,
-  { dataSetId }: FactQuestion,
+  question: FactQuestion,
   networkId: string,
   planned: readonly PlannedCase[],
 ) {
   const particle =
     resolvedNetworkEngine(model, networkById(model, networkId), modelDefaultEngine(model) === 'particle') ===
     'particle';
-  const { observations = [], interventions } = caseById(model, dataSetId) ?? {};
+  const { observations = [], interventions } = caseById(model, question.dataSetId) ?? {};
+  const beside = findingsBeside(model, question, networkId);
   // They hold in the case whatever is observed there.
-  const constants = observations.filter(({ constantName }) => constantName);
+  const known = [...observations.filter(({ constantName }) => constantName), ...beside];
+  const all = beside.length
+    ? [...planned, { id: KNOWN_BESIDE, network: networkId, observations: [] }]
+    : planned;
   const results = [];
   for (const logPeOnly of [false, true]) {
-    const cases = planned.filter((each) => isLeaveOut(each) === logPeOnly);
+    const cases = all.filter((each) => isLeaveOut(each) === logPeOnly);
     if (!cases.length) continue;
     throwIfCancelled(signal);
     const dataSets = cases.map(
       ({ id, observations: own }): Case => ({
-        ...{ id, observations: [...constants, ...own], results: [] },
+        ...{ id, observations: [...known, ...own], results: [] },
         ...(interventions && { interventions }),
       }),
     );

@@ -85,6 +85,16 @@ export function factsWithoutRange({
   );
 }
 
+/** Why it can't be asked yet. */
+export function obstacleOf(question: FactQuestion): string | undefined {
+  if (question.networkIds.length < 2) return 'Choose at least two networks.';
+  if (!question.facts.length) return 'The case has no observations on these networks.';
+  const open = factsWithoutRange(question);
+  return open.length
+    ? `Give a range for each value a network ignores (${open.map(({ label }) => `“${label}”`).join(', ')}).`
+    : undefined;
+}
+
 function isRange(ignored: NonNullable<ComparisonFact['ignored']>[string] | undefined): boolean {
   if (typeof ignored !== 'object') return false;
   return isFiniteNumber(ignored.lo) && isFiniteNumber(ignored.hi) && ignored.lo < ignored.hi;

@@ -29,7 +29,6 @@ import { SampledPairsTable } from './SampledPairsTable';
 
 const STATUS_TEXTS: ParticleStatusTexts = {
   needs: 'the dependency matrix needs',
-  again: 'Recalculate',
   changed: 'the selected nodes changed — Recalculate to update the matrix',
   upToDate: 'the selected nodes',
   nothingYet: 'will calculate with TRAVEX',

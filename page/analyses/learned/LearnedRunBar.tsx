@@ -9,8 +9,14 @@ import { hasDependentWork, refreshNetworkWithCancel } from '../recompute/refresh
 
 const store = useModelStore.getState;
 
+interface LearnedRunBarProps {
+  networkId: string;
+  /** The page shows another button that calculates, and only one of them stands out. */
+  isSecond?: boolean;
+}
+
 /** Calculates the network with what it reads, then what hangs off it. A network just learned starts by itself. */
-export function LearnedRunBar({ networkId }: { networkId: string }) {
+export function LearnedRunBar({ networkId, isSecond }: LearnedRunBarProps) {
   const model = useModelStore((state) => state.model);
   const calculating = useModelStore((state) => state.calculating);
   const { running, run, cancel } = useLearnedRun(networkId);
@@ -24,7 +30,7 @@ export function LearnedRunBar({ networkId }: { networkId: string }) {
       inline
       hasResult={hasResult}
       running={calculating || running}
-      emphasis={isUncalculated}
+      emphasis={isUncalculated && !isSecond}
       disabled={isUpToDate}
       tip={isUpToDate && !calculating ? networkExactnessTexts(model, networkId).upToDate : undefined}
       onRun={run}

@@ -48,7 +48,7 @@ export function LearningNetworkPage({ analysis, embedded = false }: AnalysisPage
   const network = networkById(model, networkId);
   if (!construct || !network) return null;
   const tabs = learnedTabs(model, construct, networkId);
-  const { id, Body } = tabs.find((each) => each.id === tab) ?? tabs[0];
+  const { id, Body, calculates } = tabs.find((each) => each.id === tab) ?? tabs[0];
   return (
     <div className={mergeClasses(styles.column, !embedded && styles.page)}>
       {!embedded && (
@@ -62,7 +62,7 @@ export function LearningNetworkPage({ analysis, embedded = false }: AnalysisPage
           Analyses
         </Button>
       )}
-      <Header {...{ model, construct, networkId, embedded }} name={network.name} />
+      <Header {...{ model, construct, networkId, embedded, calculates }} name={network.name} />
       {isSpecFromTable(construct) && <UnreadDataBanner model={model} construct={construct} />}
       <TabList
         className={styles.tabs}
@@ -99,9 +99,11 @@ interface HeaderProps {
   networkId: string;
   name: string;
   embedded: boolean;
+  /** The shown tab calculates too. */
+  calculates?: boolean;
 }
 
-function Header({ model, construct, networkId, name, embedded }: HeaderProps) {
+function Header({ model, construct, networkId, name, embedded, calculates }: HeaderProps) {
   const calculating = useModelStore((state) => state.calculating);
   const { renameNetwork, openConstructDialog, openAnalysisWindow, openAnalysePage } =
     useModelStore.getState();
@@ -140,7 +142,7 @@ function Header({ model, construct, networkId, name, embedded }: HeaderProps) {
           </Button>
         </AppTooltip>
       )}
-      <LearnedRunBar networkId={networkId} />
+      <LearnedRunBar networkId={networkId} isSecond={calculates} />
       {!embedded && (
         <IconButton
           tip="Open in a floating window"

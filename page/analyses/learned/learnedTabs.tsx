@@ -25,6 +25,8 @@ export interface LearnedTab {
   label: string;
   tip: string;
   Body: ComponentType<TabBodyProps>;
+  /** It has a button of its own that calculates the network too. */
+  calculates?: true;
 }
 
 /** What there is to see of a learned network. Analyses of it have a tab when their kind takes the network. */
@@ -39,7 +41,9 @@ export function learnedTabs(model: Model, { kind }: LearningConstruct, networkId
     RESULTS,
     DATA,
     ...(takes('dataFit') ? [CHECKS] : []),
-    ...(hasTests ? [particleNote ? { ...TESTS, tip: particleNote, Body: ParticleNote } : TESTS] : []),
+    ...(hasTests
+      ? [particleNote ? { ...TESTS, tip: particleNote, Body: ParticleNote, calculates: undefined } : TESTS]
+      : []),
     ...(takes('timeSeries') ? [FORECAST] : []),
     ...(analysisDefinition('modelComparison') ? [COMPARE] : []),
     NETWORK,
@@ -72,6 +76,7 @@ const CHECKS: LearnedTab = {
   label: 'Checks',
   tip: 'Whether the calculated analysis could have produced the data: Q-Q plots, posterior predictive checks, values in the far tail.',
   Body: ofKind('dataFit'),
+  calculates: true,
 };
 
 const TESTS: LearnedTab = {
@@ -79,6 +84,7 @@ const TESTS: LearnedTab = {
   label: 'Tests',
   tip: 'Hypothesis tests on what the analysis learned: which group is larger and by how much, above or below a value, classical tests beside them.',
   Body: ofKind('hypothesis'),
+  calculates: true,
 };
 
 const FORECAST: LearnedTab = {
@@ -86,6 +92,7 @@ const FORECAST: LearnedTab = {
   label: 'Forecast',
   tip: 'The series with its level and the forecasts beyond it, in bands.',
   Body: ofKind('timeSeries'),
+  calculates: true,
 };
 
 const COMPARE: LearnedTab = {

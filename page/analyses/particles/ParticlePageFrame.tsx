@@ -66,7 +66,7 @@ export function ParticlePageFrame({
       <RunOutcome error={read.error} cancelled={read.cancelled && !read.running}>
         {cancelledText}
       </RunOutcome>
-      <AnalysisBanners locked={state.locked} stale={state.stale} what={what} again={texts.again} />
+      <AnalysisBanners locked={state.locked} stale={state.stale} what={what} />
       {children}
     </PageColumn>
   );

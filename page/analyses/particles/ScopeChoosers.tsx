@@ -1,4 +1,5 @@
 import { Switch } from '@fluentui/react-components';
+import { engineTitle } from '../../../common/document/engineChoice';
 import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
 import { SAVED_RESULTS_NOTE } from '../../kit/blocks/AnalysisRunBar';
 import { userNetworks } from '../../model/networks/ownedNetworks';
@@ -86,7 +87,6 @@ export interface ParticleStatusTexts {
   mustCalculate?: string;
   /** While too little is chosen. */
   notReady?: string;
-  again: 'Refresh' | 'Recalculate';
   /** The choices differ from those of the result. */
   changed: string;
   /** What has to change before running again is of use. */
@@ -109,7 +109,7 @@ export function ParticleStatus({ page, state, texts }: ParticleStatusProps) {
 function statusText(
   { analysis, model, read }: ParticleStatusProps['page'],
   { hasReport, locked, stale, dirty, ready, status }: ParticleStatusProps['state'],
-  { needs = '', mustCalculate, notReady, again, changed, upToDate, nothingYet }: ParticleStatusTexts,
+  { needs = '', mustCalculate, notReady, changed, upToDate, nothingYet }: ParticleStatusTexts,
 ) {
   if (notReady && !ready) return notReady;
   if (locked) return 'locked — showing the preserved result';
@@ -117,8 +117,8 @@ function statusText(
   if (read.notInLastCalc && read.swarmReady) return MISSING_NETWORK_PARTICLES_TEXT;
   if (read.mustCalc)
     return mustCalculate ?? `${calculationReason(read, needs)}. ${describeParticleRecalc(model)}`;
-  if (stale) return `the model changed since this was computed — ${again} to bring it up to date`;
+  if (stale) return `the model changed since this was computed — Recalculate to bring it up to date`;
   if (dirty) return changed;
   if (!hasReport) return nothingYet;
-  return `up to date (${(analysis.engine ?? 'tpx').toUpperCase()}) — ${again} only after changing ${upToDate}`;
+  return `up to date (${engineTitle(analysis.engine ?? 'tpx')}) — Recalculate only after changing ${upToDate}`;
 }

@@ -38,8 +38,7 @@ const USUAL_BINS = 8;
 
 const STATUS_TEXTS: ParticleStatusTexts = {
   needs: 'the response surface needs',
-  again: 'Refresh',
-  changed: 'the target, drivers or bins changed — Refresh to update the surface',
+  changed: 'the target, drivers or bins changed — Recalculate to update the surface',
   upToDate: 'the selection or bins',
   nothingYet: 'pick a target and two drivers, then Calculate',
 };

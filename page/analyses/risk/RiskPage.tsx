@@ -2,7 +2,7 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { engineTitle, modelDefaultEngine } from '../../../common/document/engineChoice';
 import { counted } from '../../../common/text/countTexts';
 import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
@@ -169,8 +169,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
 
 const STATUS_TEXTS: ParticleStatusTexts = {
   notReady: 'select at least one continuous node and one case',
-  again: 'Refresh',
-  changed: 'the node or case selection changed — Refresh to update',
+  changed: 'the node or case selection changed — Recalculate to update',
   upToDate: 'the nodes, cases or settings',
   nothingYet: 'pick nodes and cases, then Calculate',
 };
@@ -221,7 +220,7 @@ interface EngineWarningProps {
 
 /** Before a result of one engine replaces that of the other. */
 function EngineWarning({ from, to, onRun, onKeep }: EngineWarningProps) {
-  const [old, next] = [from.toUpperCase(), to.toUpperCase()];
+  const [old, next] = [engineTitle(from), engineTitle(to)];
   return (
     <Banner
       intent="warning"

@@ -1,4 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
+import { engineTitle } from '../../../common/document/engineChoice';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
@@ -21,7 +22,7 @@ export function RiskCaseHead({ of: { caseId, engine } }: { of: RiskCaseResult })
     <span className={useStyles().head}>
       <CaseSwatch caseId={caseId} />
       {caseId}
-      <MutedText>· {(engine ?? 'tpx').toUpperCase()}</MutedText>
+      <MutedText>· {engineTitle(engine ?? 'tpx')}</MutedText>
     </span>
   );
 }

@@ -1,4 +1,5 @@
 import { Radio, RadioGroup, Switch, ToggleButton } from '@fluentui/react-components';
+import { engineTitle } from '../../../common/document/engineChoice';
 import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
 import { SAVED_RESULTS_NOTE } from '../../kit/blocks/AnalysisRunBar';
 import { MutedText } from '../../kit/text/MutedText';
@@ -177,10 +178,10 @@ function statusText({
       ? 'this case’s last calculation failed — this recalculates it'
       : 'this case isn’t calculated — this generates its particle swarm';
   }
-  if (stale) return 'the model changed since this was computed — Refresh to bring it up to date';
-  if (dirty) return 'inputs/settings changed — Refresh to update these results';
+  if (stale) return 'the model changed since this was computed — Recalculate to bring it up to date';
+  if (dirty) return 'inputs/settings changed — Recalculate to update these results';
   if (report)
-    return `up to date (${(analysis.engine ?? 'tpx').toUpperCase()}) — Refresh only after changing inputs, percentiles or the target`;
+    return `up to date (${engineTitle(analysis.engine ?? 'tpx')}) — Recalculate only after changing inputs, percentiles or the target`;
   return `will calculate with ${usesParticles ? 'TRAVEX' : 'DD'}`;
 }
 

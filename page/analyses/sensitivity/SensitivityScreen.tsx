@@ -1,4 +1,5 @@
 import { Button } from '@fluentui/react-components';
+import { engineTitle } from '../../../common/document/engineChoice';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -53,8 +54,8 @@ export function SensitivityScreen({ state }: { state: SensitivityState }) {
 function EngineWarning({ state }: { state: SensitivityState }) {
   const { analysis, usesParticles, engineWarning, setEngineWarning, runNow } = state;
   if (!engineWarning) return null;
-  const before = (analysis.engine ?? 'tpx').toUpperCase();
-  const now = usesParticles ? 'TPX' : 'DD';
+  const before = engineTitle(analysis.engine ?? 'tpx');
+  const now = engineTitle(usesParticles ? 'tpx' : 'dd');
   return (
     <Banner
       intent="warning"

@@ -55,7 +55,7 @@ export function CalculationSettingsCard() {
             <PropertyRow label="Engine" value={particle ? 'TRAVEX' : 'Dynamic discretisation'} />
             {particle ? (
               <>
-                <PropertyRow label="Particles" value={count.toLocaleString()} />
+                <PropertyRow label="Particles" value={count.toLocaleString('en-GB')} />
                 <RunToPrecisionCard />
               </>
             ) : (

@@ -95,7 +95,7 @@ export function NetworkCalcSettings({ network, hint }: { network: Network; hint:
       )}
       <MutedText>
         {isParticle
-          ? `Calculate runs ${count.toLocaleString()} particles and shows the precision beside every statistic. Run to precision tightens one figure, or the whole model: ${hint} The precision and the maximum are set in Run to precision.`
+          ? `Calculate runs ${count.toLocaleString('en-GB')} particles and shows the precision beside every statistic. Run to precision tightens one figure, or the whole model: ${hint} The precision and the maximum are set in Run to precision.`
           : 'Runs on Dynamic Discretisation — accuracy is set by the discretisation convergence in Model settings.'}
       </MutedText>
     </section>

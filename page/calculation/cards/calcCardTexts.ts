@@ -40,7 +40,7 @@ export function networkPrecisionText(
     case 'raised':
       return `run at the maximum to serve the networks it feeds${tail}`;
     case 'fixed':
-      return `as calculated (${particles.toLocaleString()} particles)${tail}`;
+      return `as calculated (${particles.toLocaleString('en-GB')} particles)${tail}`;
     case 'exact':
       return 'solved exactly — no sampling';
     default:
@@ -87,11 +87,11 @@ interface ParticleCounts {
 }
 
 export function particlesRow({ particles, raised, ceiling, differs }: ParticleCounts): FactRow {
-  const count = particles.toLocaleString();
+  const count = particles.toLocaleString('en-GB');
   return differs
     ? {
         label: 'Particles used',
-        value: `${count}  ·  of a ${ceiling.toLocaleString()} ${raised ? 'maximum' : 'ceiling'}`,
+        value: `${count}  ·  of a ${ceiling.toLocaleString('en-GB')} ${raised ? 'maximum' : 'ceiling'}`,
       }
     : { label: 'Particles', value: count };
 }
@@ -100,18 +100,18 @@ export function replicatesRow(replicates: number, particles: number): FactRow {
   const freedom = replicates - 1;
   return {
     label: 'Replicates',
-    value: `${replicates} × ${Math.round(particles / replicates).toLocaleString()} particles`,
+    value: `${replicates} × ${Math.round(particles / replicates).toLocaleString('en-GB')} particles`,
     tip: `The run was split into ${replicates} independent particle-seed replicates; every sampling error is the spread of the statistic across them (÷ √${replicates}). The 90% interval uses Student's t on ${counted(freedom, 'degree')} of freedom (×${tQuantileFor(replicates, particles).toFixed(2)} the standard error) — two replicates give a wide interval, four a tighter one.`,
   };
 }
 
 export function observationsRow({ evidenceGroups = 0, refilled }: NetworkDiagnostics): FactRow {
-  const drawn = refilled ? `${refilled.toLocaleString()} particles refilled` : '';
+  const drawn = refilled ? `${refilled.toLocaleString('en-GB')} particles refilled` : '';
   return {
     label: 'Observations',
     value:
       evidenceGroups > 1
-        ? `introduced one at a time (${evidenceGroups.toLocaleString()} groups)${drawn && `, ${drawn}`}`
+        ? `introduced one at a time (${evidenceGroups.toLocaleString('en-GB')} groups)${drawn && `, ${drawn}`}`
         : `conditioned on all at once (${drawn || 'no particle depletion'})`,
     tip: "How the run conditioned on this case's observations. All at once: the prior draws already contained particles consistent with every observation. One at a time: the joint start was depleted (fewer than a tenth of the particles were consistent with all the observations together), so the engine introduced them in order and re-drew the particles the earlier observations had emptied. Both 'one at a time' and 'refilled' are depletion signals: the budget rule jumps the particle count four-fold on them.",
   };
@@ -122,12 +122,12 @@ export function pairingRow({
   approximate,
   total,
 }: NonNullable<NetworkDiagnostics['pairing']>): FactRow {
-  const all = total.toLocaleString();
+  const all = total.toLocaleString('en-GB');
   return {
     label: 'Source pairing',
     value:
       approximate > 0
-        ? `${exact.toLocaleString()} of ${all} particles paired by shared ancestor; ${approximate.toLocaleString()} paired by position`
+        ? `${exact.toLocaleString('en-GB')} of ${all} particles paired by shared ancestor; ${approximate.toLocaleString('en-GB')} paired by position`
         : `all ${all} particles paired by shared ancestor`,
     tip: "This network reads two or more One-way sources that share an ancestor. Each of its particles is paired with the source particles that agree on that ancestor, so the correlation between the sources is kept. A particle 'paired by position' is one no matching source particle existed for (the sources' particle counts were not multiples of the ancestor's), so it reads the sources as if they were independent; figures here rest on those approximate pairings. Running the sources at matching counts removes them.",
   };

@@ -131,7 +131,7 @@ function NetworkAccuracyPart({ network, name }: { network: ManifestNetwork; name
   if (diagnostics) return <NetworkAccuracyCard name={name} {...diagnostics} />;
   return (
     <span>
-      {name}: {particles?.toLocaleString() ?? '—'} particles
+      {name}: {particles?.toLocaleString('en-GB') ?? '—'} particles
     </span>
   );
 }
@@ -151,7 +151,7 @@ function NetworkAccuracyCard({
   return (
     <div className={styles.card}>
       <span className={styles.name}>{name}</span>
-      <ManifestRow label="Particles">{particles?.toLocaleString()}</ManifestRow>
+      <ManifestRow label="Particles">{particles?.toLocaleString('en-GB')}</ManifestRow>
       <ManifestRow label="Accuracy">{ACCURACY_WORDS[accuracy] ?? accuracy}</ManifestRow>
       <ManifestRow label="Achieved CI">
         {`${percent(relCi)}${isHalfWidth ? ' (p90 rel. half-width)' : ''}`}
@@ -168,5 +168,5 @@ function NetworkAccuracyCard({
 
 function climbLine({ particles, relCi, requiredCi }: NonNullable<NetworkAccuracy['attempts']>[number]) {
   const target = requiredCi === undefined ? '' : ` (target ${percent(requiredCi)})`;
-  return `${particles?.toLocaleString() ?? '—'} particles → ${percent(relCi)}${target}`;
+  return `${particles?.toLocaleString('en-GB') ?? '—'} particles → ${percent(relCi)}${target}`;
 }

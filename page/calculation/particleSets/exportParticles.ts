@@ -82,7 +82,7 @@ function exportedText(
   const written =
     ext === 'zip'
       ? `Written to a zip — one file per network (${counted(networks, 'network')}), with a manifest.json describing them. The networks are separate populations, not one joint.`
-      : `${rows === undefined ? '' : `${rows.toLocaleString()} `}particles written to ${FILE_WORDS[ext] ?? 'CSV'}.`;
+      : `${rows === undefined ? '' : `${rows.toLocaleString('en-GB')} `}particles written to ${FILE_WORDS[ext] ?? 'CSV'}.`;
   return written + (exactLawColumns ? exactLawNotice(exactLawColumns, ext) : '');
 }
 

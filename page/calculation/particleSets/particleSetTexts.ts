@@ -21,7 +21,7 @@ export function particleSetSummary({ match, manifest }: ParticleSetEntry) {
   return {
     when: localTime(manifest?.createdAt ?? match.modified),
     engine: manifest?.how?.engine ?? 'TRAVEX',
-    particles: count === undefined ? '' : `${count.toLocaleString()} particles`,
+    particles: count === undefined ? '' : `${count.toLocaleString('en-GB')} particles`,
     accuracy: diagnostics?.accuracy,
     note: manifest?.note,
     where: match.source === 'cloud' ? 'Cloud' : 'This computer',

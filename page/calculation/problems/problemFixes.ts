@@ -25,6 +25,9 @@ function applyFix(fix: ProblemFix): void {
     case 'rebuild-partitions':
       store.setPartitions(fix.nodeId, fix.partitions, undefined, fix.networkId);
       break;
+    case 'set-formula':
+      store.setNodeExpression(fix.nodeId, [fix.expression], fix.networkId);
+      break;
     case 'to-expression':
       store.setTableType(fix.nodeId, 'Expression', fix.networkId);
       break;

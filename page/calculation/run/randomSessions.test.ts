@@ -18,7 +18,8 @@ import { SESSION_MODELS } from './testing/sessionModels';
 /*
  * Sessions of a user who edits, observes, undoes, saves, opens again and calculates, against the real engine. Whatever
  * then counts as current must be what a new calculation of the same model gives; and what changes no figure must take
- * no result away. SESSIONS=5000 runs more of them, FIRST_SESSION=17 begins at another one.
+ * no result away. SESSIONS=5000 runs more of them, FIRST_SESSION=17 begins at another one, and with
+ * SESSION_MODEL=drawn all have that model.
  */
 const SESSIONS = Number(process.env.SESSIONS ?? 90);
 const FIRST = Number(process.env.FIRST_SESSION ?? 1);
@@ -207,7 +208,7 @@ test('what is shown as current is what a new calculation gives, and nothing else
 async function faultsOfSession(session: number): Promise<string[]> {
   const next = randomNumbers(session);
   const oneOf = <T>(items: readonly T[]) => items[Math.floor(next() * items.length)];
-  const kind = oneOf(Object.keys(SESSION_MODELS));
+  const kind = process.env.SESSION_MODEL ?? oneOf(Object.keys(SESSION_MODELS));
   const now = () => useModelStore.getState();
   now().setModel({ ...SESSION_MODELS[kind](), id: `session ${session}` }, {});
   const done = [`session ${session}: ${kind}`];

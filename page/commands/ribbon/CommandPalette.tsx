@@ -3,6 +3,7 @@ import { SearchRegular } from '@fluentui/react-icons';
 import { Fragment, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
+import { keyNames } from '../../kit/text/keyNames';
 import type { Command } from '../../widgets/commands/command';
 import { paletteCommands } from './commandSearch';
 
@@ -177,7 +178,9 @@ function PaletteRow({ id, command, active, onPoint, onPress }: PaletteRowProps) 
       <span className={styles.mark}>{checked && '✓'}</span>
       <Icon className={styles.icon} />
       <span className={mergeClasses(styles.label, danger && !disabled && styles.danger)}>{label}</span>
-      <span className={styles.place}>{keybinding ?? [group, section].filter(Boolean).join(' · ')}</span>
+      <span className={styles.place}>
+        {keybinding ? keyNames(keybinding) : [group, section].filter(Boolean).join(' · ')}
+      </span>
     </div>
   );
 }

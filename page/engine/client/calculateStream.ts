@@ -145,6 +145,7 @@ export function calcRequestExtras({
 /** Where and for which document a request is made. */
 interface Sending {
   server: string;
+  document: Model;
   modelJson: string;
   modelId?: string;
 }
@@ -166,7 +167,7 @@ async function calculateOnce(model: Model, options: CalculateOptions): Promise<C
     ...(standIns.particlePriors.length && { particlePrior: standIns.particlePriors }),
     ...(coreDbn && dbnPrecision && { dbnPrecision }),
   };
-  const sending = { server, modelJson: JSON.stringify(json), modelId: model.id };
+  const sending = { server, document: json, modelJson: JSON.stringify(json), modelId: model.id };
 
   const known = isCombineAll(model) ? null : tokenForDocument(server, sending.modelJson);
   let outcome = known ? await attempt(sending, known, fields, options) : null;
@@ -218,7 +219,7 @@ async function attempt(
   fields: CalcRequest,
   options: CalculateOptions,
 ): Promise<Outcome | null> {
-  const response = await openStream(modelOrTokenBody(sending.modelJson, token, fields), options);
+  const response = await openStream(modelOrTokenBody(sending.document, token, fields), options);
   let outcome: Outcome | undefined;
   let failure: Error | undefined;
   let stale = false;
@@ -234,7 +235,7 @@ async function attempt(
   return outcome;
 }
 
-async function openStream(body: string, { server, signal }: CalculateOptions): Promise<Response> {
+async function openStream(body: object, { server, signal }: CalculateOptions): Promise<Response> {
   let response: Response;
   try {
     response = await fetchRoute('calculate/stream', body, { server, signal });

@@ -60,11 +60,9 @@ export function warmTokenFor(model: Model, server = apiRoot()): string | null {
   return tokenForDocument(server, JSON.stringify(modelForEngine(model)));
 }
 
-/** A request's text. The document is long, so its text is put in as it is. */
-export function modelOrTokenBody(modelJson: string, token: string | null, fields: object = {}): string {
-  const first = token ? `"modelToken":${JSON.stringify(token)}` : `"model":${modelJson}`;
-  const rest = JSON.stringify(fields).slice(1, -1);
-  return `{${first}${rest && `,${rest}`}}`;
+/** What a request says: the document, or its token where the engine holds it. */
+export function modelOrTokenBody(document: object | null, token: string | null, fields: object = {}): object {
+  return { ...(token ? { modelToken: token } : { model: document }), ...fields };
 }
 
 /** The engine has dropped the document that the token named. */

@@ -2,6 +2,7 @@ import type { Model, Network, NetworkLink, NetworkLinkType } from '../../../comm
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { canBePlanned } from '../../model/basis/canBePlanned';
+import { timeTableOf } from '../../model/document/timeTable';
 import { isStepLink } from '../../model/links/stepLinks';
 import { groupProblems, softFindingProblems } from './groupProblems';
 
@@ -45,11 +46,29 @@ export function oneWayHubNote(model: Model, networkId: string): string | null {
   return !sharesOneWay && readsOneWay ? ONE_WAY_HUB_NOTE : null;
 }
 
-/** The answer with that note among its warnings. */
+/** A Combined link out of another dynamic network promises more than its run can take up. */
+function dynamicSourceNote(model: Model, networkId: string): string | null {
+  const network = model.networks.find(({ id }) => id === networkId);
+  const sources = model.networks.filter(
+    (each) =>
+      isDynamicNetwork(each) &&
+      model.links?.some(
+        (link) =>
+          link.sourceNetwork === each.id && link.targetNetwork === networkId && typeOf(link) === 'Marginals',
+      ),
+  );
+  if (!sources.length || !timeTableOf(model, network)?.rows.length) return null;
+  const names = sources.map(({ name, id }) => `“${name || id}”`).join(', ');
+  return `The time table of “${network!.name || networkId}” tells nothing about ${names}: one run over time is not weighed by another.`;
+}
+
+/** The answer with those notes among its warnings. */
 export function withOneWayHubNote(result: DbnResult, model: Model, networkId: string): DbnResult {
-  const note = oneWayHubNote(model, networkId);
   const { warnings = [] } = result;
-  return !note || warnings.includes(note) ? result : { ...result, warnings: [...warnings, note] };
+  const notes = [oneWayHubNote(model, networkId), dynamicSourceNote(model, networkId)].filter(
+    (note) => note !== null && !warnings.includes(note),
+  ) as string[];
+  return notes.length ? { ...result, warnings: [...warnings, ...notes] } : result;
 }
 
 /** The common sources of one dynamic network. */

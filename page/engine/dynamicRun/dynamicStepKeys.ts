@@ -7,6 +7,7 @@ import { dbnStepPlan, type PlannedStep } from '../../model/dynamic/stepPlan';
 import type { PlanDraws } from '../../model/dynamic/stepPlanSources';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { showCaseDbnResults } from '../client/calculateStream';
 
 /** The network's step plan, or what stands against one; without a case it is that of the active one. */
 export function plannedStepNow(networkId: string, caseId?: string): PlannedStep {
@@ -23,7 +24,7 @@ export function plannedStepIn(
 ): PlannedStep {
   const results = (caseById(model, caseId) ?? model.dataSets[0])?.results;
   const resultOf = (network: string, node: string) => findObservationEntry(results, network, node);
-  return dbnStepPlan(model, networkId, resultOf, draws);
+  return dbnStepPlan(caseId ? showCaseDbnResults(model, caseId) : model, networkId, resultOf, draws);
 }
 
 /** The dynamic networks that lack a current answer in some case. One that cannot be planned keeps the answer it has. */

@@ -158,7 +158,7 @@ async function drawsOfCopies(
   if (!token || !copies.length) return null;
   const draws = await Promise.all(
     copies.map(async (node) => {
-      const body = modelOrTokenBody('', token, { node, network: WRITTEN_OUT_NETWORK, dataSet });
+      const body = modelOrTokenBody(null, token, { node, network: WRITTEN_OUT_NETWORK, dataSet });
       const { answer } = await askRoute('tools/samples', body, { signal });
       return answer?.samples ?? [];
     }),

@@ -233,7 +233,7 @@ export async function fetchNodeValueSamples(
   const held = token ?? tokenForModelId(options.server ?? apiRoot(), model?.id);
   if (!held) return null;
   const bases = model && basesToRead(model, { network, dataSet });
-  const body = modelOrTokenBody('', held, { node, network, dataSet, max, ...bases });
+  const body = modelOrTokenBody(null, held, { node, network, dataSet, max, ...bases });
   const reply = await askRoute('tools/samples', body, options).catch(() => null);
   const { type, samples } = (reply?.ok ? reply.answer : null) ?? {};
   return type === 'value' && Array.isArray(samples)

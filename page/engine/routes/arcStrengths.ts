@@ -24,7 +24,7 @@ export async function arcStrengths(
   if (!token) return [];
   const ask = async ({ dataSet, calcId, sample }: ArcStrengthRequest) => {
     const config = { dataSet, calcId, sample, ...basesToRead(model, { dataSet }) };
-    const body = modelOrTokenBody('', token, { config });
+    const body = modelOrTokenBody(null, token, { config });
     const { ok, answer } = await askRoute('tools/arcstrength', body, options);
     if (answer?.reason === 'cancelled') return [];
     if (!isModelNotCached(answer)) return readArcStrengthReply(ok, answer);

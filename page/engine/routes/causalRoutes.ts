@@ -119,7 +119,7 @@ export async function causalCounterfactual<Report = CounterfactualReport | Neces
   const modelJson = JSON.stringify(json);
   const fields = { config: { ...request, calcId }, particle: true, ...priors };
   const ask = (token: string | null) =>
-    askRoute('causal/counterfactual', modelOrTokenBody(modelJson, token, fields), options);
+    askRoute('causal/counterfactual', modelOrTokenBody(json, token, fields), options);
   const token = tokenForDocument(options.server ?? apiRoot(), modelJson);
   let reply = await ask(token);
   if (token && isModelNotCached(reply.answer)) {

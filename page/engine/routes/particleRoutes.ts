@@ -36,7 +36,7 @@ export async function generateParticlesCsv(
     seed,
     ...given({ network, discretiseContinuous, header, gzip, format }),
   };
-  const body = modelOrTokenBody(JSON.stringify(json), null, fields);
+  const body = modelOrTokenBody(json, null, fields);
   const response = await fetchRoute('tools/particles/generate', body, { server: options.server });
   if (!response.ok) throw await fileFailure(response, 'Export particles failed');
   return { bytes: await response.arrayBuffer(), ext: fileKind(response, ['parquet', 'gzip']) };
@@ -73,7 +73,7 @@ export async function exportParticlesCsv(
   const most = count > 0 ? Math.trunc(count) : 0;
   const bases = basesToRead(model, { dataSet }, 'particle');
   const fields = given({ network, dataSet, header, gzip, format, count: most, ...bases });
-  const response = await fetchRoute('tools/particles/export', modelOrTokenBody('', token, fields), {
+  const response = await fetchRoute('tools/particles/export', modelOrTokenBody(null, token, fields), {
     server,
   });
   if (!response.ok) throw await heldFileFailure(response, token, NO_PARTICLES, 'Export particles failed');

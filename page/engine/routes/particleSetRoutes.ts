@@ -42,7 +42,7 @@ export async function saveParticleSet(
   if (!token) throw new Error(NOTHING_TO_SAVE);
   const isCloud = location === 'cloud';
   const bases = basesToRead(model, fields, 'particle');
-  const body = modelOrTokenBody('', token, { ...given(fields), ...bases, ...(isCloud && { location }) });
+  const body = modelOrTokenBody(null, token, { ...given(fields), ...bases, ...(isCloud && { location }) });
   const response = await fetchRoute('tools/particles/save', body, { server });
   if (!response.ok) throw await heldFileFailure(response, token, NOTHING_TO_SAVE, 'Save particle set failed');
   const filename = particleSetFileName(fields.modelName, fields.dataSet, new Date());
@@ -134,12 +134,12 @@ export async function loadParticleSet(
   requireNetworks(model);
   if (!fileBase64 && !setId)
     throw new Error('loadParticleSet: provide fileBase64 (desktop) or setId (cloud)');
-  const modelJson = token ? '' : JSON.stringify(await modelWithCasesForEngine(model));
-  const body = modelOrTokenBody(modelJson, token ?? null, setId ? { setId } : { file: fileBase64 });
+  const document = token ? null : await modelWithCasesForEngine(model);
+  const body = modelOrTokenBody(document, token ?? null, setId ? { setId } : { file: fileBase64 });
   const reply = await askRoute('tools/particles/load', body, { server });
   const answer = goodAnswer(reply, 'Load particle set failed') as Partial<LoadedParticleSet>;
   const { dataSet = '', results = [], ess, diagnostics, modelToken } = answer;
-  if (!token) rememberModelToken(server, modelJson, modelToken, model.id);
+  if (document) rememberModelToken(server, JSON.stringify(document), modelToken, model.id);
   const each = model.dataSets.find(({ id }) => id === dataSet);
   if (each) rememberHeldBases(model.id, withBases(each, model, 'particle'), false);
   return {

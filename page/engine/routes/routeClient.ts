@@ -66,11 +66,7 @@ export function fetchRoute(
   body?: object | string,
   { server = apiRoot(), signal }: RouteOptions = {},
 ): Promise<Response> {
-  const post = {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: typeof body === 'string' ? body : JSON.stringify(body),
-  };
+  const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };
   return engineFetch(`${server}/public/v1/${route}`, { ...(body !== undefined && post), signal });
 }
 
@@ -109,7 +105,7 @@ export async function askWithDocument(
 ): Promise<RouteReply | null> {
   const modelJson = JSON.stringify(document);
   const ask = async (token: string | null) => {
-    const reply = await askRoute(route, modelOrTokenBody(modelJson, token, fields), { server, signal });
+    const reply = await askRoute(route, modelOrTokenBody(document, token, fields), { server, signal });
     return isModelNotCached(reply.answer) ? null : reply;
   };
   const token = tokenForDocument(server, modelJson);
@@ -143,7 +139,7 @@ export async function askHeld(
 ): Promise<RouteReply> {
   const token = 'model' in held ? tokenForModel(server, held.model) : tokenForModelId(server, held.modelId);
   if (!token) throw new Error(notCalculated);
-  const reply = await askRoute(route, modelOrTokenBody('', token, fields), { server, signal });
+  const reply = await askRoute(route, modelOrTokenBody(null, token, fields), { server, signal });
   if (!isModelNotCached(reply.answer)) return reply;
   forgetModelToken(token);
   throw new Error(noLongerLoaded);

@@ -14,6 +14,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { keyNames } from '../text/keyNames';
 import { desktopPositioning, isTextTruncated, positioningProps } from './tooltipPositioning';
 
 const OPEN_AFTER = 250;
@@ -43,7 +44,8 @@ const useStyles = makeStyles({
 
 function useContent(content: ReactNode, maxWidth: number) {
   const { content: className } = useStyles();
-  return { children: content, className, style: { maxWidth } } as TooltipProps['content'];
+  const children = typeof content === 'string' ? keyNames(content) : content;
+  return { children, className, style: { maxWidth } } as TooltipProps['content'];
 }
 
 /** The kit's tip, clear of the title row. */

@@ -202,7 +202,8 @@ function tableNamed({ dataTables }: Model, name: string) {
   return dataTables?.find((table) => table.name === name);
 }
 
-const constructDigests = new WeakMap<LearningConstruct, Digest>();
+/** By the specification: a construct changes with its name and its nodes, and large data are read once. */
+const specDigests = new WeakMap<object, Digest>();
 
 /** What is learned from a linked file may wait for it: then the file stands for its data. */
 function constructDigest(model: Model, construct: LearningConstruct): Digest {
@@ -211,10 +212,10 @@ function constructDigest(model: Model, construct: LearningConstruct): Digest {
     const { kind, spec } = splitSpecFromTable(model, construct);
     return joinedDigest(digestOf(JSON.stringify([kind, specForEngine(spec)])), tableDigest(table));
   }
-  let digest = constructDigests.get(construct);
+  let digest = specDigests.get(construct.spec);
   if (!digest) {
     digest = digestOf(JSON.stringify([construct.kind, specForEngine(construct.spec)]));
-    constructDigests.set(construct, digest);
+    specDigests.set(construct.spec, digest);
   }
   return digest;
 }

@@ -8,8 +8,8 @@ import {
 interface EngineFetchOptions {
   method?: string;
   headers?: Record<string, string>;
-  /** JSON text. */
-  body?: string;
+  /** JSON text, or what is to be written as such: large data are then written only once. */
+  body?: string | object;
   signal?: AbortSignal | null;
 }
 
@@ -25,7 +25,7 @@ export async function engineFetch(url: string, options: EngineFetchOptions = {})
   const { pathname, searchParams } = new URL(url, 'http://engine');
   const [, route] = /\/public\/v1\/(.*)$/.exec(pathname) ?? [];
   const engine = desktopEngine();
-  if (!engine || route === undefined) return fetch(url, options);
+  if (!engine || route === undefined) return fetch(url, { ...options, body: bodyText(options.body) });
 
   const params = requestParams(options.body, searchParams);
   const { signal } = options;
@@ -38,6 +38,10 @@ export async function engineFetch(url: string, options: EngineFetchOptions = {})
   const result = await promise.finally(() => signal?.removeEventListener('abort', cancel));
   if (signal?.aborted) throw cancelledError();
   return responseOf(route, result);
+}
+
+function bodyText(body: EngineFetchOptions['body']) {
+  return typeof body === 'object' ? JSON.stringify(body) : body;
 }
 
 /** The host's way to the engine; null when the page runs in an ordinary browser. */
@@ -56,8 +60,8 @@ export function cancelledError(): DOMException {
 }
 
 /** The body with what only the address says. */
-function requestParams(body: string | undefined, query: URLSearchParams): Params {
-  const given: Params = body ? JSON.parse(body) : {};
+function requestParams(body: EngineFetchOptions['body'], query: URLSearchParams): Params {
+  const given = (typeof body === 'string' && body ? JSON.parse(body) : body || {}) as Params;
   const added = [...query]
     .filter(([key]) => !Object.hasOwn(given, key))
     .map(([key, text]) => [key, key === 'gzip' ? text === '1' || text === 'true' : text]);

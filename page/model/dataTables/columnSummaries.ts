@@ -1,4 +1,4 @@
-import { columnCells, numberOrNull } from './columnTypes';
+import { columnCells, numbersIn } from './columnTypes';
 
 const BINS = 12;
 
@@ -22,29 +22,33 @@ export type ColumnSummary = { missing: number } & (
 );
 
 export function summariseColumn(cells: readonly string[]): ColumnSummary {
-  const texts = cells.map((cell) => cell.trim()).filter(Boolean);
-  const count = texts.length;
+  const numbers = numbersIn(cells);
+  const levels = numbers ? [] : levelCounts(cells);
+  const count = numbers?.length ?? levels.reduce((sum, { n }) => sum + n, 0);
   const missing = cells.length - count;
   if (!count) return { kind: 'empty', count: 0, missing };
-  const values = texts.map(numberOrNull);
-  return values.includes(null)
-    ? { kind: 'category', count, missing, levels: levelCounts(texts) }
-    : { kind: 'number', count, missing, ...spreadOf(values as number[]) };
+  return numbers
+    ? { kind: 'number', count, missing, ...spreadOf(numbers) }
+    : { kind: 'category', count, missing, levels };
 }
 
-function levelCounts(texts: string[]) {
+function levelCounts(cells: readonly string[]) {
   const counts = new Map<string, number>();
-  for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
+  for (const cell of cells) {
+    const text = cell.trim();
+    if (text) counts.set(text, (counts.get(text) ?? 0) + 1);
+  }
   return [...counts].map(([label, n]) => ({ label, n })).sort((a, b) => b.n - a.n);
 }
 
-function spreadOf(values: number[]) {
-  const sorted = values.toSorted((a, b) => a - b);
-  const [min, max] = [sorted[0], sorted.at(-1)!];
-  const middle = sorted.length / 2;
-  const median = (sorted[Math.ceil(middle) - 1] + sorted[Math.floor(middle)]) / 2;
+/** Puts the values in order. */
+function spreadOf(values: Float64Array) {
+  values.sort();
+  const [min, max] = [values[0], values.at(-1)!];
+  const middle = values.length / 2;
+  const median = (values[Math.ceil(middle) - 1] + values[Math.floor(middle)]) / 2;
   const bins: number[] = Array(BINS).fill(0);
-  for (const value of sorted)
+  for (const value of values)
     bins[max > min ? Math.min(BINS - 1, Math.floor(((value - min) / (max - min)) * BINS)) : 0]++;
   return { min, median, max, bins };
 }

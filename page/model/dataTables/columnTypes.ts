@@ -38,6 +38,7 @@ const LEVEL_VOCABULARIES: readonly string[][] = [
   ['short', 'medium', 'long'],
   ['slow', 'medium', 'fast'],
 ];
+const MOST_KNOWN_LEVELS = Math.max(...LEVEL_VOCABULARIES.map(({ length }) => length));
 
 /** A missing value reads as "". */
 export function cellText(value: unknown): string {
@@ -48,6 +49,19 @@ export function numberOrNull(cell: string | null | undefined): number | null {
   const text = cell?.trim();
   const value = text ? Number(text) : Number.NaN;
   return Number.isFinite(value) ? value : null;
+}
+
+/** The numbers of the cells that are not blank; nothing when one of those holds something else. */
+export function numbersIn(cells: readonly string[]): Float64Array | undefined {
+  const numbers = new Float64Array(cells.length);
+  let count = 0;
+  for (const cell of cells) {
+    const value = Number(cell);
+    if (!Number.isFinite(value)) return undefined;
+    // A blank text reads as 0.
+    if (value !== 0 || cell.trim()) numbers[count++] = value;
+  }
+  return numbers.subarray(0, count);
 }
 
 export function numberOrZero(cell: string | null | undefined): number {
@@ -62,13 +76,16 @@ interface ColumnGuess {
 
 /** A column of only 0 and 1 counts as whole numbers, not as yes and no. */
 export function guessColumnType(cells: readonly string[]): ColumnGuess {
-  const texts = cells.map((cell) => cell.trim()).filter(Boolean);
-  const numbers = texts.map(numberOrNull);
-  if (!numbers.includes(null))
-    return { type: texts.length && numbers.every(Number.isInteger) ? 'integer' : 'continuous' };
+  const numbers = numbersIn(cells);
+  if (numbers) return { type: numbers.length && numbers.every(Number.isInteger) ? 'integer' : 'continuous' };
 
   // The form of the last occurrence stands for a level in several letter cases.
-  const spelled = new Map(texts.map((text) => [text.toLowerCase(), text]));
+  const spelled = new Map<string, string>();
+  for (const cell of cells) {
+    const text = cell.trim();
+    if (text) spelled.set(text.toLowerCase(), text);
+    if (spelled.size > MOST_KNOWN_LEVELS) return { type: 'labelled' };
+  }
   const words = [...spelled.keys()];
   if (words.length <= 2 && words.every((word) => BOOLEAN_TOKENS.includes(word))) return { type: 'boolean' };
   const order =

@@ -66,18 +66,21 @@ describe('a new node', () => {
       })),
     });
   const view = {
-    netViewports: { a: { x: -100, y: 0, zoom: 2 } },
-    netCanvasSize: { width: 800, height: 400 },
+    netViewports: { a: { x: -100, y: 0, zoom: 0.5 } },
+    netCanvasSize: { width: 460, height: 400 },
   };
 
-  it('goes to the centre of the view, past the nodes that cover it', () => {
-    expect(newNodePlacement(view, at())).toEqual({ position: { x: 158, y: 37 }, inView: true });
-    expect(newNodePlacement(view, at({ x: 158, y: 37 })).position).toEqual({
-      x: 158 + 4 * 36,
-      y: 37 + 4 * 36,
-    });
-    const crowd = Array.from({ length: 60 }, (_, i) => ({ x: 158 + 36 * i, y: 37 + 36 * i }));
-    expect(newNodePlacement(view, at(...crowd)).position).toEqual({ x: 158 + 1440, y: 37 + 1440 });
+  it('fills the view row by row, with room for results, and then goes on below', () => {
+    const placed: Position[] = [];
+    for (let i = 0; i < 9; i++) placed.push(newNodePlacement(view, at(...placed)).position);
+    const columns = [...new Set(placed.map(({ x }) => x))];
+    const rows = [...new Set(placed.map(({ y }) => y))];
+    expect([columns.length, rows.length]).toEqual([3, 3]);
+    expect(placed).toEqual(rows.flatMap((y) => columns.map((x) => ({ x, y }))));
+    expect(columns[1] - columns[0]).toBeGreaterThan(184);
+    expect(rows[1] - rows[0]).toBeGreaterThan(140);
+    // A place that became free is taken again.
+    expect(newNodePlacement(view, at(...placed.toSpliced(4, 1))).position).toEqual(placed[4]);
   });
 
   it('goes to the right of all nodes while the view is unknown', () => {

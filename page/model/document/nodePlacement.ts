@@ -1,9 +1,11 @@
 import type { Network, Position, Viewport } from '../../../common/document/documentTypes';
+import { calculatedHeight, LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../layout/nodePositions';
 
-/** The room that a new node's card needs, in canvas units. */
-const CARD = { width: 184, height: 126 };
-const STEP = 36;
-const MOST_STEPS = 40;
+/** The edges of the canvas on which its tools lie, in pixels. */
+export const CANVAS_MARGIN = { top: 68, right: 48, bottom: 110, left: 48 };
+
+/** From one new card to the next, in canvas units. Results find room in it. */
+const STEP = { x: LAYOUT_NODE_WIDTH + 44, y: LAYOUT_NODE_HEIGHT + 52 };
 
 /** What the store knows of the canvas. */
 interface CanvasView {
@@ -12,35 +14,57 @@ interface CanvasView {
   netCanvasSize: { width: number; height: number } | null;
 }
 
-/** Where a new node goes: near the centre of what is shown, clear of other nodes, else right of them all. */
+/**
+ * Where a new node goes: the first free place in view, row by row, else below; while the view is unknown, right
+ * of all nodes.
+ */
 export function newNodePlacement(
   view: CanvasView,
   network: Network,
 ): { position: Position; inView: boolean } {
-  const positions = network.nodes.flatMap(({ graphics }) => graphics?.graph?.position ?? []);
-  const centre = viewCentre(view, network.id);
-  if (!centre) {
-    const x = positions.reduce((most, position) => Math.max(most, position.x), 0) + 220;
+  const cards = network.nodes.flatMap((node) => {
+    const position = node.graphics?.graph?.position;
+    return position ? [{ ...position, height: calculatedHeight(node) }] : [];
+  });
+  const area = shownArea(view, network);
+  if (!area) {
+    const x = cards.reduce((most, card) => Math.max(most, card.x), 0) + 220;
     return { position: { x, y: 40 + 30 * (network.nodes.length % 4) }, inView: false };
   }
-  const position = { x: Math.round(centre.x - CARD.width / 2), y: Math.round(centre.y - CARD.height / 2) };
-  const covered = () =>
-    positions.some(
-      ({ x, y }) => Math.abs(x - position.x) < CARD.width && Math.abs(y - position.y) < CARD.height,
+  const isFree = ({ x, y }: Position) =>
+    cards.every(
+      (card) =>
+        Math.abs(card.x - x) >= LAYOUT_NODE_WIDTH ||
+        y >= card.y + card.height ||
+        card.y >= y + LAYOUT_NODE_HEIGHT,
     );
-  for (let moves = 0; moves < MOST_STEPS && covered(); moves++) {
-    position.x += STEP;
-    position.y += STEP;
-  }
-  return { position, inView: true };
+  // In line with the node added last.
+  const last = cards.at(-1);
+  const start = {
+    x: firstFrom(area.left, STEP.x, last?.x),
+    y: firstFrom(area.top, STEP.y, last?.y),
+  };
+  const columns = Math.max(1, Math.floor((area.right - LAYOUT_NODE_WIDTH - start.x) / STEP.x) + 1);
+  for (let row = 0; ; row++)
+    for (let column = 0; column < columns; column++) {
+      const position = { x: start.x + column * STEP.x, y: start.y + row * STEP.y };
+      if (isFree(position)) return { position, inView: true };
+    }
 }
 
-function viewCentre(
-  { netViewports, netCanvasSize: size }: CanvasView,
-  networkId: string,
-): Position | undefined {
-  const viewport = netViewports[networkId];
+/** The first place from the edge on that lies whole steps away from the other one. */
+function firstFrom(edge: number, step: number, other = edge): number {
+  return Math.round(other + Math.ceil((edge - other) / step) * step);
+}
+
+function shownArea({ netViewports, netCanvasSize: size }: CanvasView, { id, nodes }: Network) {
+  // An empty canvas has not been moved yet.
+  const viewport = netViewports[id] ?? (nodes.length ? undefined : { x: 0, y: 0, zoom: 1 });
   if (!viewport || !size || !(viewport.zoom > 0 && size.width > 0 && size.height > 0)) return undefined;
   const { x, y, zoom } = viewport;
-  return { x: (size.width / 2 - x) / zoom, y: (size.height / 2 - y) / zoom };
+  return {
+    left: (CANVAS_MARGIN.left - x) / zoom,
+    top: (CANVAS_MARGIN.top - y) / zoom,
+    right: (size.width - CANVAS_MARGIN.right - x) / zoom,
+  };
 }

@@ -17,7 +17,9 @@ export function withRefreshedTables(model: Model): Model {
     const outdated = outdatedNetworks(model, changed, each.engine ?? usual);
     // Older files name no network.
     const nodes = new Set(
-      model.networks.flatMap((network) => (outdated.has(network.id) ? network.nodes.map(({ id }) => id) : [])),
+      model.networks.flatMap((network) =>
+        outdated.has(network.id) ? network.nodes.map(({ id }) => id) : [],
+      ),
     );
     const isKept = ({ network, node }: NodeResult) => !(network ? outdated.has(network) : nodes.has(node));
     return { ...each, results: each.results?.filter(isKept) };

@@ -29,7 +29,7 @@ export async function serializeModelSliced(
   sliceMs = SLICE_MS,
   filePath?: string,
 ): Promise<string> {
-  return (await textSlices(model, sliceMs, filePath)).join('');
+  return (await modelTextSlices(model, sliceMs, filePath)).join('');
 }
 
 /**
@@ -37,7 +37,7 @@ export async function serializeModelSliced(
  * would hold the page up.
  */
 export async function modelFileContents(model: Model, filePath?: string): Promise<ModelFileText> {
-  const slices = await textSlices(model, SLICE_MS, filePath);
+  const slices = await modelTextSlices(model, SLICE_MS, filePath);
   if (slices.reduce((sum, { length }) => sum + length, 0) < LONG_TEXT) return slices.join('');
 
   const pause = pausesEvery(SLICE_MS);
@@ -65,7 +65,12 @@ export async function modelFileContents(model: Model, filePath?: string): Promis
 const SLICE_MS = 5;
 const LONG_TEXT = 2_000_000;
 
-async function textSlices(model: Model, sliceMs: number, filePath: string | undefined): Promise<string[]> {
+/** The text as the slices in which it was made, for who hands it on bit by bit. */
+export async function modelTextSlices(
+  model: Model,
+  sliceMs = SLICE_MS,
+  filePath?: string,
+): Promise<string[]> {
   const pause = pausesEvery(sliceMs);
   const slices: string[] = [];
   let slice: string[] = [];

@@ -1,4 +1,4 @@
-import type { Model, Network } from '../../../common/document/documentTypes';
+import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import type {
   CurvePoint,
   DbnNodeSeries,
@@ -8,6 +8,8 @@ import type {
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
+import { networkById } from '../store/storeModelHelpers';
+import { dbnStepCount } from './dbnResult';
 
 /** "smoothed": every finding informs every step; "filtered": only those up to the step. */
 export type DbnView = 'smoothed' | 'filtered';
@@ -249,6 +251,35 @@ export function inputValueAtStep(
   return cell && Number.isFinite(Number(cell)) ? Number(cell) : null;
 }
 
+/** What a link into a dynamic network reads: a dynamic source at the link's step, else at the end of its run. */
+export function sourceResult(
+  model: Model,
+  { sourceNetwork, sourceNode, step }: NetworkLink,
+  resultOf: NodeResultSource | undefined,
+): NodeResult | null | undefined {
+  const source = networkById(model, sourceNetwork);
+  if (source?.kind !== 'dynamic') return resultOf?.(sourceNetwork, sourceNode);
+  const answer = source.dbnResult?.result;
+  if (!answer) return null;
+  const at = (step || dbnStepCount(answer)) - 1;
+  // An observed step has no calculated figures: its value is known.
+  const observed = observedAtStep(answer, sourceNode, at);
+  const result =
+    nodeResultAtStep(answer, sourceNode, at) ??
+    (typeof observed === 'number' ? pointResult(sourceNode, observed, { mean: observed }) : null);
+  return step ? result : withNormalLaw(answer, result);
+}
+
+/** A linear run that is exact leaves normal laws. */
+function withNormalLaw({ route, nodes }: DbnResult, result: NodeResult | null): NodeResult | null {
+  const { mean, variance } = result?.summaryStatistics ?? {};
+  const exact = [nodes?.[result?.node ?? '']?.exact].flat().at(-1);
+  if (route !== 'kalman' || !exact || typeof mean !== 'number' || !variance) return result;
+  const components = [{ family: 'Normal', params: [mean, variance], weight: 1 }];
+  const exactForm = { kind: 'mixture' as const, components };
+  return { ...result!, summaryStatistics: { ...result!.summaryStatistics, exact: true, exactForm } };
+}
+
 /** The result that another network hands to the node at a step, from 0. */
 export function linkedStepResult(
   model: Model,
@@ -262,7 +293,7 @@ export function linkedStepResult(
   );
   const stepped = links.some((link) => link.step !== undefined);
   const link = stepped ? links.find((each) => each.step === step + 1) : links[0];
-  const result = link && resultOf(link.sourceNetwork, link.sourceNode);
+  const result = link && sourceResult(model, link, resultOf);
   return result ? { ...result, network: networkId, node: nodeId } : null;
 }
 

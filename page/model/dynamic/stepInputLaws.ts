@@ -1,11 +1,10 @@
-import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import type { LawBins, NormalLaw, StepLaw } from '../../../common/routes/dynamicTypes';
 import { stepRangeText } from '../links/stepLinkBundles';
 import { isStepLink, stepUnitWord } from '../links/stepLinks';
-import { networkById } from '../store/storeModelHelpers';
-import { type NodeResultSource, nodeResultAtStep, observedAtStep, pointResult } from './dbnNodeResults';
+import { type NodeResultSource, sourceResult } from './dbnNodeResults';
 import {
   exactPointMasses,
   exactSingleLaw,
@@ -80,23 +79,6 @@ function lawsOfNode(
   return { laws: problems.length ? [] : alikeLaws(forms), problems };
 }
 
-/** A dynamic source is read at the link's step. */
-function sourceResult(
-  model: Model,
-  { sourceNetwork, sourceNode, step }: NetworkLink,
-  resultOf: NodeResultSource | undefined,
-): NodeResult | null | undefined {
-  const source = networkById(model, sourceNetwork);
-  if (source?.kind !== 'dynamic') return resultOf?.(sourceNetwork, sourceNode);
-  const answer = source.dbnResult?.result;
-  // An observed step has no calculated figures: its value is known.
-  const observed = observedAtStep(answer, sourceNode, step! - 1);
-  return (
-    nodeResultAtStep(answer, sourceNode, step! - 1) ??
-    (typeof observed === 'number' ? pointResult(sourceNode, observed, { mean: observed }) : null)
-  );
-}
-
 /** The forms that the law of one step can take. */
 interface LawForms {
   law: StepLaw;
@@ -151,12 +133,13 @@ export function firstStepLaws(
   resultOf: NodeResultSource | undefined,
 ): PlannedLaws<NormalLaw> {
   const planned: PlannedLaws<NormalLaw> = { laws: {}, problems: [] };
-  for (const { targetNetwork, targetNode, sourceNetwork, sourceNode, step } of model.links ?? []) {
+  for (const link of model.links ?? []) {
+    const { targetNetwork, targetNode, sourceNetwork, sourceNode, step } = link;
     const target = network.nodes.find(({ id }) => id === targetNode);
     if (targetNetwork !== network.id || step !== 0 || !target) continue;
     const name = nameOfNode(target);
     const source = nodeOf(model, sourceNetwork, sourceNode)?.name || sourceNode;
-    const result = resultOf?.(sourceNetwork, sourceNode);
+    const result = sourceResult(model, link, resultOf);
     const law = exactSingleLaw(result);
     if (!result) {
       planned.problems.push(`${name}'s first step comes from ${source}: calculate it first.`);

@@ -250,6 +250,13 @@ it('reads the step of a dynamic source, also where its value was observed', () =
     { family: 'Normal', params: [4, 1], approximate: true },
     { family: 'Normal', params: [7, 0], approximate: true },
   ]);
+  // A link without a step reads the end of the run, whose law is known after an exact one.
+  const exact = { route: 'kalman', nodes: { s: { mean: [4, 7], sd: [1, 3], exact: true } } };
+  Object.assign(model.networks[1], { dbnResult: { result: exact, key: '', at: 0 } });
+  const whole = { ...model, links: [{ ...model.links![0], step: undefined }] };
+  expect(dbnStepPlan(whole, 'run').step?.nodes).toEqual([
+    { id: 'x', role: 'link', expression: 'Normal(7, 9)' },
+  ]);
 });
 
 it('keys a result by its plan and the settings of the run', () => {

@@ -5,7 +5,7 @@ import { joinCall, parseExpressionCall } from '../../../common/expressions/expre
 import type { LawBins, StepNode } from '../../../common/routes/dynamicTypes';
 import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
-import type { NodeResultSource } from './dbnNodeResults';
+import { type NodeResultSource, sourceResult } from './dbnNodeResults';
 import {
   exactNormalMixture,
   exactPointMasses,
@@ -59,7 +59,7 @@ export function linkedStepNode(
   const series = source && parseTimeSeriesCall(source.configuration.table?.expressions?.[0]);
   if (series) return continuedSeries(model, node, link, source, series);
 
-  const result = resultOf?.(link.sourceNetwork, link.sourceNode);
+  const result = sourceResult(model, link, resultOf);
   const uncalculated = { problem: calculateFirst(model, node, link.sourceNetwork) };
   if (isDiscreteNode(node)) {
     const shares = stateProbabilities(result, node.configuration.states ?? []);

@@ -1,5 +1,5 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import type { ElicitationArchiveEntry } from '../../../common/document/tableTypes';
+import type { ElicitationArchiveEntry, ElicitationRecord } from '../../../common/document/tableTypes';
 import { networkById } from '../store/storeModelHelpers';
 import { withNodeListed } from './elicitationPlan';
 
@@ -44,9 +44,16 @@ export function archiveElicitations(
   date = today(),
 ): Model {
   const ids = new Set(nodeIds);
-  const entries = network.nodes.flatMap((node) =>
-    ids.has(node.id) ? entryOf(network, node, why, date) : [],
+  const given = new Set(
+    (model.elicitationArchive ?? []).flatMap((entry) =>
+      entry.network === network.id && isGiven(entry.elicitation) ? entry.node : [],
+    ),
   );
+  const entries = network.nodes.flatMap((node) => {
+    const entry = ids.has(node.id) ? entryOf(network, node, why, date) : [];
+    // What was read off a table can be read again; what an expert said cannot.
+    return entry.filter(({ elicitation }) => isGiven(elicitation) || !given.has(node.id));
+  });
   if (!entries.length) return model;
   const archived = new Set(entries.map(({ node }) => node));
   const others = (model.elicitationArchive ?? []).filter(
@@ -62,6 +69,11 @@ export function restorableArchiveEntries(model: Model): ElicitationArchiveEntry[
     const node = network?.nodes.find(({ id }) => id === entry.node);
     return node && !node.configuration.table?.elicitation?.answers.length;
   });
+}
+
+/** Answers computed from a table name no source. */
+function isGiven({ answers }: ElicitationRecord) {
+  return answers.some(({ source }) => source);
 }
 
 function entryOf(

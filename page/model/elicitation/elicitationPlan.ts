@@ -1,3 +1,4 @@
+import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationPlan } from '../../../common/document/tableTypes';
 
 /** The plan with a node put on the elicitation list by hand, or taken off it. */
@@ -10,4 +11,16 @@ export function withNodeListed(
   return listed
     ? { ...plan, include: [...others(include), nodeId], exclude: others(exclude) }
     : { ...plan, include: others(include), exclude: [...others(exclude), nodeId] };
+}
+
+/** Who answers for the node: the one named for it, or for a node without answers the one named last. */
+export function expertOf({ elicitationPlan }: Network, { id, configuration }: Node): string | undefined {
+  const { experts = {} } = elicitationPlan ?? {};
+  if (Object.hasOwn(experts, id) || configuration.table?.elicitation?.answers.length) return experts[id];
+  return Object.values(experts).findLast((name) => name);
+}
+
+export function withExpert(plan: ElicitationPlan = {}, nodeId: string, name: string): ElicitationPlan {
+  const { [nodeId]: _, ...others } = plan.experts ?? {};
+  return { ...plan, experts: { ...others, [nodeId]: name } };
 }

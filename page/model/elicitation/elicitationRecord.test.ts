@@ -142,3 +142,16 @@ test('a grid of odds takes the grades of a factor in equal steps', () => {
     parents: [{ coding: 'equalSteps' }, { coding: 'perState' }],
   });
 });
+
+test('a factor whose usual state is gone, or that became a number, gets another usual case', () => {
+  const weather = node('weather', { type: 'Labelled', states: ['calm', 'storm', 'fog'] });
+  const record = defaultElicitation(family(grade, weather), grade);
+  const factorAfter = (configuration: NodeConfiguration) =>
+    alignElicitationParents(family(grade, node('weather', configuration)), grade, record).parents[0];
+  expect(factorAfter({ type: 'Labelled', states: ['storm', 'fog'] })).toMatchObject({ reference: 'storm' });
+  expect(factorAfter({ type: 'Labelled', states: ['fog', 'calm'] })).toBe(record.parents[0]);
+  expect(factorAfter({ type: 'ContinuousInterval', states: ['0 - 10'] })).toMatchObject({
+    kind: 'continuous',
+    range: [0, 10],
+  });
+});

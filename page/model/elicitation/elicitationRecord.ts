@@ -42,6 +42,17 @@ function defaultFactor(parent: Node): ElicitationFactor {
   return { id, kind: 'continuous', reference: usualValue(range), range, shape: 'auto' };
 }
 
+/** What the record says of the parent, as far as the parent still is so. */
+function factorOf(parent: Node, record: ElicitationRecord): ElicitationFactor {
+  const known = record.parents.find(({ id }) => id === parent.id);
+  const usual = defaultFactor(parent);
+  if (known?.kind !== usual.kind) return usual;
+  const values = nodeStateValues(parent);
+  // Nobody can be asked about a usual case that is gone.
+  const isGone = known.kind === 'discrete' && values.length > 0 && !values.includes(known.reference);
+  return isGone ? { ...known, reference: usual.reference } : known;
+}
+
 /** From the first to the last finite boundary of the parent's states. */
 export function continuousFactorRange({ configuration }: Node): [number, number] {
   const integer = configuration.type === 'IntegerInterval';
@@ -80,9 +91,7 @@ export function alignElicitationParents(
   node: Node,
   record: ElicitationRecord,
 ): ElicitationRecord {
-  const parents = nodeParents(network, node).map(
-    (parent) => record.parents.find(({ id }) => id === parent.id) ?? defaultFactor(parent),
-  );
+  const parents = nodeParents(network, node).map((parent) => factorOf(parent, record));
   if (parents.length === record.parents.length && parents.every((each, i) => each === record.parents[i]))
     return record;
   const ids = new Set(parents.map(({ id }) => id));

@@ -108,3 +108,29 @@ test('removed answers can be put back as long as their node is there', () => {
   state.restoreArchivedElicitation('road', 'slip');
   expect(store.getState().model).toBe(model);
 });
+
+test('what an expert says during a calculation is kept; a table waits for its end', () => {
+  const store = linkedStore();
+  store.setState({ calculating: true, calcIsAuto: false });
+  const before = tableOf(store).probabilities;
+  const record = elicited(store, [{ id: 'a1', role: 'baseline', config: {}, source: 'typed' }]);
+  store.getState().setElicitation('slip', record, null, 'road');
+  expect(tableOf(store).elicitation).toEqual(record);
+  store.getState().setElicitation('slip', record, { manual: FITTED }, 'road');
+  expect(tableOf(store).probabilities).toEqual(before);
+  store.getState().removeElicitation('road', 'slip');
+  expect(store.getState().model.elicitationArchive).toMatchObject([{ elicitation: record }]);
+});
+
+test('answers read off a table never take the place of those that an expert gave', () => {
+  const store = linkedStore();
+  const { setElicitation, replaceElicitation, removeElicitation, restoreArchivedElicitation } =
+    store.getState();
+  const given = elicited(store, [{ id: 'a1', role: 'baseline', config: { wet: 'False' }, source: 'typed' }]);
+  const computed = elicited(store, [{ id: 'a1', role: 'baseline', config: { wet: 'False' } }]);
+  setElicitation('slip', given, null, 'road');
+  replaceElicitation('slip', computed, { manual: FITTED }, 'road');
+  removeElicitation('road', 'slip');
+  restoreArchivedElicitation('road', 'slip');
+  expect(tableOf(store).elicitation).toEqual(given);
+});

@@ -2,6 +2,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationPlan, ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
 import { archiveElicitations, removeElicitationFromModel } from '../elicitation/elicitationArchive';
+import { expertOf, withExpert } from '../elicitation/elicitationPlan';
 import { withOrderedAnswers } from '../elicitation/elicitationRecord';
 import type { ElicitationWrite } from '../elicitation/elicitationTypes';
 import { nodeOf, withMembers, withNode, withTable } from '../networkEdits/editedNodes';
@@ -36,7 +37,7 @@ export interface ElicitationActions {
   focusElicitation(networkId: string, nodeId: string, request?: FocusRequest): void;
 }
 
-export function elicitationActions({ get, guardedUpdate }: StoreTools): ElicitationActions {
+export function elicitationActions({ get, guardedUpdate, findingsUpdate }: StoreTools): ElicitationActions {
   function setRecord(
     nodeId: string,
     record: ElicitationRecord | null,
@@ -50,12 +51,20 @@ export function elicitationActions({ get, guardedUpdate }: StoreTools): Elicitat
     if (!network || !node) return;
     const ordered = record && withOrderedAnswers(record);
     const before = keepAnswers ? archiveElicitations(state.model, network, [nodeId], 'removed') : state.model;
-    const model = withNode(before, network.id, nodeId, () =>
+    const recorded = withNode(before, network.id, nodeId, () =>
       write ? withElicitedTable(node, ordered, write) : withRecord(node, ordered),
     );
-    if (model === state.model) return;
+    if (recorded === state.model) return;
+    const expert = record?.answers.length ? expertOf(network, node) : undefined;
+    const model = withNetwork(recorded, network.id, (changed) =>
+      expert && !changed.elicitationPlan?.experts?.[nodeId]
+        ? { ...changed, elicitationPlan: withExpert(changed.elicitationPlan, nodeId, expert) }
+        : changed,
+    );
     const text = `Table elicited: ${node.name || nodeId}`;
-    guardedUpdate({ model, why: [[network.id, text]] });
+    // No figure rests on what was said, only on the table: an answer given during a calculation is not lost.
+    const update = write ? guardedUpdate : findingsUpdate;
+    update({ model, why: [[network.id, text]] });
   }
   return {
     setElicitation: (nodeId, record, write, networkId) => setRecord(nodeId, record, write, networkId),
@@ -64,12 +73,12 @@ export function elicitationActions({ get, guardedUpdate }: StoreTools): Elicitat
     setElicitationPlan(networkId, elicitationPlan) {
       const { model } = get();
       const changed = withNetwork(model, networkId, (network) => ({ ...network, elicitationPlan }));
-      if (changed !== model) guardedUpdate({ model: changed });
+      if (changed !== model) findingsUpdate({ model: changed });
     },
     removeElicitation(networkId, nodeId) {
       const { model } = get();
       const changed = removeElicitationFromModel(model, networkId, nodeId);
-      if (changed !== model) guardedUpdate({ model: changed });
+      if (changed !== model) findingsUpdate({ model: changed });
     },
     restoreArchivedElicitation(networkId, nodeId) {
       const { model } = get();
@@ -78,7 +87,7 @@ export function elicitationActions({ get, guardedUpdate }: StoreTools): Elicitat
       );
       if (!archived || !nodeOf(networkById(model, networkId), nodeId)) return;
       const restored = withNode(model, networkId, nodeId, (node) => withRecord(node, archived.elicitation));
-      guardedUpdate({
+      findingsUpdate({
         model: {
           ...withNetwork(restored, networkId, (network) => listed(network, nodeId)),
           elicitationArchive: model.elicitationArchive!.filter((entry) => entry !== archived),

@@ -79,6 +79,8 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
       const columns = Object.values(map);
       if (seed && columns.length && columns.every((column) => seed.columns.includes(column)))
         get().setConstructDataTable(inserted.id, { id: seed.id, map });
+      // The next analysis begins with its own data: what is typed there must not reach these.
+      guardedUpdate({ dataSeed: null });
 
       const replaced = networkById(get().model, constructDialog?.init?.replaceEmpty);
       if (replaced && !replaced.nodes.length && get().model.networks.length > 1) {

@@ -4,6 +4,7 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
 import { setLinksAndConform } from '../document/childTables';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
+import { withMarksKept } from '../elicitation/elicitedTableMark';
 import { lagSetWords, reachesWithinStep } from '../dynamic/lagRules';
 import { notify } from '../notices/notifications';
 import type { StoreTools } from '../store/storeActions';
@@ -188,17 +189,16 @@ function withParentOrder(model: Model, network: Network, childId: string, order:
     const inOrder = <G extends Pick<NodeTable, 'probabilities' | 'cellRefs'>>(grid: G) =>
       tableColumnsReordered(grid, parents, order);
     const { initialProbabilities, initialParents, manualStash } = table;
-    return clearCompiledTable(
-      withTable(node, {
-        ...inOrder(table),
-        ...(manualStash && { manualStash: inOrder(manualStash) }),
-        // With parents of its own, the first step's table has its own order.
-        ...(initialProbabilities &&
-          !initialParents?.length && {
-            initialProbabilities: inOrder({ probabilities: initialProbabilities }).probabilities,
-          }),
-      }),
-    );
+    const inNewOrder = {
+      ...inOrder(table),
+      ...(manualStash && { manualStash: inOrder(manualStash) }),
+      // With parents of its own, the first step's table has its own order.
+      ...(initialProbabilities &&
+        !initialParents?.length && {
+          initialProbabilities: inOrder({ probabilities: initialProbabilities }).probabilities,
+        }),
+    };
+    return clearCompiledTable(withTable(node, withMarksKept(table, inNewOrder)));
   });
   return withNetwork(reordered, network.id, (each) => ({ ...each, links }));
 }

@@ -1,9 +1,12 @@
 import type { DesktopBridge } from '../../../common/bridge/bridgeTypes';
+import { newUuid } from '../../../common/document/ids';
 
 /** Texts that the page keeps outside model files. */
 interface AppStorage {
   get(key: string): Promise<string | null>;
   set(key: string, text: string): Promise<void>;
+  /** Sets a long text and lets the page go on after each part. The old text stays when the signal comes first. */
+  setInParts(key: string, parts: Iterable<string>, signal?: AbortSignal): Promise<void>;
   delete(key: string): Promise<void>;
   /** The keys that begin with the prefix. */
   list(prefix: string): Promise<string[]>;
@@ -17,6 +20,7 @@ const NETWORK_CLIPBOARD = 'clipboard/networks';
 export const appStorage: AppStorage = {
   get: (key) => storage().get(key),
   set: (key, text) => storage().set(key, text),
+  setInParts: (key, parts, signal) => storage().setInParts(key, parts, signal),
   delete: (key) => storage().delete(key),
   list: (prefix) => storage().list(prefix),
 };
@@ -50,6 +54,18 @@ function hostStorage(desktop: DesktopBridge): AppStorage {
   return {
     get: (key) => desktop.storeGet(key),
     set: async (key, text) => done(await desktop.storeSet(key, text)),
+    async setInParts(key, parts, signal) {
+      const upload = newUuid();
+      const encoder = new TextEncoder();
+      let position = 0;
+      const send = async (text: string, isLast: boolean) => {
+        signal?.throwIfAborted();
+        const part = { key, upload, position: position++, text: encoder.encode(text), isLast };
+        done(await desktop.storeSetPart(part));
+      };
+      for (const part of parts) await send(part, false);
+      await send('', true);
+    },
     delete: async (key) => done(await desktop.storeDel(key)),
     list: (prefix) => desktop.storeList(prefix),
   };
@@ -59,6 +75,11 @@ const databaseStorage: AppStorage = {
   get: async (key) => (await request<string | undefined>('readonly', (store) => store.get(key))) ?? null,
   set: async (key, text) => {
     await request('readwrite', (store) => store.put(text, key));
+  },
+  async setInParts(key, parts, signal) {
+    const text = [...parts].join('');
+    signal?.throwIfAborted();
+    await databaseStorage.set(key, text);
   },
   delete: async (key) => {
     await request('readwrite', (store) => store.delete(key));

@@ -22,6 +22,9 @@ export interface StoredSnapshot extends RecoverySnapshot {
 
 const PREFIX = 'recovery/';
 
+/** Sending so many characters takes a few milliseconds. */
+const PART_LENGTH = 500_000;
+
 /** Two windows may have the same model open, each with changes of its own. */
 export function recoveryKey(modelId: string): string {
   const run = typeof window === 'undefined' ? undefined : window.desktop?.run;
@@ -31,6 +34,35 @@ export function recoveryKey(modelId: string): string {
 /** Replaces the model's last snapshot of this window. */
 export async function writeRecoverySnapshot(snapshot: RecoverySnapshot): Promise<void> {
   await appStorage.set(recoveryKey(snapshot.modelKey), JSON.stringify(snapshot));
+}
+
+/**
+ * The same for contents that come in slices. Those of a large model cross to the store one by one, since the page
+ * would stand still while they do so at once. The signal ends that, and the last snapshot stays.
+ */
+export async function writeSlicedSnapshot(
+  { contents, ...snapshot }: Omit<RecoverySnapshot, 'contents'> & { contents: readonly string[] },
+  signal?: AbortSignal,
+): Promise<void> {
+  signal?.throwIfAborted();
+  if (contents.reduce((sum, { length }) => sum + length, 0) < PART_LENGTH)
+    return writeRecoverySnapshot({ ...snapshot, contents: contents.join('') });
+  await appStorage.setInParts(recoveryKey(snapshot.modelKey), snapshotParts(snapshot, contents), signal);
+}
+
+/** The text of the whole record. */
+function* snapshotParts(snapshot: Omit<RecoverySnapshot, 'contents'>, contents: readonly string[]) {
+  yield `${JSON.stringify(snapshot).slice(0, -1)},"contents":"`;
+  let rest = '';
+  for (const slice of contents) {
+    rest += slice;
+    if (rest.length < PART_LENGTH) continue;
+    for (let from = 0; from < rest.length; from += PART_LENGTH)
+      yield JSON.stringify(rest.slice(from, from + PART_LENGTH)).slice(1, -1);
+    rest = '';
+  }
+  yield JSON.stringify(rest).slice(1, -1);
+  yield '"}';
 }
 
 export async function deleteRecoverySnapshot(modelId: string): Promise<void> {

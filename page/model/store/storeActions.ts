@@ -75,7 +75,7 @@ import { type HistoryActions, historyActions } from './undoHistory';
  *   marks the model as changed. It answers false when the change was refused, as model changes are while a
  *   calculation runs.
  * - `silentUpdate(update, { dirty })` changes the model without an undo step.
- * - `findingsUpdate` also works while a calculation runs: for findings and interventions only.
+ * - `findingsUpdate` also works while a calculation runs: for findings, interventions and what experts say.
  * - `mergingUpdate(key, update)` joins quick edits with the same key into one undo step.
  * - `generatedUpdate` may change networks that an analysis generated.
  * - Which results an edit spoils, the store finds out by itself. `why` in the update is what the modification log then

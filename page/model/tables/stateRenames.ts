@@ -9,6 +9,7 @@ import type {
 } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
 import { renameStateInElicitation } from '../elicitation/elicitationRecord';
+import { withMarksKept } from '../elicitation/elicitedTableMark';
 import {
   renameQuotedStates,
   renameStateInComparisons,
@@ -46,7 +47,7 @@ export function renameStatesInExpressions(network: Network, nodeId: string, rena
     const node = value as Node;
     return changePlaces(node, ['configuration.table'], (table) => {
       const own = node.id === nodeId ? renameInOwnTable(table as NodeTable, renames) : (table as NodeTable);
-      return renameInReadingTable(own, nodeId, renamedNode, renames);
+      return withMarksKept(table as NodeTable, renameInReadingTable(own, nodeId, renamedNode, renames));
     });
   });
 }

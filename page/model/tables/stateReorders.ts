@@ -2,6 +2,7 @@ import { isTrueFirstBoolean } from '../../../common/document/booleanStates';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { CellRefs, NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
+import { withMarksKept } from '../elicitation/elicitedTableMark';
 import { choiceModelAfter } from './choiceModels';
 import { isReorder, movedCombinations, movedEntries, type StateMoves } from './stateMoves';
 import { gridOfColumns } from './tableShapes';
@@ -17,7 +18,7 @@ export function moveNodeStates(network: Network, nodeId: string, moves: StateMov
     return changePlaces(node, ['configuration.table'], (table) => {
       if (!table) return table;
       const own = node.id === nodeId ? moveRows(table as NodeTable, moves) : (table as NodeTable);
-      return moveColumns(network, node, own, nodeId, moves);
+      return withMarksKept(table as NodeTable, moveColumns(network, node, own, nodeId, moves));
     });
   });
 }

@@ -103,8 +103,14 @@ function finiteOrNull(value: number | undefined): number | null {
 
 /** The boundaries that the node's states set, open where they are infinite. */
 function stateBounds({ configuration: { states = [], type } }: Node): ValueBounds {
-  const boundaries = intervalBoundaries(states, type === 'IntegerInterval');
-  return { min: finiteOrNull(boundaries[0]), max: finiteOrNull(boundaries.at(-1)) };
+  const integer = type === 'IntegerInterval';
+  const boundaries = intervalBoundaries(states, integer);
+  // The last whole number lies one below the boundary.
+  const end = boundaries.at(-1);
+  return {
+    min: finiteOrNull(boundaries[0]),
+    max: finiteOrNull(integer && end !== undefined ? end - 1 : end),
+  };
 }
 
 /** The range outside which the node has no values at all. */

@@ -5,9 +5,9 @@ import type { NodeType } from '../../../common/document/documentTypes';
 export const EXPRESSION_TEXTS = {
   malformedNumber: (run: string) => `"${run}" is not a number — it has more than one decimal point.`,
 
-  comparativeBoolean: (argument: string, labels: readonly string[] = []) => {
-    // Who copies the suggestion must not turn the condition round.
-    const [met, other] = trueStateIndex(labels) === 1 ? [labels[1], labels[0]] : labels;
+  comparativeBoolean: (argument: string, [first, second]: readonly string[] = []) => {
+    // "False" comes before "True"; who copies the suggestion must not turn the condition round.
+    const [met, other] = second && trueStateIndex([second]) === 0 ? [second, first] : [first, second];
     const states = other === undefined ? '"<state>", "<other state>"' : `"${met}", "${other}"`;
     return `"${argument}" is a true/false condition, not a state of this node. Comparative assigns the state its body evaluates to — wrap it: Comparative(if(${argument}, ${states})).`;
   },
@@ -27,6 +27,9 @@ export const EXPRESSION_TEXTS = {
 
   unlinkedParent: (name: string) =>
     `"${name}" is referenced but has no edge to this node — add the link or remove it from the expression.`,
+
+  nodeName: (name: string, id: string) =>
+    `"${name}" is the name of a node. In a formula its id stands: ${id}.`,
 
   danglingParent: (name: string) =>
     `"${name}" is not a parent, a constant, or a known value (deleted node or a typo?).`,

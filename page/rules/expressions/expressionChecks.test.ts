@@ -77,6 +77,8 @@ test.each([
 test('the reader is told what to write instead', () => {
   const [condition] = checkExpression('Comparative(x > 2)', context);
   expect(condition.message).toContain('Comparative(if(x > 2, "Good", "Bad (worse)")).');
+  const [truth] = checkExpression('Comparative(x > 2)', { ...context, stateLabels: ['False', 'True'] });
+  expect(truth.message).toContain('Comparative(if(x > 2, "True", "False")).');
   const [label] = checkExpression('Arithmetic(Indicator(colour, "reed"))', context);
   expect(label.message).toContain('did you mean "red"?');
   const [triangle] = checkExpression('Triangle(0, 5, 10)', { ...context, dd: true });
@@ -85,11 +87,6 @@ test('the reader is told what to write instead', () => {
     message:
       'Triangle(0, 5, 10): the Middle 10 is outside [Left 0, Right 5]. The order is Triangle(Left, Right, Middle); did you mean Triangle(0, 10, 5)? Dynamic discretisation will run it with a warning: correct the parameters.',
   });
-});
-
-test('a condition is offered as the state that it stands for', () => {
-  const [{ message }] = checkExpression('Comparative(x > 2)', { ...context, stateLabels: ['False', 'True'] });
-  expect(message).toContain('Comparative(if(x > 2, "True", "False"))');
 });
 
 test('a dynamic node reads the steps that its links give it', () => {

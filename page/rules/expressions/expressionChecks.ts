@@ -154,7 +154,9 @@ function checkNames(
   const leading = expression.search(/\S/);
   const asNodes = nodeArgumentIdentifiers(expression);
   return names.flatMap((name) =>
-    name.call ? checkCall(name, context, name.from === leading) : checkValue(name, context, asNodes),
+    name.call
+      ? checkCall(name, context, name.from === leading)
+      : checkValue(name, context, asNodes, expression),
   );
 }
 
@@ -185,6 +187,7 @@ function checkValue(
   { name, ...span }: ScannedName,
   context: ExpressionCheckContext,
   asNodes: ReadonlySet<string>,
+  expression: string,
 ): ExpressionDiagnostic[] {
   const { allTokens, constantNames, dynamic, nodeIds, parentIds } = context;
   const isValue =
@@ -195,9 +198,19 @@ function checkValue(
     return [expressionError('expr.partition-parent', EXPRESSION_TEXTS.partitionParent(name), span, name)];
   }
   if (parentIds.has(name) || asNodes.has(name)) return [];
-  return nodeIds.has(name)
-    ? [expressionError('expr.unlinked-parent', EXPRESSION_TEXTS.unlinkedParent(name), span, name)]
-    : [expressionError('expr.dangling-parent', EXPRESSION_TEXTS.danglingParent(name), span, name)];
+  if (nodeIds.has(name))
+    return [expressionError('expr.unlinked-parent', EXPRESSION_TEXTS.unlinkedParent(name), span, name)];
+  const named = nodeNamedAt(expression, span.from, context.idsByName);
+  const message = named ? EXPRESSION_TEXTS.nodeName(...named) : EXPRESSION_TEXTS.danglingParent(name);
+  return [expressionError('expr.dangling-parent', message, span, name)];
+}
+
+/** The name of a node that stands at this place, which may have several words, and its id. */
+function nodeNamedAt(expression: string, from: number, idsByName: ReadonlyMap<string, string> = new Map()) {
+  return [...idsByName]
+    .filter(([name]) => expression.startsWith(name, from) && !/\w/.test(expression[from + name.length] ?? ''))
+    .sort(([a], [b]) => b.length - a.length)
+    .at(0);
 }
 
 const NUMBER = String.raw`\s*(-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?)\s*`;

@@ -28,6 +28,8 @@ export interface ExpressionCheckContext {
   numericPartitionParentIds: ReadonlySet<string>;
   /** Every node of the network. */
   nodeIds: Pick<ReadonlySet<string>, 'has'>;
+  /** Names of nodes with their ids, for who writes the one in place of the other. */
+  idsByName?: ReadonlyMap<string, string>;
   /** The node's constants and the values that links pass to it. */
   constantNames: ReadonlySet<string>;
   /** The node's type takes mathematical functions. */

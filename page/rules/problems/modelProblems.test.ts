@@ -119,6 +119,21 @@ test('a parent that is linked but never used', () => {
   expect(found[0].message).toContain('test it in the expression (e.g. `flag == "False"` inside if(...))');
 });
 
+test('a sum takes all parents that it forgot, and a name in it is told its id', () => {
+  const costs = ['a', 'b', 'c'].map((id) => formula(id, 'Normal(1, 1)'));
+  const found = (expression: string) =>
+    findModelProblems(model([network('N', [...costs, formula('t', expression)], 'a>t', 'b>t', 'c>t')]));
+  const fix = { kind: 'set-formula', label: 'Add all to the formula', expression: 'a + b + c' };
+  expect(found('Arithmetic(a)').map((problem) => problem.fix)).toMatchObject([fix, fix]);
+  expect(found('Arithmetic(if(a > 1, 0, 1))').map((problem) => problem.fix?.kind)).toEqual([
+    'remove-link',
+    'remove-link',
+  ]);
+  expect(found('Arithmetic(The a + b + c)')[0].message).toBe(
+    '"The a" is the name of a node. In a formula its id stands: a.',
+  );
+});
+
 test('a value that a link passes has a name, and a wrong one can be put right', () => {
   const source = network('rain', [formula('amount', 'Normal(3, 1)')]);
   const link = { sourceNetwork: 'rain', sourceNode: 'amount', targetNetwork: 'dam', type: 'Mean' as const };

@@ -7,6 +7,7 @@ interface NetworkIndex {
   /** Child id → its links, in their order; only those whose parent exists. */
   linksInto: ReadonlyMap<string, readonly ParentLink[]>;
   readable: ReadonlyMap<string, ReadableNode>;
+  idsByName: ReadonlyMap<string, string>;
 }
 
 const known = new WeakMap<Network, NetworkIndex>();
@@ -30,5 +31,6 @@ function indexOf({ nodes, links }: Network): NetworkIndex {
   const readable = new Map(
     nodes.map(({ id, configuration: { type, states = [] } }) => [id, { type, states }]),
   );
-  return { nodeById, linksInto, readable };
+  const idsByName = new Map(nodes.map(({ id, name }) => [name, id]));
+  return { nodeById, linksInto, readable, idsByName };
 }

@@ -70,7 +70,11 @@ export function checkNodeExpressions(context: NodeCheckContext, checked: Checked
   return [
     ...(texts.some(Boolean) ? [] : [noExpression]),
     ...found,
-    ...checked.parents.filter(({ id }) => !used.has(id)).map((parent) => unusedParent(context, node, parent)),
+    ...unusedParents(
+      context,
+      node,
+      checked.parents.filter(({ id }) => !used.has(id)),
+    ),
     ...checkPartitions(context, checked, texts),
   ];
 }
@@ -85,7 +89,7 @@ function expressionContext(context: NodeCheckContext, checked: CheckedNode): Exp
   const { network, functions, dd, linkedNames } = context;
   const { node, parents } = checked;
   const { type, states = [], variables = [], table } = node.configuration;
-  const { nodeById, readable } = networkIndex(network);
+  const { nodeById, readable, idsByName } = networkIndex(network);
   const partitions = isPartitionedTable(node) ? (table?.partitions ?? []) : [];
   const yieldsState = type === 'Boolean' || type === 'Labelled' || type === 'DiscreteReal';
   const local = localNetwork(context, checked);
@@ -98,6 +102,7 @@ function expressionContext(context: NodeCheckContext, checked: CheckedNode): Exp
       partitions.filter((id) => isNumericNodeType(nodeById.get(id)?.configuration.type)),
     ),
     nodeIds: nodeById,
+    idsByName,
     constantNames: new Set([...variables.map(({ name }) => name), ...(linkedNames?.get(node.id) ?? [])]),
     mathAllowed: isContinuousNode(node) || type === 'Ranked',
     dd,
@@ -160,6 +165,33 @@ function usedParents(
   if (readsAll) return new Set(parents.map(({ id }) => id));
   const first = firstSteps.flatMap((text) => scanExpressionNames(text ?? ''));
   return new Set([...[...names, ...first].map(({ name }) => name), ...(isPartitioned ? partitions : [])]);
+}
+
+function unusedParents(context: NodeCheckContext, node: Node, unused: Node[]): NetworkProblem[] {
+  const numeric = unused.filter((parent) => !isDiscreteNode(parent));
+  const expression = sumWith(
+    node,
+    numeric.map(({ id }) => id),
+  );
+  const label = numeric.length > 1 ? 'Add all to the formula' : `Add ${numeric[0]?.name} to the formula`;
+  return unused.map((parent) => {
+    const problem = unusedParent(context, node, parent);
+    if (problem.code !== 'expr.unused-parent' || !expression) return problem;
+    const { id: networkId } = context.network;
+    return { ...problem, fix: { kind: 'set-formula', label, networkId, nodeId: node.id, expression } };
+  });
+}
+
+/** The node's formula with more terms; nothing where it is no sum to go on with. */
+function sumWith(node: Node, terms: string[]): string | undefined {
+  const { expressions = [], initialExpressions = [] } = node.configuration.table ?? {};
+  if (!isContinuousNode(node) || isPartitionedTable(node) || expressions.length > 1) return undefined;
+  if (initialExpressions.some(Boolean)) return undefined;
+  const expression = wrapArithmetic(expressions[0] ?? '');
+  const call = parseExpressionCall(expression);
+  // A law is no term, and a comparison would take the new terms in.
+  if (expression && (call?.token !== 'Arithmetic' || /[<>=!&|?]/.test(expression))) return undefined;
+  return [...(call?.args ?? []), ...terms].join(' + ');
 }
 
 function unusedParent({ network }: NodeCheckContext, node: Node, parent: Node): NetworkProblem {

@@ -27,6 +27,7 @@ export type ProblemFix = { label: string } & (
   | { kind: 'remove-cross-link'; link: LinkEnds }
   | { kind: 'unify-cross-links'; type: NetworkLinkType; links: LinkEnds[] }
   | { kind: 'rebuild-partitions'; networkId: string; nodeId: string; partitions: string[] }
+  | { kind: 'set-formula'; networkId: string; nodeId: string; expression: string }
   | { kind: 'to-expression'; networkId: string; nodeId: string }
   | { kind: 'use-dynamic-name'; networkId: string; nodeId: string }
   | { kind: 'use-particles'; networkId: string }

@@ -1,6 +1,7 @@
 import { Button, Checkbox, Field, Input, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
+import { keyNames } from '../../kit/text/keyNames';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { useModelStore } from '../../model/store/modelStore';
 import type { AppDialogRequest } from '../../model/views/appDialogs';
@@ -41,6 +42,7 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
   const [text, setText] = useState(request.value ?? '');
   const [checked, setChecked] = useState(check?.checked ?? false);
   const isPrompt = kind === 'prompt';
+  const isNotice = kind === 'notice';
   const dismissable = isPrompt || kind === 'choice';
   const cancel = () => close(dismissable ? null : false);
   const confirm = () => {
@@ -50,13 +52,13 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
   return (
     <ModalFrame
       title={title}
-      // A notice or confirmation closes only by its buttons.
-      onClose={dismissable ? cancel : undefined}
-      // Enter answers a prompt only: no other question is answered by a key too many.
-      onEnter={(target) => isPrompt && target instanceof HTMLInputElement && confirm()}
+      // A confirmation closes only by its buttons.
+      onClose={dismissable || isNotice ? cancel : undefined}
+      // No other question is answered by a key too many.
+      onEnter={(target) => (isNotice || (isPrompt && target instanceof HTMLInputElement)) && confirm()}
       actions={
         <>
-          {kind !== 'notice' && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
+          {!isNotice && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
           {kind !== 'choice' && (
             <Button appearance="primary" className={danger ? styles.danger : undefined} onClick={confirm}>
               {confirmLabel ?? CONFIRM_LABELS[kind]}
@@ -65,7 +67,7 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
         </>
       }
     >
-      {!isPrompt && message && <MultilineText text={message} />}
+      {!isPrompt && message && <MultilineText text={keyNames(message)} />}
       {isPrompt && (
         <Field label={label}>
           <Input size="small" value={text} onChange={(_, data) => setText(data.value)} />

@@ -1,4 +1,4 @@
-import { Link, makeStyles } from '@fluentui/react-components';
+import { Link, makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   CheckmarkCircleRegular,
   DismissRegular,
@@ -17,6 +17,7 @@ import {
   shownNotes,
   subscribeNotes,
 } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
 
 const useStyles = makeStyles({
   stack: {
@@ -30,6 +31,8 @@ const useStyles = makeStyles({
     maxWidth: 'min(560px, calc(100vw - 32px))',
     pointerEvents: 'none',
   },
+  /** The buttons of a form stand at its right. */
+  besideForm: { right: 'auto', left: '16px' },
   toast: {
     position: 'relative',
     overflow: 'hidden',
@@ -101,10 +104,11 @@ export const INTENT_LOOKS: Record<Notification['intent'], IntentLook> = {
 /** The notices on the screen, the newest at the bottom. The workbench holds one of it. */
 export function NotificationHost() {
   const notes = useSyncExternalStore(subscribeNotes, shownNotes);
+  const hasForm = useModelStore((state) => !!state.constructDialog);
   const styles = useStyles();
   if (!notes.length) return null;
   return (
-    <div className={styles.stack}>
+    <div className={mergeClasses(styles.stack, hasForm && styles.besideForm)}>
       {notes.map((note) => (
         <NotificationToast key={note.id} note={note} />
       ))}

@@ -2,6 +2,7 @@ import { Dropdown, Field, Option, Switch } from '@fluentui/react-components';
 import { useState } from 'react';
 import { AiAppsSettingsSection } from '../../assistant/settings/AiAppsSettingsSection';
 import { AssistantSettingsSection } from '../../assistant/settings/AssistantSettingsSection';
+import { keyNames } from '../../kit/text/keyNames';
 import {
   type AppSettings,
   readAppSettings,
@@ -66,7 +67,7 @@ function AppearanceSection() {
       <SettingsColumns>
         <SettingsChoice
           label="Command surface"
-          hint="The ribbon, or the workbench toolbar with the Ctrl-K palette."
+          hint={keyNames('The ribbon, or the workbench toolbar with the Ctrl-K palette.')}
           value={shell}
           options={[
             ['ribbon', 'Ribbon'],
@@ -86,7 +87,9 @@ function AppearanceSection() {
       </SettingsColumns>
       <Field
         label="Interface scale"
-        hint="Zooms the whole interface — menus, panels and text — for readability. Independent of the diagram's own zoom. Also Ctrl&nbsp;+, Ctrl&nbsp;−, and Ctrl&nbsp;0 to reset."
+        hint={keyNames(
+          "Zooms the whole interface — menus, panels and text — for readability. Independent of the diagram's own zoom. Also Ctrl\u00a0+, Ctrl\u00a0−, and Ctrl\u00a00 to reset.",
+        )}
       >
         <Dropdown
           size="small"

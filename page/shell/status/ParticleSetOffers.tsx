@@ -77,7 +77,7 @@ async function detailsOf({ path, modified, ...match }: ParticleSetMatch) {
   return [
     !Number.isNaN(date.getTime()) && date.toLocaleDateString(),
     manifest && (manifest.how?.engine ?? 'TRAVEX'),
-    count !== undefined && `${count.toLocaleString()} particles`,
+    count !== undefined && `${count.toLocaleString('en-GB')} particles`,
   ]
     .filter(Boolean)
     .join(', ');

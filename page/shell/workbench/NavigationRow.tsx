@@ -14,6 +14,7 @@ import { useRef } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { keyNames } from '../../kit/text/keyNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { useAssistantPanelStore } from '../../model/views/assistantPanelStore';
 import { openLibrary } from '../../model/views/libraryBrowserStore';
@@ -200,7 +201,7 @@ export function NavigationRow() {
             >
               <SearchRegular fontSize={16} />
               {compactness < 3 && <span className={styles.searchLabel}>Search commands…</span>}
-              <span className={styles.keys}>Ctrl K</span>
+              <span className={styles.keys}>{keyNames('Ctrl K')}</span>
             </button>
           </AppTooltip>
         )}

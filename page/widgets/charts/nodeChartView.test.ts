@@ -9,6 +9,7 @@ import {
   convertedRange,
   listedCases,
   readSource,
+  settledPoint,
   storedChartView,
 } from './nodeChartView';
 
@@ -50,6 +51,8 @@ test('an observed number has its own figures, not those of the interval that it 
   const dataSets = [caseOf('seen', undefined, { ...observed, results })];
   const [seen] = listedCases({ ...model, dataSets }, model.networks[0], delay);
   expect([5, 50, 95].map((percent) => quantileAt(percent, readSource(seen)).x)).toEqual([12, 12, 12]);
+  const forced = { ...dataSets[0], interventions: [{ network: 'n', node: 'delay', value: 11 }] };
+  expect(settledPoint(forced, 'n', delay)).toEqual([{ label: '11', value: 1 }]);
 });
 
 test('a zoom in percentiles reaches from the lowest to the highest value of the cases, and is kept as values', () => {

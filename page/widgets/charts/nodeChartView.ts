@@ -93,14 +93,14 @@ export function listedCases(model: Model, network: Network, node: Node): ListedC
 /** The same for a dynamic network at one of its steps, as it was answered for the case. */
 export function listedStep(dataSet: Case, network: Network, node: Node, result: NodeResult): ListedCase[] {
   const results = [{ ...result, network: network.id }];
-  const listed = listedCase({ ...dataSet, observations: [], results }, network, node);
+  const listed = listedCase({ ...dataSet, observations: [], interventions: [], results }, network, node);
   return listed ? [{ ...listed, id: dataSet.id, color: paletteColor(0) }] : [];
 }
 
 function listedCase(dataSet: Case, network: Network, node: Node): Omit<ListedCase, 'id' | 'color'> | null {
   const integer = isInteger(node);
   const result = findObservationEntry(dataSet.results, network.id, node.id);
-  const observed = observedPoint(dataSet, network.id, node);
+  const observed = settledPoint(dataSet, network.id, node);
   // Where the node has intervals as its states, the result's figures are those of the whole interval.
   if (observed) return { values: observed, bins: marginalBins(observed, integer), result };
   const { resultValues: values, summaryStatistics: statistics, curveShape: shape } = result ?? {};
@@ -117,14 +117,16 @@ export function isInteger({ configuration }: Node): boolean {
 
 const points = new WeakMap<object, ResultValue[] | null>();
 
-/** A numeric node observed as one number is drawn there. */
-function observedPoint(dataSet: Case, networkId: string, node: Node): ResultValue[] | null {
+/** A numeric node that is set to one number, or observed as one, has no other value. */
+export function settledPoint(dataSet: Case, networkId: string, node: Node): ResultValue[] | null {
   if (!isContinuousNode(node)) return null;
+  const forced = findObservationEntry(dataSet.interventions, networkId, node.id);
   const entries = findFindingEntry(dataSet.observations, networkId, node.id)?.entries ?? [];
-  if (entries.length !== 1 || entries[0].censoring) return null;
+  const source = forced ?? (entries.length === 1 && !entries[0].censoring ? entries[0] : undefined);
+  if (!source) return null;
   // Kept, so that the same observation is not read anew at every redraw.
-  if (!points.has(entries[0])) points.set(entries[0], pointResultValues(node, entries[0].value));
-  return points.get(entries[0])!;
+  if (!points.has(source)) points.set(source, pointResultValues(node, source.value));
+  return points.get(source)!;
 }
 
 /** What a figure of a case is read from. */

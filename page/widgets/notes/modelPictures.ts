@@ -14,7 +14,7 @@ export const IMAGE_MAX_SIDE = 1000;
 /** The most bytes of a picture among the model's pictures. */
 export const IMAGE_CAP_BYTES = 300_000;
 
-export const IMAGE_CAP_WORDS = `Pictures are stored inside the model file, shrunk to at most ${IMAGE_MAX_SIDE.toLocaleString()} px on the longest side and ${IMAGE_CAP_BYTES / 1000} KB.`;
+export const IMAGE_CAP_WORDS = `Pictures are stored inside the model file, shrunk to at most ${IMAGE_MAX_SIDE.toLocaleString('en-GB')} px on the longest side and ${IMAGE_CAP_BYTES / 1000} KB.`;
 
 const PICTURE_TYPES = 'image/png,image/jpeg,image/gif,image/webp,image/svg+xml';
 const USUAL_WIDTH = 320;

@@ -135,6 +135,46 @@ export const SESSION_MODELS: Record<string, () => Model> = {
       dataTables: [{ id: 'rows', name: 'Rows', columns: ['level'], rows: [['4'], ['8']] }],
     });
   },
+  /** S sets how fast a level rises; another network over time reads it step by step, and a third where it ends. */
+  overTimeInARow: () => {
+    const level = (id: string, rows: string, inputs: Node[], rise: string): Network => {
+      const own = number('level', `Normal(Previous(level) + ${rise}, 1)`);
+      own.configuration.table!.initialExpressions = ['Normal(0, 1)'];
+      return {
+        id,
+        name: `Network ${id}`,
+        kind: 'dynamic',
+        nodes: [...inputs, own],
+        links: [
+          { parent: 'level', child: 'level', lag: 1 },
+          ...inputs.map((input) => ({ parent: input.id, child: 'level' })),
+        ],
+        dbn: { tableId: rows, horizon: 2 },
+      };
+    };
+    const fixed = number('rise', 'Normal(0, 1)', { timeRole: 'static' });
+    const stepped = number('rise', 'Normal(0, 1)', { timeRole: 'input', perStepLink: true });
+    return modelOf(
+      [
+        drawn('s'),
+        level('d', 'none', [fixed], 'rise'),
+        level('e', 'none', [stepped], 'rise'),
+        level('f', 'rows', [fixed], 'rise'),
+      ],
+      [
+        ['s.h', 'd.rise'],
+        ['d.level', 'e.rise', { step: 1 }],
+        ['d.level', 'e.rise', { step: 2 }],
+        ['d.level', 'f.rise'],
+      ],
+      {
+        dataTables: [
+          { id: 'none', name: 'None', columns: [], rows: [] },
+          { id: 'rows', name: 'Rows', columns: ['level'], rows: [['4'], ['8']] },
+        ],
+      },
+    );
+  },
   /** S sets how fast a level rises, and P reads where it ends. */
   overTime: () => {
     const tank = rising('d', 3);
