@@ -48,7 +48,8 @@ test('observations are entered in the grid, and a block of them goes to other ca
 
   // By keyboard from cell to cell, and typing into one.
   await page.getByRole('grid', { name: 'Cases' }).focus();
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowRight', '7', 'Enter']) await page.keyboard.press(key);
+  for (const key of ['Escape', 'ArrowDown', 'ArrowDown', 'ArrowRight', '7', 'Enter'])
+    await page.keyboard.press(key);
   await cell(1, 1).getByText('7', { exact: true }).waitFor();
 
   const [from, to] = [(await cell(0, 0).boundingBox())!, (await cell(1, 0).boundingBox())!];

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
-import { addNode, startNetwork } from './workbenchPage';
+import { addNode, card, section, startNetwork } from './workbenchPage';
 
 test('a dialog has the keyboard from its opening to its closing, and gives it back', async () => {
   const application = await startApplication();
@@ -68,4 +68,20 @@ test('no key reaches a window of the workbench while another page covers it', as
     await page.keyboard.press('Escape');
     await expect.poll(() => field.evaluate((element) => !!element.closest('[inert]'))).toBe(false);
   }
+});
+
+test('after the name of a simulation node, the next letters look for its law', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await startNetwork(application, 'New model');
+  await addNode(application, 'Site');
+  await section(application, 'Probability table');
+  await page.keyboard.press('Shift+N');
+  await page.locator('input[data-names-node]:focus').waitFor();
+  for (const text of ['Excavation', 'tri']) {
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  }
+  await card(application, 'Excavation').getByText('Triangle').waitFor();
+  expect(await page.getByRole('treeitem').count()).toBe(3);
 });

@@ -1,6 +1,7 @@
 import { trueStateIndex } from '../../common/document/booleanStates';
 import type {
   ElicitationCase,
+  FactorValue,
   FitAnswer,
   FitChild,
   FitFactor,
@@ -66,7 +67,18 @@ export function contradictions(
 }
 
 export function caseWords(config: ElicitationCase, factors: FitFactor[]): string {
-  return factors.map(({ id }) => `${id} is ${config[id]}`).join(', ') || 'in general';
+  const words = factors.map((factor) => `${nameOf(factor)} is ${valueWords(factor, config[factor.id])}`);
+  return words.join(', ') || 'in general';
+}
+
+/** What a person calls the factor. */
+export function nameOf({ id, name }: Pick<FitFactor, 'id' | 'name'>): string {
+  return name || id;
+}
+
+/** What a person calls the factor's value. */
+export function valueWords({ states = [], labels }: FitFactor, value: FactorValue | undefined): string {
+  return labels?.[states.findIndex((state) => String(state) === String(value))] ?? String(value);
 }
 
 /** The factors that an answer moves away from their reference. */

@@ -7,6 +7,7 @@ import type {
   FittedFigures,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
+import { nameOf, valueWords } from './answers';
 import { type Column, referenceCase, statePosition } from './design';
 import { leastSquares, type Rows } from './leastSquares';
 
@@ -50,10 +51,11 @@ export function missingEffects(isOpen: boolean[], columns: Column[], factors: Fi
   const usual = referenceCase(factors);
   return columns.flatMap(({ parent, state, label, intercept, moved }, i) => {
     if (!isOpen[i]) return [];
+    const factor = factors.find(({ id }) => id === parent);
     const message = intercept
       ? 'The usual case has no answer yet.'
-      : parent && state
-        ? `The effect of “${state}” has no answer yet.`
+      : factor && state
+        ? `The effect of “${valueWords(factor, state)}” has no answer yet.`
         : parent
           ? 'Its effect has no answer yet.'
           : `The effect of ${label} has no answer yet.`;
@@ -113,7 +115,7 @@ export function constraintConflicts(
     const against = answers.filter(({ config }) => columns.some((column) => column.at(config) !== 0));
     return [
       {
-        message: `These answers go against “${parent} ${direction === 'increasing' ? 'raises' : 'lowers'} it”; the effect is taken as none.`,
+        message: `These answers go against “${nameOf(factor)} ${direction === 'increasing' ? 'raises' : 'lowers'} it”; the effect is taken as none.`,
         answers: against.map(({ id }) => id),
       },
     ];

@@ -1,4 +1,5 @@
 import type { FactorShape, FitAlternative, FitFactor } from '../../common/routes/elicitationRouteTypes';
+import { nameOf } from './answers';
 import { type Column, type DesignChoice, designColumns, isDiscrete, type Parts, rowOf } from './design';
 import { leastSquares, openDirections } from './leastSquares';
 
@@ -46,7 +47,7 @@ export function chooseDesign(
     else choice.shapes[id] = shape === 'auto' ? 'linear' : shape;
     if (!isDiscrete(factor) && (shape === 'log' || shape === 'loglog') && !staysPositive(factor)) {
       choice.shapes[id] = 'linear';
-      messages.push(`${id} can be 0 or less, so its effect is taken as the same for each unit.`);
+      messages.push(`${nameOf(factor)} can be 0 or less, so its effect is taken as the same for each unit.`);
     }
   }
   const columnsOf = (tried: DesignChoice) => designColumns(factors, interactions, tried, parts);
@@ -70,7 +71,7 @@ export function chooseDesign(
         axis,
         value,
         parent: factor.id,
-        label: `${factor.id}: ${label}`,
+        label: `${nameOf(factor)}: ${label}`,
         chosen,
         score,
         nearTie,

@@ -4,6 +4,7 @@ import type {
   FactorValue,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
+import { nameOf, valueWords } from './answers';
 import { numberText, type Term, valueText } from './writing';
 
 /** One coefficient's part in every case: what it is multiplied by, as a function and as a formula. */
@@ -63,19 +64,28 @@ export function designColumns(
   const pairs = interactions.flatMap(({ parents: [first, second] }) =>
     (own.get(first) ?? []).flatMap((a) => (own.get(second) ?? []).map((b) => product(a, b))),
   );
-  return [...interceptsOf(parts), ...[...own.values()].flat(), ...pairs];
+  return [...interceptsOf(factors, parts), ...[...own.values()].flat(), ...pairs];
 }
 
-export function interceptsOf(parts?: Parts): Column[] {
+function interceptsOf(factors: FitFactor[], parts?: Parts): Column[] {
   if (!parts) return [INTERCEPT];
   return parts.parts.map(({ key, states }) => ({
     ...INTERCEPT,
     key: `${key}/intercept`,
-    label: `Baseline (${Object.values(states).join(', ')})`,
+    label: `Baseline (${partWords(states, factors)})`,
     part: key,
     moved: states,
     at: (config) => Number(partKey(config, parts.by) === key),
   }));
+}
+
+/** The values that a part of the table has, as a person calls them. */
+export function partWords(states: ElicitationCase, factors: FitFactor[]): string {
+  return Object.entries(states)
+    .map(([id, value]) =>
+      valueWords(factors.find((factor) => factor.id === id) ?? { id, reference: value }, value),
+    )
+    .join(', ');
 }
 
 export function partKey(config: ElicitationCase, by: string[]): string {
@@ -125,7 +135,7 @@ function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Col
     return [
       {
         key: id,
-        label: `${id}, each step`,
+        label: `${nameOf(factor)}, each step`,
         parent: id,
         moved: { [id]: last },
         at: (config) => Math.max(0, statePosition(factor, config[id])) - usual,
@@ -135,7 +145,7 @@ function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Col
   }
   return others.map(({ state }) => ({
     key: `${id}:${state}`,
-    label: `${id}: ${state}`,
+    label: `${nameOf(factor)}: ${valueWords(factor, state)}`,
     parent: id,
     state: String(state),
     moved: { [id]: state },
@@ -146,6 +156,7 @@ function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Col
 
 function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
   const { id } = factor;
+  const name = nameOf(factor);
   const reference = Number(factor.reference);
   const asked = askedValues(factor).map(Number);
   const column = (
@@ -167,20 +178,20 @@ function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
   const from = numberText(reference);
   switch (shape) {
     case 'linear':
-      return [column(id, `${id}, each unit`, last, (x) => x - reference, above(id, reference))];
+      return [column(id, `${name}, each unit`, last, (x) => x - reference, above(id, reference))];
     case 'log':
       return [
-        column(id, `${id}, each doubling`, last, (x) => Math.log2(x / reference), `lg(${id} / ${from})`),
+        column(id, `${name}, each doubling`, last, (x) => Math.log2(x / reference), `lg(${id} / ${from})`),
       ];
     case 'loglog':
-      return [column(id, `${id}, 10% more`, last, (x) => Math.log(x / reference), `ln(${id} / ${from})`)];
+      return [column(id, `${name}, 10% more`, last, (x) => Math.log(x / reference), `ln(${id} / ${from})`)];
     case 'piecewise': {
       const knots = [...new Set([...asked, reference])].sort((a, b) => a - b);
       return knots.flatMap((knot, i) => {
         if (knot === reference) return [];
         const hat = hatOf(id, knots[i - 1], knot, knots[i + 1]);
         return [
-          { ...column(`${id}:${knot}`, `${id} at ${knot}`, knot, hat.at, hat.text), state: String(knot) },
+          { ...column(`${id}:${knot}`, `${name} at ${knot}`, knot, hat.at, hat.text), state: String(knot) },
         ];
       });
     }

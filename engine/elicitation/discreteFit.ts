@@ -7,6 +7,7 @@ import {
   openColumns,
   statusOf,
 } from './caseFit';
+import { fitWithChecks } from './checkAnswers';
 import { chooseDesign } from './chooseDesign';
 import { type Column, type Parts, predictorTerms, rowOf } from './design';
 import { isPinned, openDirections } from './leastSquares';
@@ -18,22 +19,32 @@ import { sumText } from './writing';
 
 /** Squared standard errors by which another way of combining the factors fits clearly better. */
 const CLEARLY = 8;
+/** Below this difference both ways fit about as well. */
+const AS_GOOD = 0.5;
+/** Two ways that both meet every answer differ by no more. */
+const ROUNDING = 1e-6;
 
 /** A node with named states: by odds that each factor multiplies, or by causes that can each bring it about. */
 export function fitDiscrete(request: ElicitationFitRequest, parts?: Parts): CaseFit {
-  const read = readShares(request);
   const { link = 'auto' } = request.model;
   const blocker = noisyOrBlocker(request, parts);
-  const odds = fitByOdds(request, read, parts);
+  const fitBy = (method: (asked: ElicitationFitRequest, read: ShareAnswers, parts?: Parts) => CaseFit) =>
+    fitWithChecks(request, parts, {
+      fitTo: (asked) => method(asked, readShares(asked), parts),
+      judge: (answer, { probabilities }) =>
+        judgeShares(readShares({ ...request, answers: [answer] }), () => probabilities)[0],
+    });
+  const odds = fitBy(fitByOdds);
   if (link === 'noisyOr' && blocker) return { ...odds, messages: [...odds.messages, blocker] };
   if (blocker) return odds;
-  const causes = fitNoisyOr(request, read);
+  const causes = fitBy(fitNoisyOr);
   const fits = [
     { value: 'logit', label: 'Each factor multiplies the odds', fit: odds, score: misfitOf(odds) },
     { value: 'noisyOr', label: 'Each factor can cause it on its own', fit: causes, score: misfitOf(causes) },
   ];
   const best =
-    fits.find(({ value }) => value === link) ?? (fits[1].score < fits[0].score - 0.5 ? fits[1] : fits[0]);
+    fits.find(({ value }) => value === link) ??
+    (fits[1].score < fits[0].score - ROUNDING ? fits[1] : fits[0]);
   const alternatives = fits.map(({ value, label, score }) => {
     const chosen = value === best.value;
     return {
@@ -42,7 +53,7 @@ export function fitDiscrete(request: ElicitationFitRequest, parts?: Parts): Case
       label,
       chosen,
       score,
-      nearTie: !chosen && score < best.score + 0.5,
+      nearTie: !chosen && score < best.score + AS_GOOD,
     };
   });
   const suggestions = [...linkSuggestion(alternatives, CLEARLY), ...best.fit.suggestions];

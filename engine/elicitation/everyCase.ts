@@ -9,11 +9,11 @@ import type {
 import { Refusal } from '../work/refusal';
 import { caseWords, openShares, weightOf } from './answers';
 import { designColumns, partKey, rowOf } from './design';
-import { type FamilyFacts, familiesFor, familyFacts } from './families';
+import { boundsOf, type FamilyFacts, familiesFor, familyFacts, isAutomatic } from './families';
 import { PARAMETER_COST, parameterCount, statedErrors } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { dot, leastSquares } from './leastSquares';
-import { unsuited } from './numericFit';
+import { offered, unsuited } from './numericFit';
 import { fixedFigures, partsOf } from './partitions';
 import { readShares, shareContradictions } from './shareAnswers';
 import { fixedExpression, numberText } from './writing';
@@ -161,12 +161,12 @@ function commonFamily(
   const { family = 'auto' } = model;
   const sample = answers.slice(0, ENOUGH);
   const fits = familiesFor(child.type).flatMap((row) => {
-    const facts = familyFacts(row, model, child.bounds);
+    const facts = familyFacts(row, model, boundsOf(child, answers));
     const problem = typeof facts === 'string' ? facts : unsuited(row, facts, answers);
     if (problem && row.family === family) throw new Refusal(problem);
     if (problem) return [];
     const forms = row.forms.map((form) => {
-      const law = familyLaw(row, form, facts as FamilyFacts);
+      const law = familyLaw(row, form, facts as FamilyFacts, child);
       const errors = sample.map((answer) => matchError(law, answer));
       return {
         law,
@@ -175,9 +175,13 @@ function commonFamily(
           PARAMETER_COST * parameterCount(row, law, 1),
       };
     });
-    return [{ row, ...forms.reduce((a, b) => (b.score < a.score ? b : a)) }];
+    const automatic = isAutomatic(row, facts as FamilyFacts, child, answers);
+    return [{ row, automatic, ...forms.reduce((a, b) => (b.score < a.score ? b : a)) }];
   });
-  const usable = fits.filter(({ score }) => Number.isFinite(score));
+  const usable = offered(
+    fits.filter(({ score }) => Number.isFinite(score)),
+    family,
+  );
   const best =
     usable.find(({ row }) => row.family === family) ??
     usable.reduce<(typeof fits)[number] | undefined>(

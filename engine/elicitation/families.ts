@@ -1,4 +1,4 @@
-import type { FitModel } from '../../common/routes/elicitationRouteTypes';
+import type { FitAnswer, FitChild, FitModel } from '../../common/routes/elicitationRouteTypes';
 
 /** What kind of values a family is for. */
 export type FamilyKind = 'continuous' | 'positive' | 'bounded' | 'integer' | 'trials';
@@ -14,6 +14,10 @@ export interface FamilyRow {
   family: string;
   label: string;
   kind: FamilyKind;
+  /** Also for counts, where a number k stands for all from k − ½ to k + ½. */
+  forCounts?: true;
+  /** Without a mean, a variance or a spread of its own it is never taken unless somebody asks for it. */
+  onlyByHand?: true;
   /** The scale on which the factors' effects add up. */
   link: 'identity' | 'log' | 'logit';
   /**
@@ -39,7 +43,13 @@ const BOUNDS = [LOWER, UPPER];
 /** The laws that a numeric node can be fitted to, in the order in which they are offered; ties go to the first. */
 export const FAMILIES: readonly FamilyRow[] = [
   { family: 'Normal', label: 'Normal', kind: 'continuous', link: 'identity', forms: [['m', 's^2']] },
-  { family: 'LogNormal', label: 'Lognormal', kind: 'positive', link: 'log', forms: [['m', 's']] },
+  {
+    family: 'LogNormal',
+    label: 'Lognormal',
+    kind: 'positive',
+    link: 'log',
+    forms: [['m', 's']],
+  },
   { family: 'Gamma', label: 'Gamma', kind: 'positive', link: 'log', forms: [['s', 'exp(m)']] },
   {
     family: 'Beta',
@@ -69,6 +79,7 @@ export const FAMILIES: readonly FamilyRow[] = [
     family: 'TNormal',
     label: 'Truncated normal',
     kind: 'bounded',
+    forCounts: true,
     link: 'identity',
     forms: [['m', 's^2', 'lo', 'hi']],
     questions: BOUNDS,
@@ -91,12 +102,27 @@ export const FAMILIES: readonly FamilyRow[] = [
   },
   { family: 'Uniform', label: 'Uniform', kind: 'bounded', link: 'identity', forms: [['m - s', 'm + s']] },
   { family: 'Weibull', label: 'Weibull', kind: 'positive', link: 'log', forms: [['s', 'exp(m)']] },
-  { family: 'Exponential', label: 'Exponential', kind: 'positive', link: 'log', forms: [['exp(-(m))']] },
-  { family: 'Pareto', label: 'Pareto', kind: 'positive', link: 'log', forms: [['exp(m)', 's']] },
+  {
+    family: 'Exponential',
+    label: 'Exponential',
+    kind: 'positive',
+    onlyByHand: true,
+    link: 'log',
+    forms: [['exp(-(m))']],
+  },
+  {
+    family: 'Pareto',
+    label: 'Pareto',
+    kind: 'positive',
+    onlyByHand: true,
+    link: 'log',
+    forms: [['exp(m)', 's']],
+  },
   {
     family: 'GeneralisedPareto',
     label: 'Generalised Pareto',
     kind: 'positive',
+    onlyByHand: true,
     link: 'log',
     forms: [['u', 'exp(m)', 's']],
     questions: [THRESHOLD],
@@ -128,7 +154,14 @@ export const FAMILIES: readonly FamilyRow[] = [
     link: 'identity',
     forms: [-0.4, -0.2, -0.1, 0.1, 0.2, 0.3, 0.45].map((shape) => ['m', 's', String(shape)]),
   },
-  { family: 'Cauchy', label: 'Cauchy', kind: 'continuous', link: 'identity', forms: [['m', 's']] },
+  {
+    family: 'Cauchy',
+    label: 'Cauchy',
+    kind: 'continuous',
+    onlyByHand: true,
+    link: 'identity',
+    forms: [['m', 's']],
+  },
   { family: 'Geometric', label: 'Geometric', kind: 'integer', link: 'log', forms: [['1 / (1 + exp(m))']] },
 ];
 
@@ -138,9 +171,41 @@ const CHILD_FAMILIES: Record<'ContinuousInterval' | 'IntegerInterval', FamilyKin
 };
 
 export function familiesFor(type: string): FamilyRow[] {
-  const kinds = CHILD_FAMILIES[type === 'IntegerInterval' ? type : 'ContinuousInterval'];
-  return FAMILIES.filter(({ kind }) => kinds.includes(kind));
+  const counts = type === 'IntegerInterval';
+  const kinds = CHILD_FAMILIES[counts ? type : 'ContinuousInterval'];
+  return FAMILIES.filter(({ kind, forCounts }) => kinds.includes(kind) || (counts && forCounts));
 }
+
+/** Whether the family may be taken for these answers when nobody names one. */
+export function isAutomatic(
+  { kind, onlyByHand, forCounts, questions }: FamilyRow,
+  { lo }: FamilyFacts,
+  { type }: FitChild,
+  answers: FitAnswer[],
+): boolean {
+  if (onlyByHand) return false;
+  // Where the laws of counts can follow, they say more of none and of few.
+  if (type === 'IntegerInterval') return !forCounts || isNarrowerThanPoisson(answers);
+  const least = Math.min(...answers.map(({ typical = 0, low10 = typical }) => Math.min(low10, typical)));
+  if (least < 0) return kind !== 'positive';
+  const isPositive = answers.every(({ typical = 0 }) => typical > 0);
+  return !isPositive || kind === 'positive' || (questions === BOUNDS && lo >= 0);
+}
+
+/** Between the 10 % and the 90 % value of a normal law lie so many standard deviations. */
+export const STATED_WIDTH = 2.563;
+
+function isNarrowerThanPoisson(answers: FitAnswer[]) {
+  const variances = answers.flatMap(({ typical = 0, low10, high10 }) =>
+    low10 === undefined || high10 === undefined
+      ? []
+      : [{ typical, variance: ((high10 - low10) / STATED_WIDTH) ** 2 }],
+  );
+  return variances.length > 0 && variances.every(({ typical, variance }) => variance < NARROW * typical);
+}
+
+/** A spread that differs less from the Poisson law's is not worth another law. */
+const NARROW = 0.7;
 
 /** The families as clients choose from them. */
 export function offeredFamilies() {
@@ -151,10 +216,10 @@ export function offeredFamilies() {
       childKinds: ['continuous', 'integer'],
       extraQuestions: [],
     },
-    ...FAMILIES.map(({ family, label, kind, questions = [] }) => ({
+    ...FAMILIES.map(({ family, label, kind, forCounts, questions = [] }) => ({
       family,
       label,
-      childKinds: [kind],
+      childKinds: forCounts ? [kind, 'integer'] : [kind],
       extraQuestions: questions,
     })),
   ];
@@ -167,6 +232,18 @@ export interface FamilyFacts {
   hi: number;
   /** A number, or the factor that gives it. */
   n: number | string;
+}
+
+/** From the least to the greatest possible value; of counts without limits from none to far beyond all answers. */
+export function boundsOf({ type, bounds }: FitChild, answers: FitAnswer[]): readonly number[] | undefined {
+  if (bounds || type !== 'IntegerInterval') return bounds;
+  const most = Math.max(
+    1,
+    ...answers.map(({ typical = 0, high10 = typical, high100 = high10 }) =>
+      Math.max(typical, high10, high100),
+    ),
+  );
+  return [0, 10 ** Math.ceil(Math.log10(most) + 3)];
 }
 
 /** The facts that the family needs, or the sentence that asks for them. */

@@ -7,7 +7,7 @@ import { weightOf } from './answers';
 import { expectedSigns, openColumns, signedSquares } from './caseFit';
 import type { ChosenDesign } from './chooseDesign';
 import { type Column, designColumns, rowOf } from './design';
-import type { FamilyRow } from './families';
+import { type FamilyRow, STATED_WIDTH } from './families';
 import type { FamilyLaw } from './familyLaw';
 import { dot, leastSquares, openDirections } from './leastSquares';
 
@@ -39,8 +39,6 @@ interface Spread {
 
 /** Cost of a parameter, in mean squared errors of the stated values. */
 export const PARAMETER_COST = 0.05;
-/** Between the 10 % and the 90 % value of a normal law lie so many standard deviations. */
-const STATED_WIDTH = 2.563;
 /** The relative spread while no answer says one. */
 const ASSUMED = 0.2;
 

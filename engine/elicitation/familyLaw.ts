@@ -2,7 +2,12 @@ import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, parseFormula } from '../../common/expressions/formula';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
 import type { Law, LawParameters } from '../../common/laws/lawTypes';
-import type { ElicitationCase, FitAnswer, FittedFigures } from '../../common/routes/elicitationRouteTypes';
+import type {
+  ElicitationCase,
+  FitAnswer,
+  FitChild,
+  FittedFigures,
+} from '../../common/routes/elicitationRouteTypes';
 import type { FamilyFacts, FamilyRow } from './families';
 import { numberText, sumText, type Term } from './writing';
 
@@ -35,11 +40,13 @@ export function familyLaw(
   { family, link }: FamilyRow,
   form: string[],
   { u, lo, hi, n }: FamilyFacts,
+  child: Pick<FitChild, 'type'>,
 ): FamilyLaw {
   const law = lawOf(family)!;
   const formulas: Formula[] = form.map((text) => parseFormula(text));
   const trials = (config: ElicitationCase) => (typeof n === 'string' ? Number(config[n]) : n);
   const counted = law.kind === 'discrete';
+  const shown = (value: number) => (child.type === 'IntegerInterval' ? Math.round(value) : value);
 
   const linked = (value: number, config: ElicitationCase) => {
     if (link === 'identity') return value;
@@ -148,10 +155,10 @@ export function familyLaw(
     outline,
     tail: (given) => quantile(0.99, given),
     figures: (given) => ({
-      typical: law.quantile(0.5, ...given),
-      low10: law.quantile(0.1, ...given),
-      high10: law.quantile(0.9, ...given),
-      high100: law.quantile(0.99, ...given),
+      typical: shown(law.quantile(0.5, ...given)),
+      low10: shown(law.quantile(0.1, ...given)),
+      high10: shown(law.quantile(0.9, ...given)),
+      high100: shown(law.quantile(0.99, ...given)),
       distribution: `${family}(${given
         .slice(0, law.parameters.length)
         .map((value) => numberText(value, DIGITS))

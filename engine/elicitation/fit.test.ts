@@ -345,6 +345,24 @@ describe('a numeric node', () => {
     expect(fit.alternatives.map(({ value }) => value)).not.toContain('Geometric');
   });
 
+  it.each<[ElicitationFitRequest['child']['type'], Partial<FitAnswer>, number]>([
+    ['ContinuousInterval', { low10: 1000, typical: 2000, high10: 10_000 }, 0.4],
+    ['ContinuousInterval', { low10: 1000, typical: 5000, high10: 20_000, high100: 100_000 }, 0.25],
+    ['ContinuousInterval', { low10: -2, typical: 5, high10: 20 }, 0.1],
+    ['IntegerInterval', { low10: 98, typical: 100, high10: 102 }, 0],
+    ['IntegerInterval', { low10: 2, typical: 3, high10: 4 }, 0],
+  ])('has a mean, a variance and the sign of the answers: %s %o', (type, given, off) => {
+    const fit = fitAnswers(request({ id: 'y', type }, [], [answered({}, given)], { model: {} }));
+    const [, family, texts] = /^(\w+)\((.*)\)$/.exec(fit.answers[0].fitted.distribution!)!;
+    const law = lawOf(family)!;
+    const parameters = lawParameters(law, texts.split(', ').map(Number));
+    expect(law.mean(...parameters)).toBeLessThan(1e5);
+    expect(law.variance(...parameters)).toBeLessThan(1e11);
+    expect(law.cdf(0, ...parameters) > 1e-6).toBe(given.low10! < 0);
+    for (const key of ['low10', 'typical', 'high10'] as const)
+      expect(Math.abs(fit.answers[0].fitted[key]! / given[key]! - 1), key).toBeLessThanOrEqual(off + 1e-9);
+  });
+
   it('gives a part the curve chosen for it, with the effects that all parts share', () => {
     const cases = [
       ['False', 'False', 10],
@@ -454,6 +472,60 @@ describe('answers that say too little or too much', () => {
     );
     expect(fit.answers[3].outside).toBe(true);
     expect(fit.suggestions).toMatchObject([{ kind: 'interaction', parents: ['a', 'b'] }]);
+  });
+
+  describe('a check that the other answers contradict', () => {
+    const [wind, ice] = [
+      { ...yesNo('a'), name: 'Wind' },
+      { ...yesNo('b'), name: 'Ice', labels: ['No', 'Yes'] },
+    ];
+    const cases = [usual, { a: 'True' }, { b: 'True' }, { a: 'True', b: 'True' }].map((moved) => ({
+      a: 'False',
+      b: 'False',
+      ...moved,
+    }));
+    const node = { ...fault, states: ['False', 'True'] };
+    const joint = 'The effect of Wind seems to depend on Ice: ask about the two together.';
+
+    it('is told, and leaves the single changes as they were said', () => {
+      const given = [0.05, 0.2, 0.2, 0.01].map((p, i) => answered(cases[i], chance(p), i));
+      const fit = fitAnswers(request(node, [wind, ice], given, { model: { link: 'logit' }, table: true }));
+      expect(fit.answers.map(({ outside }) => outside)).toEqual([false, false, false, true]);
+      expect(fit.suggestions.map(({ message }) => message)).toEqual([joint]);
+      const whole = [0.05, 0.2, 0.2, 19 / 35].map((p) => expect.closeTo(p, 4));
+      expect(fit.table!.probabilities[1]).toEqual(whole);
+      // Asked about together, the two hold every answer.
+      const interactions = [{ parents: ['a', 'b'] as [string, string] }];
+      const joined = fitAnswers(request(node, [wind, ice], given, { interactions }));
+      expect(joined.answers.some(({ outside }) => outside)).toBe(false);
+    });
+
+    it('is told for a number too', () => {
+      const given = [10, 30, 30, 30].map((typical, i) =>
+        answered(cases[i], { low10: typical * 0.7, typical, high10: typical * 1.4 }, i),
+      );
+      const fit = fitAnswers(
+        request({ id: 'y', type: 'ContinuousInterval' }, [wind, ice], given, { model: {} }),
+      );
+      expect(fit.answers.map(({ outside }) => outside)).toEqual([false, false, false, true]);
+      expect(fit.answers.map(({ fitted }) => Math.round(fitted.typical!))).toEqual([10, 30, 30, 90]);
+      expect(fit.suggestions.map(({ message }) => message)).toContain(joint);
+    });
+  });
+
+  it.each([
+    [0.01, 0.1, 0.05, 0.14],
+    [0.001, 0.02, 0.02, 0.039],
+  ])('takes causes that act each on its own where these fit: %d, %d, %d, %d', (...said) => {
+    const pair = [yesNo('a'), yesNo('b')];
+    const given = said.map((p, i) =>
+      answered({ a: i % 2 ? 'True' : 'False', b: i > 1 ? 'True' : 'False' }, chance(p), i),
+    );
+    const fit = fitAnswers(request({ ...fault, states: ['False', 'True'] }, pair, given));
+    expect(fit.link).toBe('noisyOr');
+    fit.answers.forEach(({ fitted }, i) => {
+      expect(Math.abs(fitted.probabilities![1] / said[i] - 1)).toBeLessThan(0.02);
+    });
   });
 
   it('says which answer no ranked function comes near', () => {

@@ -1,4 +1,10 @@
-import type { ElicitationFitRequest, FitTerm, FittedAnswer } from '../../common/routes/elicitationRouteTypes';
+import type {
+  ElicitationFitRequest,
+  FitAnswer,
+  FitTerm,
+  FittedAnswer,
+  FittedFigures,
+} from '../../common/routes/elicitationRouteTypes';
 import { contradictions, weightOf } from './answers';
 import {
   type CaseFit,
@@ -9,6 +15,7 @@ import {
   signedSquares,
   statusOf,
 } from './caseFit';
+import { fitWithChecks } from './checkAnswers';
 import { chooseDesign } from './chooseDesign';
 import { type Column, type Parts, predictorTerms, rowOf } from './design';
 import { dot, isPinned, openDirections } from './leastSquares';
@@ -20,12 +27,28 @@ const TOLERANCE = 0.02;
 
 /** A numeric node that is a fixed function of its factors: a sum of their effects, without any spread. */
 export function fitFunction(request: ElicitationFitRequest, parts?: Parts): CaseFit {
-  const { parents, interactions = [] } = request;
   const answers = request.answers.filter(({ value }) => Number.isFinite(value));
   const values = answers.map(({ value }) => value!);
   const span = Math.max(...values) - Math.min(...values);
   const error = TOLERANCE * (span || Math.max(1e-9, ...values.map(Math.abs)) || 1);
-  const weights = answers.map((answer) => weightOf(answer) / 40 / error ** 2);
+  const weightIn = (answer: FitAnswer) => weightOf(answer) / 40 / error ** 2;
+  const judge = (answer: FitAnswer, fitted: FittedFigures): FittedAnswer => {
+    const residual = (answer.value! - fitted.value!) * Math.sqrt(weightIn(answer));
+    return { id: answer.id, fitted, outside: Math.abs(residual) > 2, residual };
+  };
+  const fitTo = (asked: ElicitationFitRequest) => fitSum(asked, weightIn, judge, parts);
+  return fitWithChecks({ ...request, answers }, parts, { fitTo, judge });
+}
+
+function fitSum(
+  request: ElicitationFitRequest,
+  weightIn: (answer: FitAnswer) => number,
+  judge: (answer: FitAnswer, fitted: FittedFigures) => FittedAnswer,
+  parts?: Parts,
+): CaseFit {
+  const { parents, interactions = [], answers } = request;
+  const values = answers.map(({ value }) => value!);
+  const weights = answers.map(weightIn);
   const configs = answers.map(({ config }) => config);
   const { columns, alternatives, messages } = chooseDesign(
     parents,
@@ -42,11 +65,9 @@ export function fitFunction(request: ElicitationFitRequest, parts?: Parts): Case
     const row = rowOf(columns, config);
     return isPinned(row, open) ? { value: dot(row, coefficients) } : undefined;
   };
-  const judged = answers.flatMap((answer, i): FittedAnswer[] => {
+  const judged = answers.flatMap((answer) => {
     const fitted = figures(answer.config);
-    if (!fitted) return [];
-    const residual = (values[i] - fitted.value!) * Math.sqrt(weights[i]);
-    return [{ id: answer.id, fitted, outside: Math.abs(residual) > 2, residual }];
+    return fitted ? [judge(answer, fitted)] : [];
   });
   const conflicts = [
     ...contradictions(answers, parents, (a, b) => a.value !== b.value),

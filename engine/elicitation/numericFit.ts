@@ -5,14 +5,24 @@ import type {
   FitSuggestion,
   FitTerm,
   FittedAnswer,
+  FittedFigures,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
 import { Refusal } from '../work/refusal';
-import { contradictions } from './answers';
+import { contradictions, weightOf } from './answers';
 import { type CaseFit, constraintConflicts, missingEffects, statusOf } from './caseFit';
+import { fitWithChecks } from './checkAnswers';
 import { type ChosenDesign, chooseDesign } from './chooseDesign';
 import { type Column, type Parts, predictorTerms, rowOf } from './design';
-import { type FamilyFacts, type FamilyRow, familiesFor, familyFacts } from './families';
+import {
+  boundsOf,
+  type FamilyFacts,
+  type FamilyRow,
+  familiesFor,
+  familyFacts,
+  isAutomatic,
+  STATED_WIDTH,
+} from './families';
 import { type FamilyFit, fitFamily, precisionOf } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { fitFunction } from './functionFit';
@@ -24,29 +34,38 @@ const TAIL_TOLERANCE = 0.25;
 
 /** A numeric node: a law whose middle the factors move. */
 export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseFit {
-  const { child, model, parents } = request;
-  const { family = 'auto' } = model;
-  if (family === 'function') return fitFunction(request, parts);
+  const { model } = request;
+  if (model.family === 'function') return fitFunction(request, parts);
   const answers = request.answers.filter(({ typical }) => Number.isFinite(typical));
-  const asked = { ...request, answers };
+  return fitWithChecks({ ...request, answers }, parts, {
+    fitTo: (asked, like) => fitCurve(asked, like?.family ?? model.family, parts),
+    judge: judgeCurve,
+  });
+}
+
+function fitCurve(asked: ElicitationFitRequest, family = 'auto', parts?: Parts): CaseFit {
+  const { child, model, parents, answers } = asked;
   const rows = familiesFor(child.type);
   const wanted = rows.find((row) => row.family === family);
   if (family !== 'auto' && !wanted) throw new Refusal(`This node cannot be fitted to “${family}”.`);
 
   const designs = new Map<string, ChosenDesign>();
-  const fits: { row: FamilyRow; fit: FamilyFit }[] = [];
+  const tried: { row: FamilyRow; automatic: boolean; fit: FamilyFit }[] = [];
   for (const row of rows) {
-    const facts = familyFacts(row, model, child.bounds);
+    const facts = familyFacts(row, model, boundsOf(child, answers));
     const problem = typeof facts === 'string' ? facts : unsuited(row, facts, answers);
     if (problem && row === wanted) throw new Refusal(problem);
     if (problem) continue;
-    const tried = row.forms.flatMap((form) => {
-      const law = familyLaw(row, form, facts as FamilyFacts);
+    const forms = row.forms.flatMap((form) => {
+      const law = familyLaw(row, form, facts as FamilyFacts, child);
       const design = designFor(asked, row, law, designs, parts);
       return fitFamily(asked, row, law, design) ?? [];
     });
-    if (tried.length) fits.push({ row, fit: tried.reduce((a, b) => (b.score < a.score ? b : a)) });
+    const automatic = isAutomatic(row, facts as FamilyFacts, child, answers);
+    if (forms.length)
+      tried.push({ row, automatic, fit: forms.reduce((a, b) => (b.score < a.score ? b : a)) });
   }
+  const fits = offered(tried, family);
   const best = fits.reduce<(typeof fits)[number] | undefined>((a, b) => {
     if (wanted) return b.row === wanted ? b : a;
     return a && a.fit.score <= b.fit.score + 1e-9 ? a : b;
@@ -58,10 +77,8 @@ export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseF
     const nearTie = !chosen && score <= best.fit.score * 1.1 + 1e-6;
     return { axis: 'family', value: row.family, label: row.label, chosen, score, nearTie };
   });
-  const messages = model.hurdle
-    ? ['The fitted distribution has no separate chance of none: cases with none are part of the same curve.']
-    : [];
-  if (family === 'auto' && parents.length && !best.fit.open.length) {
+  const messages: string[] = [];
+  if ((model.family ?? 'auto') === 'auto' && parents.length && !best.fit.open.length) {
     messages.push(
       best.row.link === 'identity' ? 'Each factor adds to the value.' : 'Each factor scales the value.',
     );
@@ -76,6 +93,15 @@ export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseF
     alternatives: [...alternatives, ...design.alternatives],
     messages: [...messages, ...design.messages],
   };
+}
+
+/** The families to choose among: the one that was asked for, and those that may be taken unasked, if there are any. */
+export function offered<Tried extends { row: FamilyRow; automatic: boolean }>(
+  tried: Tried[],
+  family: string,
+): Tried[] {
+  const fits = tried.filter(({ row, automatic }) => automatic || row.family === family);
+  return fits.length ? fits : tried;
 }
 
 function missingSpread(answers: FitAnswer[], { spread }: FamilyFit): MissingEffect[] {
@@ -172,16 +198,8 @@ function completeFit(
   const judged = answers.flatMap((answer, i): FittedAnswer[] => {
     const fitted = figures(answer.config);
     if (!fitted) return [];
-    const { low10 = Number.NEGATIVE_INFINITY, high10 = Number.POSITIVE_INFINITY } = answer;
-    const outside = fitted.typical! < low10 || fitted.typical! > high10;
-    return [
-      {
-        id: answer.id,
-        fitted,
-        outside,
-        residual: (places[i] - dot(rows[i], coefficients)) * Math.sqrt(precision[i]),
-      },
-    ];
+    const residual = (places[i] - dot(rows[i], coefficients)) * Math.sqrt(precision[i]);
+    return [{ ...judgeCurve(answer, fitted), residual }];
   });
   const status = statusOf(rows, columns.length, spread.unsaid ? [...open, spread] : open, conflicts);
   return {
@@ -202,6 +220,16 @@ function completeFit(
       return law.write(predictorTerms(columns, coefficients, part), logSpread);
     },
   };
+}
+
+/** Whether the curve's middle lies where the expert sees most cases; without a range the curve's own says it. */
+function judgeCurve(answer: FitAnswer, fitted: FittedFigures): FittedAnswer {
+  const { id, typical = 0, low10, high10 } = answer;
+  const unit = (high10 ?? fitted.high10!) - (low10 ?? fitted.low10!) || 1;
+  const isBelow = low10 === undefined ? typical > fitted.high10! : fitted.typical! < low10;
+  const isAbove = high10 === undefined ? typical < fitted.low10! : fitted.typical! > high10;
+  const residual = ((typical - fitted.typical!) / unit) * STATED_WIDTH * Math.sqrt(weightOf(answer));
+  return { id, fitted, outside: isBelow || isAbove, residual };
 }
 
 /** Answers whose rare high values the curve doesn't reach, or goes far beyond. */

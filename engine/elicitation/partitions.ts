@@ -8,7 +8,7 @@ import type {
   FixedOutcome,
 } from '../../common/routes/elicitationRouteTypes';
 import type { CaseFit } from './caseFit';
-import { type Parts, partKey } from './design';
+import { type Parts, partKey, partWords } from './design';
 import { fixedExpression } from './writing';
 
 type FitCases = (request: ElicitationFitRequest, parts?: Parts) => CaseFit;
@@ -142,7 +142,7 @@ function merged(
       fitted.push({ key, states, expression: fixedExpression(fixed), status: 'exact' });
       continue;
     }
-    const name = Object.values(states).join(', ');
+    const name = partWords(states, request.parents);
     if (!part) {
       const missing = [
         { parent: by[0], message: `${name}: no answer yet.`, config: { ...referenceOf(request), ...states } },

@@ -7,7 +7,7 @@ import type {
   FitSuggestion,
   FitTerm,
 } from '../../common/routes/elicitationRouteTypes';
-import { caseWords } from './answers';
+import { caseWords, nameOf } from './answers';
 import { type CaseFit, missingEffects, openColumns, statusOf } from './caseFit';
 import { designColumns, type Parts, partKey, rowOf, statePosition } from './design';
 import { isPinned, leastSquares, openDirections } from './leastSquares';
@@ -93,7 +93,10 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
     suggestions: [...linkSuggestion(alternatives, CLEARLY), ...handOffs(judged, read, request)],
     messages: ranked
       .filter(({ reversed }) => reversed)
-      .map(({ id }) => `${id} counts the other way round: more of it means less of the node.`),
+      .map(
+        ({ id }) =>
+          `${nameOf(parents.find((factor) => factor.id === id)!)} counts the other way round: more of it means less of the node.`,
+      ),
     alternatives,
     figures,
     expression(part) {

@@ -1,10 +1,11 @@
 import type {
   ElicitationFitRequest,
   FitAlternative,
+  FitFactor,
   FitSuggestion,
   FittedAnswer,
 } from '../../common/routes/elicitationRouteTypes';
-import { movedFactors } from './answers';
+import { movedFactors, nameOf } from './answers';
 import { isDiscrete, type Parts } from './design';
 
 /** What could bring the fit to the answers that it misses. */
@@ -26,7 +27,7 @@ export function suggestionsFor(
         kind: 'coding',
         parent: stepped.id,
         to: 'perState',
-        message: `The steps of ${stepped.id} don’t seem to be equal: each of its states can have its own effect.`,
+        message: `The steps of ${nameOf(stepped)} don’t seem to be equal: each of its states can have its own effect.`,
       });
     }
     const [first, second] = moved;
@@ -37,23 +38,24 @@ export function suggestionsFor(
       suggestions.set(`interaction ${first.id} ${second.id}`, {
         kind: 'interaction',
         parents: [first.id, second.id],
-        message: `The effect of ${first.id} seems to depend on ${second.id}: ask about the two together.`,
+        message: `The effect of ${nameOf(first)} seems to depend on ${nameOf(second)}: ask about the two together.`,
       });
     }
   }
-  return withPartition([...suggestions.values()]);
+  return withPartition([...suggestions.values()], parents);
 }
 
 /** A factor that changes the effects of several others is better a division of the table. */
-function withPartition(suggestions: FitSuggestion[]): FitSuggestion[] {
+function withPartition(suggestions: FitSuggestion[], factors: FitFactor[]): FitSuggestion[] {
   const pairs = suggestions.flatMap(({ parents = [] }) => parents);
   const common = pairs.find((id, i) => pairs.indexOf(id) !== i);
-  if (!common) return suggestions;
+  const factor = factors.find(({ id }) => id === common);
+  if (!common || !factor) return suggestions;
   return [
     {
       kind: 'partition',
       parent: common,
-      message: `The effects of several factors seem to depend on ${common}: each of its states can have its own part of the table.`,
+      message: `The effects of several factors seem to depend on ${nameOf(factor)}: each of its states can have its own part of the table.`,
     },
     ...suggestions.filter(({ parents = [] }) => !parents.includes(common)),
   ];

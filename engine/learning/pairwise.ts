@@ -6,6 +6,7 @@ import type {
   PairVariable,
   PairwiseDataReport,
 } from '../../common/routes/learningRouteTypes';
+import { grouped } from '../../common/text/countTexts';
 import { deviationOf, meanOf } from '../numeric/moments';
 import { Refusal } from '../work/refusal';
 import { kindRules, specOf } from './kinds/kindTable';
@@ -16,6 +17,8 @@ import { classicalRows } from './regression/rowDiagnostics';
 /** From here on two regressors say nearly the same. */
 const COLLINEAR = 0.9;
 const MOST_BINS = 20;
+/** Of more rows only those that stand out are told: the answer is kept in the model. */
+const MOST_TOLD = 5000;
 
 /** A regression's data pair by pair, and the rows that a classical fit finds odd. */
 export async function pairwiseReport({ construct, spec }: ConstructRequest): Promise<PairwiseDataReport> {
@@ -32,6 +35,12 @@ export async function pairwiseReport({ construct, spec }: ConstructRequest): Pro
   let fit: ClassicalRows | undefined;
   try {
     fit = classicalRows(designOf(own));
+    if (fit.rows.length > MOST_TOLD) {
+      fit = { ...fit, rows: fit.rows.filter(({ outlier, influential }) => outlier || influential) };
+      notes.push(
+        `Of more than ${grouped(MOST_TOLD)} rows, the classical fit tells only those that stand out.`,
+      );
+    }
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     notes.push(error.message);

@@ -61,6 +61,9 @@ test('classical fits are those of the textbooks', async () => {
   expect(logistic.fitStats.deviance).toBeCloseTo(16.06, 2);
   const separated = pairs([1, 2, 3, 4], [0, 0, 1, 1]);
   expect((await classical({ ...exam, rows: separated })).method).toMatch(/^posterior mode - /);
+  const grades = pairs([1, 2, 3, 4, 5, 6], ['low', 'low', 'middle', 'middle', 'high', 'high']);
+  const ordinal = { ...exam, family: 'ordinal', link: 'probit', categories: ['low', 'middle', 'high'] };
+  expect((await classical({ ...ordinal, rows: grades })).method).toMatch(/^posterior mode - /);
 });
 
 test('a line is learned exactly, the same from its rows and from their summary', async () => {

@@ -179,6 +179,9 @@ function logDeterminant(matrix: Float64Array, size: number): number {
   return sum;
 }
 
+/** Of a log-likelihood, which is 0 when each row is certain. */
+const CERTAIN = 1e-3;
+
 function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFitRecord {
   const { terms, categories, family } = design;
   const suffixes = suffixesOf(design);
@@ -200,8 +203,12 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFitRecord {
   const errors = (matrix: Float64Array) =>
     Array.from({ length: size }, (_, i) => Math.sqrt(inverse(matrix, size)[i * size + i]));
   const failures: string[] = [];
+  // Classes that are all foretold for certain have no estimate, however small the curvature still is.
+  const isCertain =
+    (family === 'bernoulli' || categories.length > 0) && logLikelihood(found.place) > -CERTAIN;
   // Without a maximum the steps go on until nothing changes any more, where the curvature has vanished.
   if (
+    isCertain ||
     !found.settled ||
     found.place.some((each) => Math.abs(each) > 30) ||
     errors(found.curvature).some((each) => !(each < 100))

@@ -148,6 +148,18 @@ test('a run is one undo step: networks, findings and the results of all cases', 
   expect([generated(), analysis('cf').data]).toEqual([[], undefined]);
 }, 60_000);
 
+test('recalculating a counterfactual keeps what was asked of its causes', async () => {
+  const model = pipes(caseOf('a'));
+  const necessity = { caseId: 'a', config: {}, results: { pn: { value: 0.6 } } };
+  const [cf] = model.analyses!;
+  const { signal, calcId } = run('');
+  const { data } = await recomputeAnalysis(
+    { model, signal, calcId },
+    { ...cf, data: { caseId: 'a', necessity } },
+  );
+  expect(data).toMatchObject({ necessity, read: { outcome: 'bursts' } });
+}, 60_000);
+
 test('a cancelled run leaves the network from which the figures are', async () => {
   store().setModel(pipes(caseOf('a', seen('pressure', { value: 6 }), seen('bursts', { value: 30 }))));
   await counterfactual('a');

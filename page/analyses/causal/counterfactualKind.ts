@@ -2,11 +2,11 @@ import { BranchCompareRegular } from '@fluentui/react-icons';
 import type { Model } from '../../../common/document/documentTypes';
 import { nodeRefName } from '../blocks/nodeRefs';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
-import { analysisCases, withCaseData } from './causalCases';
+import { analysisCases, caseDataOf, withCaseData } from './causalCases';
 import type { StoredIntervention } from './causalRequests';
 import { causalNodeEntries } from './causalScope';
 import { counterfactualQuestion } from './counterfactualQuery';
-import { askCounterfactual, NOTHING_ASKED } from './counterfactualRun';
+import { askCounterfactual, type CounterfactualCaseData, NOTHING_ASKED } from './counterfactualRun';
 import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 
 export interface CounterfactualSettings {
@@ -38,7 +38,7 @@ export const counterfactualKind = defineAnalysis({
   keywords: 'what if, would have been, twin network, necessity, sufficiency, probability of causation, pns',
   subtitle: (model, { scope, settings }) => outcomeName(model, scope.networkId, settings),
   engines: { tpx: 'model' },
-  async recompute({ model, signal, calcId }, { id, scope, settings }) {
+  async recompute({ model, signal, calcId }, { id, scope, settings, data: before }) {
     const questions = analysisCases(model)
       .map((caseId) => counterfactualQuestion(model, scope.networkId, settings, caseId))
       .filter(({ forced }) => forced.length);
@@ -46,7 +46,9 @@ export const counterfactualKind = defineAnalysis({
     let data: object = {};
     for (const question of questions) {
       const answer = await askCounterfactual({ model, signal, calcId, caseId: question.caseId }, question);
-      data = withCaseData(model, data, answer);
+      // It is asked by itself, and tells its own age.
+      const { necessity } = caseDataOf<CounterfactualCaseData>({ data: before }, question.caseId) ?? {};
+      data = withCaseData(model, data, { ...answer, ...(necessity && { necessity }) });
     }
     const caseIds = questions.map(({ caseId }) => caseId);
     dropUnusedCausalNetworks(id, []);

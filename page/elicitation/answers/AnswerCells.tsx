@@ -31,7 +31,7 @@ const useStyles = makeStyles({
     },
     '&[aria-invalid=true]': { border: '1px solid var(--colorStatusWarningForeground1)' },
   },
-  none: { color: 'var(--colorNeutralForeground4)' },
+  none: { color: 'var(--colorNeutralForeground3)' },
   total: { whiteSpace: 'nowrap' },
   off: { color: 'var(--colorStatusWarningForeground1)' },
   normalise: { minWidth: 0, marginLeft: '6px' },

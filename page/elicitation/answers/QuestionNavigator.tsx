@@ -138,7 +138,7 @@ export function QuestionNavigator({
           <Fragment key={key}>
             {headings[i] && <span className={styles.heading}>{headings[i]}</span>}
             <Entry
-              name={`Question ${i + 1}, ${label}${answered.has(key) ? ', answered' : ''}`}
+              name={`${i + 1} ${label}${answered.has(key) ? ', answered' : ''}`}
               mark={i + 1}
               isDone={answered.has(key)}
               isCurrent={key === current}
@@ -178,7 +178,7 @@ function Entry({ name, mark, isDone, isCurrent, colour, onClick, children }: Ent
     >
       <span className={mergeClasses(styles.mark, isDone && styles.done, isCurrent && styles.here)}>
         {mark}
-      </span>
+      </span>{' '}
       <span className={styles.label}>{children}</span>
       {colour && <span aria-hidden className={styles.swatch} style={{ background: colour }} />}
     </button>

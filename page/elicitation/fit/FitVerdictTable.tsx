@@ -25,7 +25,7 @@ const useStyles = makeStyles({
   notHeldRow: { '& td': { background: 'var(--colorStatusDangerBackground1)' } },
   part: { fontWeight: 600, background: 'var(--colorNeutralBackground2)' },
   link: { fontSize: 'inherit', lineHeight: 'inherit', textAlign: 'left' },
-  faint: { color: 'var(--colorNeutralForeground4)' },
+  faint: { color: 'var(--colorNeutralForeground3)' },
 });
 
 interface FitVerdictTableProps {

@@ -90,16 +90,22 @@ export function questionLabel(
   record: ElicitationRecord,
   { role, moved, config }: ElicitationQuestion,
 ): string {
-  if (role === 'baseline') return 'Baseline';
+  // The answer may have been given before a factor was there.
+  const unnamed = record.parents.filter(({ id }) => config[id] === undefined);
+  const before = unnamed.length
+    ? ` (before ${unnamed.map(({ id }) => factorNode(network, id)?.name ?? id).join(', ')})`
+    : '';
+  if (role === 'baseline') return `Baseline${before}`;
   const split = new Set(partitionFactors(record).map(({ id }) => id));
-  const others = moved.filter((id) => !split.has(id));
-  const changes = (others.length ? others : moved)
+  const named = moved.filter((id) => config[id] !== undefined);
+  const others = named.filter((id) => !split.has(id));
+  const changes = (others.length ? others : named)
     .map((id) => {
       const parent = factorNode(network, id);
       return `${parent?.name ?? id} is ${factorValueWords(parent, config[id])}`;
     })
     .join(', ');
-  return role === 'check' ? `Check: ${changes}` : changes;
+  return (role === 'check' ? `Check: ${changes}` : changes) + before;
 }
 
 /** An answer, or what the table has in its place. */

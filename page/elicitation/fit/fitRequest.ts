@@ -55,8 +55,13 @@ function fitChild(node: Node, record: ElicitationRecord): FitChild {
 
 function fitFactor(network: Network, factor: ElicitationFactor): FitFactor {
   const { id, reference } = factor;
-  const type = factorNode(network, id)?.configuration.type;
-  const common = { id, ...(type && { type }) };
+  const { name, configuration: { type, states } = {} } = factorNode(network, id) ?? {};
+  const common = {
+    id,
+    ...(name && name !== id && { name }),
+    ...(type === 'Boolean' && { labels: states }),
+    ...(type && { type }),
+  };
   if (factor.kind === 'discrete')
     return { ...common, states: factorValues(network, id), reference, coding: factor.coding ?? 'perState' };
   const { range, shape = 'auto', values } = factor;

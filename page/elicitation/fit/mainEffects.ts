@@ -2,9 +2,10 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { DecomposedFit } from '../../../common/routes/elicitationRouteTypes';
 import { generateNpt } from '../../engine/routes/analysisRoutes';
+import { answersFingerprint } from '../../model/elicitation/answersFingerprint';
 import { defaultElicitation } from '../../model/elicitation/elicitationRecord';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { answersFingerprint } from '../record/answersFingerprint';
 import { factorNode, factorValues } from '../record/questionCases';
 import { type AnswersFit, type DecomposeRequest, decomposeTable } from './elicitationClient';
 import { fittedGrid } from './fittedTable';
@@ -40,7 +41,7 @@ function decomposeRequest(network: Network, node: Node, probabilities: number[][
 
 /** Makes the effects the node's table; the cells they were read from become its answers. */
 export function writeMainEffects(network: Network, node: Node, fit: MainEffects): void {
-  if (!fit.expression) return;
+  if (!fit.expression || refusedWhileCalculating()) return;
   const record: ElicitationRecord = {
     ...defaultElicitation(network, node),
     answers: (fit.seed ?? []).map((answer, i) => ({ id: `a${i + 1}`, ...answer }) as ElicitationAnswer),

@@ -15,6 +15,7 @@ export function CurvesReview(props: ReviewProps) {
   const table = useTableStyles();
   const rows = answerVerdicts(record, kind, plan, fit);
   const predictions = predictionsByKey(record, fit);
+  const isAdjusted = rows.some(({ verdict }) => verdict === 'adjusted');
   const notHeld = rows.filter(({ entry }) => entry?.outside).map(({ index }) => index + 1);
   return (
     <div className={styles.review}>
@@ -68,7 +69,13 @@ export function CurvesReview(props: ReviewProps) {
           {notHeld.join(', ')}. Click a case to go back to it.
         </span>
       ) : (
-        fit && <span>The fit holds every answer.</span>
+        fit && (
+          <span>
+            {isAdjusted
+              ? 'No one curve has all of these values: the fit comes as near as it can. Check what it has instead.'
+              : 'The fit holds every answer.'}
+          </span>
+        )
       )}
       {status}
     </div>

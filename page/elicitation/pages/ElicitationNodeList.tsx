@@ -34,7 +34,7 @@ const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
   title: { flex: 1, margin: 0, fontSize: '15px', lineHeight: '20px', fontWeight: 600 },
   network: { flex: '1 1 100px', minWidth: 0 },
-  faint: { color: 'var(--colorNeutralForeground4)' },
+  faint: { color: 'var(--colorNeutralForeground3)' },
   list: { display: 'flex', flexDirection: 'column', margin: 0, padding: 0, listStyle: 'none' },
   row: {
     display: 'flex',

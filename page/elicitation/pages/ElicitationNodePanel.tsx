@@ -4,6 +4,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { expertOf, withExpert } from '../../model/elicitation/elicitationPlan';
 import {
   alignElicitationParents,
   factorsNoAnswerMentions,
@@ -49,13 +50,14 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
   const record = stored && alignElicitationParents(network, node, stored);
   const { status, reasons } = row.status;
   const place = `${network.id} ${node.id}`;
+  const expert = expertOf(network, node);
   return (
     <div className={styles.panel}>
       <header className={styles.line}>
         <h2 className={styles.title}>{node.name}</h2>
         <ElicitationStatusBadge status={status} />
         <span className={styles.end}>
-          <WhoAnswers key={`${place} ${row.expert}`} network={network} row={row} />
+          <WhoAnswers key={`${place} ${expert}`} network={network} node={node} expert={expert} />
           {record && (
             <AppTooltip
               relationship="description"
@@ -87,16 +89,15 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
 }
 
 /** Remounted for another node and another expert. */
-function WhoAnswers({ network, row }: { network: Network; row: ElicitationListRow }) {
+function WhoAnswers({ network, node, expert = '' }: { network: Network; node: Node; expert?: string }) {
   const styles = useStyles();
-  const { node, expert = '' } = row;
   const [text, setText] = useState(expert);
   const commit = () => {
     const typed = text.trim();
     if (typed === expert) return;
-    const { elicitationPlan: plan } = network;
-    const experts = { ...plan?.experts, [node]: typed };
-    useModelStore.getState().setElicitationPlan(network.id, { ...plan, experts });
+    useModelStore
+      .getState()
+      .setElicitationPlan(network.id, withExpert(network.elicitationPlan, node.id, typed));
   };
   return (
     <>

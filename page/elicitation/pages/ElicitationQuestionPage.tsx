@@ -30,6 +30,7 @@ import { openQuestions } from './questionNavigation';
 import type { QuestionPageProps, ReviewProps } from './questionPageProps';
 import { firstStep, type Move, nextStep, type StepEvent, typedShares } from './questionSteps';
 import { TableReview } from './TableReview';
+import { useAnswerFocus } from './useAnswerFocus';
 import { type ElicitationSession, hasCurves } from './useElicitationSession';
 
 const useStyles = makeStyles({
@@ -53,7 +54,7 @@ export function ElicitationQuestionPage(props: QuestionPageProps) {
 }
 
 function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion }) {
-  const { session, written, compare, question } = props;
+  const { session, written, compare, question, wanted, onWantedShown } = props;
   const { network, node, kind, record, plan, fitting } = session;
   const styles = useStyles();
   const { card } = useQuestionStyles();
@@ -61,14 +62,23 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
   const [reviewed, setReviewed] = useState(0);
   const { shares, sum } = typedShares(steps, question.key);
 
+  const answering = useAnswerFocus(`${steps.view} ${question.key}`);
+
   const step = (event: StepEvent) => {
     const [next, target] = nextStep(steps, event, question.key);
     setSteps(next);
+    if (target) answering.follow();
     if (target?.config) session.ask(target.config);
     else if (target) session.select(target.key);
   };
   const go = (move: Move) => step({ type: 'go', move });
   const goToQuestion = (key: string) => go({ to: 'question', key });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new wish is followed
+  useEffect(() => {
+    if (wanted === undefined) return;
+    onWantedShown();
+    goToQuestion(wanted);
+  }, [wanted]);
   const goToColumn = (column: number) => {
     const config = configOfColumn(network, node, column);
     if (!config) return;
@@ -135,7 +145,12 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
         <>
           <div className={styles.main}>
             <EstimatedCard session={session} question={question} />
-            <section className={card} aria-label="The question">
+            <section
+              ref={answering.section}
+              className={card}
+              aria-label="The question"
+              onKeyDown={answering.onKeyDown}
+            >
               <QuestionAnswer
                 session={session}
                 question={question}
@@ -164,6 +179,7 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
               question={question}
               visited={steps.visited}
               status={status}
+              onwards={answering.onwards}
               onMove={go}
             />
           </div>

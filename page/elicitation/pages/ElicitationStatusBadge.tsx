@@ -26,7 +26,7 @@ const useStyles = makeStyles({
   inProgress: {},
   notStarted: {
     background: 'none',
-    color: 'var(--colorNeutralForeground4)',
+    color: 'var(--colorNeutralForeground3)',
     boxShadow: 'inset 0 0 0 1px var(--colorNeutralStroke2)',
     fontWeight: 400,
   },

@@ -4,8 +4,10 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
-import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
+import { answersFingerprint } from '../../model/elicitation/answersFingerprint';
+import { elicitationBlocker, factorsNoAnswerMentions } from '../../model/elicitation/elicitationRecord';
 import { type ElicitationKind, elicitationKind } from '../../model/elicitation/elicitationTypes';
+import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { asksEveryCase } from '../../model/elicitation/partitionFactors';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -13,11 +15,9 @@ import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { CompareWithBaselineSwitch, useCompareWithBaseline } from '../answers/BaselineComparison';
 import { fittedGrid } from '../fit/fittedTable';
 import { SHARED_EFFECTS_NEED_UPDATE } from '../fit/partitionedFit';
-import { answersFingerprint } from '../record/answersFingerprint';
 import {
   EVERY_CASE_UNSUPPORTED,
   everyCaseUnsupported,
-  tableMatchesElicitation,
   writeElicitedTable,
 } from '../record/writeElicitedTable';
 import { ElicitedTablePanel } from '../table/ElicitedTablePanel';
@@ -76,15 +76,19 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
   const { record, plan, fitting } = session;
   const { fit, pending } = fitting;
 
+  const [wanted, setWanted] = useState<string>();
   const written = tableMatchesElicitation(node);
-  const { probabilities } = node.configuration.table ?? {};
-  const grid = probabilities?.length ? probabilities : fittedGrid(fit);
-  if (written && grid && !revising)
-    return <WrittenTable session={session} grid={grid} onRevise={() => setRevising(true)} />;
-
   // The table may be behind the answers that it was written from.
   const { lastFit } = node.configuration.table?.elicitation ?? {};
-  const isBehind = written && !!lastFit && lastFit.answers !== answersFingerprint(record);
+  const isBehind =
+    written &&
+    ((!!lastFit && lastFit.answers !== answersFingerprint(record)) ||
+      factorsNoAnswerMentions(record).length > 0);
+  const { probabilities } = node.configuration.table ?? {};
+  const grid = probabilities?.length ? probabilities : fittedGrid(fit);
+  if (written && !isBehind && grid && !revising)
+    return <WrittenTable session={session} grid={grid} onRevise={() => setRevising(true)} />;
+
   const { canWrite, ...flags } = tableReadiness(network, node, record, fit, pending);
   const write = () => writeElicitedTable(network.id, node, record, fit, flags);
   return (
@@ -130,7 +134,12 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
           onClose={() => setGuideOpen(false)}
         />
       )}
-      <Notices session={session} written={written} isBehind={isBehind} />
+      <Notices
+        session={session}
+        written={written}
+        isBehind={isBehind}
+        onQuestion={mode === 'expert' ? setWanted : session.select}
+      />
       {mode === 'expert' ? (
         <ElicitationQuestionPage
           session={session}
@@ -138,6 +147,8 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
           canWrite={canWrite}
           onWrite={write}
           compare={compare}
+          wanted={wanted}
+          onWantedShown={() => setWanted(undefined)}
         />
       ) : (
         <FacilitatorSections session={session} />
@@ -150,11 +161,13 @@ interface NoticesProps {
   session: ElicitationSession;
   written: boolean;
   isBehind: boolean;
+  /** Opens a question by its key. */
+  onQuestion(key: string): void;
 }
 
 /** What to know of the table and the fit, whichever view is open. */
-function Notices({ session, written, isBehind }: NoticesProps) {
-  const { node, record, fitting, select } = session;
+function Notices({ session, written, isBehind, onQuestion }: NoticesProps) {
+  const { node, record, fitting } = session;
   const { fit, unavailable, error, slow } = fitting;
   const unsupported = everyCaseUnsupported(record, fit);
   const wasWritten = !!node.configuration.table?.elicitation?.compiled;
@@ -181,7 +194,9 @@ function Notices({ session, written, isBehind }: NoticesProps) {
       {warnings.map((text) => (
         <WarningText key={String(text)}>{text}</WarningText>
       ))}
-      {asksEveryCase(record) && !unsupported && <CasesStandApart record={record} fit={fit} onGo={select} />}
+      {asksEveryCase(record) && !unsupported && (
+        <CasesStandApart record={record} fit={fit} onGo={onQuestion} />
+      )}
     </div>
   );
 }

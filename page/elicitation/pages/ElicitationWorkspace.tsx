@@ -22,7 +22,7 @@ const useStyles = makeStyles({
     fontSize: '13px',
     lineHeight: '18px',
   },
-  faint: { color: 'var(--colorNeutralForeground4)' },
+  faint: { color: 'var(--colorNeutralForeground3)' },
   empty: { padding: '16px' },
 });
 

@@ -14,7 +14,7 @@ import { FittedTerms } from './FittedTerms';
 
 const useStyles = makeStyles({
   expression: { fontFamily: 'var(--fontFamilyMonospace)', fontSize: '12px', lineHeight: '18px' },
-  faint: { color: 'var(--colorNeutralForeground4)' },
+  faint: { color: 'var(--colorNeutralForeground3)' },
 });
 
 interface FitMainEffectsDialogProps {

@@ -16,7 +16,7 @@ const useStyles = makeStyles({
     lineHeight: '16px',
     fontVariantNumeric: 'tabular-nums',
   },
-  open: { color: 'var(--colorNeutralForeground4)' },
+  open: { color: 'var(--colorNeutralForeground3)' },
 });
 
 interface FittedTermsProps {

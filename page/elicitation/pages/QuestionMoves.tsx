@@ -1,5 +1,5 @@
 import { Button } from '@fluentui/react-components';
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { MutedText } from '../../kit/text/MutedText';
 import { questionLabel } from '../fit/answerVerdicts';
 import { answerForKey } from '../record/answers';
@@ -14,11 +14,13 @@ interface QuestionMovesProps {
   question: ElicitationQuestion;
   visited: string[];
   status: ReactNode;
+  /** The button that leads on. */
+  onwards: Ref<HTMLButtonElement>;
   onMove(move: Move): void;
 }
 
 /** The buttons that lead on from a question, and back. */
-export function QuestionMoves({ session, question, visited, status, onMove }: QuestionMovesProps) {
+export function QuestionMoves({ session, question, visited, status, onwards, onMove }: QuestionMovesProps) {
   const { network, record, plan } = session;
   const styles = useQuestionStyles();
   const next = nextQuestion(plan, record, question.key);
@@ -42,6 +44,7 @@ export function QuestionMoves({ session, question, visited, status, onMove }: Qu
           </Button>
         )}
         <Button
+          ref={onwards}
           size="small"
           appearance={answerForKey(record, question.key) ? 'primary' : 'secondary'}
           onClick={next ? () => onMove({ to: 'question', key: next.key }) : review}

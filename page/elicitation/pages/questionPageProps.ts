@@ -10,6 +10,9 @@ export interface QuestionPageProps {
   onWrite(): void;
   /** Shows answers beside the baseline's. */
   compare: boolean;
+  /** The key of a question that something beside this page asks for. */
+  wanted: string | undefined;
+  onWantedShown(): void;
 }
 
 /** What both reviews get from the question page. */

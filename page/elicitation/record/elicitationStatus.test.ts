@@ -201,3 +201,16 @@ test('a grade filled as a grid of odds keeps the odds model as its expression, w
   write('TNormal(worn, 0.1, 0, 1)');
   expect(table()).toMatchObject({ type: 'Manual', probabilities });
 });
+
+test('a table whose answers say nothing of a new parent is not coherent', () => {
+  const { network, record, node, status } = stored(yesNo('slip'), [yesNo('worn')]);
+  const full = answered(answered(record, {}, 0.9, 0.1), { worn: 'True' }, 0.7, 0.3);
+  const expression = 'MultinomialLogit(Indicator(worn, "True"))';
+  const fit = { status: 'exact' as const, expression, missing: [], conflicts: [], answers: [] };
+  writeElicitedTable('net', node(), full, fit, FLAGS);
+  expect(status().status).toBe('coherent');
+  const nodes = [node(), yesNo('worn'), yesNo('night')];
+  const links = [...network.links, { parent: 'night', child: 'slip' }];
+  const reasons = ['NIGHT is a new parent: the answers say nothing about it.'];
+  expect(elicitationStatus({ ...network, nodes, links }, node())).toEqual({ status: 'inProgress', reasons });
+});

@@ -1,14 +1,13 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { nodeParents } from '../../../common/document/parentCombinations';
 import type { ElicitationLastFit, ElicitationRecord } from '../../../common/document/tableTypes';
-import { wrapArithmetic } from '../../../common/expressions/expressionCall';
 import { counted } from '../../../common/text/countTexts';
+import { answersFingerprint } from '../../model/elicitation/answersFingerprint';
 import { today } from '../../model/elicitation/elicitationArchive';
-import { alignElicitationParents } from '../../model/elicitation/elicitationRecord';
-import { answersFingerprint } from './answersFingerprint';
+import { alignElicitationParents, factorsNoAnswerMentions } from '../../model/elicitation/elicitationRecord';
+import { firstExpression, tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { factorNode } from './questionCases';
 import { requiredAnswers } from './questionCounts';
-import { tableMatchesElicitation } from './writeElicitedTable';
 
 export const ELICITATION_STATUS_LABELS = {
   notStarted: 'Not started',
@@ -58,6 +57,8 @@ export function elicitationStatus(network: Network, node: Node): ElicitationStat
     const edited = 'The table has been edited since it was written from the answers.';
     return { status: 'inProgress', reasons: compiled ? [edited] : [] };
   }
+  const unnamed = factorsNoAnswerMentions(record);
+  if (unnamed.length) return { status: 'inProgress', reasons: unnamed.map((id) => newParent(network, id)) };
   if (lastFit && lastFit.answers !== answersFingerprint(record))
     return { status: 'inProgress', reasons: ['Answers changed since the table was written.'] };
   if (isCoherentFit(lastFit)) return { status: 'coherent', reasons: [] };
@@ -92,7 +93,7 @@ function signOffFingerprint(network: Network, node: Node, record: ElicitationRec
   return {
     parents: Object.fromEntries(nodeParents(network, node).map((parent) => [parent.id, statesOf(parent)])),
     childStates: statesOf(node),
-    compiled: wrapArithmetic(node.configuration.table?.expressions?.[0] ?? ''),
+    compiled: firstExpression(node.configuration.table),
     answers: answersFingerprint(record),
   };
 }
@@ -114,7 +115,7 @@ function signOffChanges(
   const removed = Object.keys(before).filter((id) => !Object.hasOwn(now, id));
   const kept = Object.keys(now).filter((id) => Object.hasOwn(before, id));
   return [
-    ...added.map((id) => `${nameOf(id)} is a new parent: the answers say nothing about it.`),
+    ...added.map((id) => newParent(network, id)),
     ...removed.map((id) => `${nameOf(id)} is no longer a parent.`),
     ...kept.flatMap((id) => stateChanges(nameOf(id), before[id], now[id])),
     ...(JSON.stringify(accepted.childStates) === JSON.stringify(current.childStates)
@@ -123,6 +124,10 @@ function signOffChanges(
     ...(accepted.compiled === current.compiled ? [] : [TABLE_EDITED]),
     ...(accepted.answers === current.answers ? [] : ['The answers have changed since it was accepted.']),
   ];
+}
+
+function newParent(network: Network, id: string) {
+  return `${factorNode(network, id)?.name ?? id} is a new parent: the answers say nothing about it.`;
 }
 
 function stateChanges(parent: string, before: string[], now: string[]) {

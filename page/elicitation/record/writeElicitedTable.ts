@@ -1,18 +1,16 @@
 import type { Node } from '../../../common/document/documentTypes';
 import type { ElicitationLastFit, ElicitationRecord } from '../../../common/document/tableTypes';
-import { wrapArithmetic } from '../../../common/expressions/expressionCall';
 import type { ElicitationFit } from '../../../common/routes/elicitationRouteTypes';
+import { answersFingerprint } from '../../model/elicitation/answersFingerprint';
 import { today } from '../../model/elicitation/elicitationArchive';
+import { expertOf } from '../../model/elicitation/elicitationPlan';
 import { withOrderedAnswers } from '../../model/elicitation/elicitationRecord';
 import type { ElicitationWrite } from '../../model/elicitation/elicitationTypes';
 import { asksEveryCase, partitionFactors } from '../../model/elicitation/partitionFactors';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { fittedGrid } from '../fit/fittedTable';
-import { answersFingerprint } from './answersFingerprint';
-
-/** Begin the mark that a record keeps of the table written from it; any other mark is an expression. */
-const PARTITIONED_PREFIX = 'partitioned:';
-const MANUAL_PREFIX = 'manual:';
 
 export const EVERY_CASE_UNSUPPORTED =
   'The engine running here does not take every case on its own yet (it fills cases in from the others), so the table is not written. The answers are kept; it is written once the engine is updated.';
@@ -44,11 +42,13 @@ export function writeElicitedTable(
   flags: ElicitationWriteFlags,
 ): void {
   const write = flags.rootNode ? rootWrite(flags) : fit && fitWrite(record, fit, flags);
-  if (!write) return;
+  if (!write || refusedWhileCalculating()) return;
   // The store keeps the answers in this order, so the fingerprint must be theirs.
   const ordered = withOrderedAnswers(record);
   const lastFit = lastFitOf(ordered, flags.rootNode ? undefined : fit);
-  const provenance = { ...record.provenance, elicitedOn: record.provenance?.elicitedOn || today() };
+  const network = networkById(useModelStore.getState().model, networkId);
+  const { expert = network && expertOf(network, node), elicitedOn, ...notes } = record.provenance ?? {};
+  const provenance = { ...notes, ...(expert && { expert }), elicitedOn: elicitedOn || today() };
   useModelStore.getState().setElicitation(node.id, { ...ordered, lastFit, provenance }, write, networkId);
 }
 
@@ -91,38 +91,4 @@ export function everyCaseUnsupported(
   fit: Pick<ElicitationFit, 'everyCase'> | undefined,
 ): boolean {
   return asksEveryCase(record) && !!fit && !fit.everyCase;
-}
-
-/** Whether the node's table is still the one that was last written from its expert answers. */
-export function tableMatchesElicitation({ configuration: { table = {} } }: Node): boolean {
-  const { type, probabilities, expressions = [], partitions = [], exprGenerated } = table;
-  const mark = table.elicitation?.compiled;
-  if (!mark) return false;
-  if (mark.startsWith(PARTITIONED_PREFIX)) {
-    const written = readPartitionedCompiled(mark);
-    return (
-      !!written &&
-      type === 'Partitioned' &&
-      JSON.stringify(partitions) === JSON.stringify(written.partitions) &&
-      expressions.length === written.expressions.length &&
-      expressions.every((text, i) => wrapArithmetic(text) === wrapArithmetic(written.expressions[i]))
-    );
-  }
-  if (partitions.length) return false;
-  if (mark.startsWith(MANUAL_PREFIX))
-    return type === 'Manual' && JSON.stringify(probabilities ?? null) === mark.slice(MANUAL_PREFIX.length);
-  // A grid typed by hand leaves the expression where it was, unread.
-  if (type === 'Manual' && !exprGenerated) return false;
-  return !!expressions[0] && wrapArithmetic(expressions[0]) === wrapArithmetic(mark);
-}
-
-/** The partitions and expressions that a mark holds; nothing when it is of another table or damaged. */
-function readPartitionedCompiled(mark: string): { partitions: string[]; expressions: string[] } | undefined {
-  if (!mark.startsWith(PARTITIONED_PREFIX)) return undefined;
-  try {
-    const { partitions, expressions } = JSON.parse(mark.slice(PARTITIONED_PREFIX.length));
-    return Array.isArray(partitions) && Array.isArray(expressions) ? { partitions, expressions } : undefined;
-  } catch {
-    return undefined;
-  }
 }

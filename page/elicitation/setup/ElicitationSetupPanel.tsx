@@ -1,4 +1,4 @@
-import { Checkbox, makeStyles } from '@fluentui/react-components';
+import { makeStyles } from '@fluentui/react-components';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { isDiscreteFactor } from '../../model/elicitation/partitionFactors';
@@ -126,7 +126,7 @@ function LinkFields({ network, node, record, kind, onCommit }: SetupProps) {
 function CurveFields({ network, node, record, kind, onCommit }: SetupProps) {
   const styles = useSetupStyles();
   const served = useElicitationFamilies();
-  const { family, spread = 'shared', spreadParents = [], hurdle = false } = record.model;
+  const { family, spread = 'shared', spreadParents = [] } = record.model;
   const isFunction = family === 'function';
   const factors = record.parents.map(({ id }) => [id, factorNode(network, id)?.name ?? id] as const);
   const setModel = (changes: Partial<ElicitationRecord['model']>) =>
@@ -170,14 +170,6 @@ function CurveFields({ network, node, record, kind, onCommit }: SetupProps) {
       )}
       <div className={`${styles.line} ${styles.wide}`}>
         <FamilyExtraQuestions {...{ record, served, factors, onCommit }} />
-        {kind === 'integer' && !isFunction && (
-          <Checkbox
-            size="medium"
-            label="Many cases have none at all"
-            checked={hurdle}
-            onChange={(_, { checked }) => setModel({ hurdle: checked === true })}
-          />
-        )}
       </div>
     </>
   );
@@ -193,8 +185,8 @@ function RangeNote({ network, record }: Pick<SetupProps, 'network' | 'record'>) 
   if (!ranges.length) return null;
   return (
     <MutedText>
-      Values outside a factor’s range are not asked about; the table warns rather than extends beyond them (
-      {ranges.join('; ')}).
+      Values outside a factor’s range are not asked about; beyond it the table goes on as the answers inside
+      it suggest ({ranges.join('; ')}).
     </MutedText>
   );
 }

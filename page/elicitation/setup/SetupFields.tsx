@@ -34,7 +34,7 @@ export const useSetupStyles = makeStyles({
   wide: { gridColumn: '1 / -1', ':empty': { display: 'none' } },
   name: { color: 'var(--colorNeutralForeground2)' },
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
-  faint: { color: 'var(--colorNeutralForeground4)' },
+  faint: { color: 'var(--colorNeutralForeground3)' },
 });
 
 /** A control of a grid under its name. */

@@ -1,9 +1,9 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { DataSourceInfo, LearningConstruct } from '../../../common/document/learningTypes';
-import { saveDataTableExcept } from '../../engine/constructs/rebuildFromTables';
-import { dataTableOfConstruct } from '../../model/dataTables/constructTables';
+import { networkNameOf, saveDataTableExcept } from '../../engine/constructs/rebuildFromTables';
+import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { constructDataWithMap } from '../../model/dataTables/dataRoles';
-import { filterRows, newDataTableId } from '../../model/dataTables/dataTables';
+import { filterRows, newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { useModelStore } from '../../model/store/modelStore';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 
@@ -70,10 +70,23 @@ export async function bindBuilderData(
   constructId: string,
   { data, draft }: Required<Pick<BuilderData, 'data'>> & BuilderData,
 ): Promise<string[]> {
-  const table = draft ?? data.table;
-  const stored = store().model.dataTables?.find(({ id }) => id === table.id);
+  const { table, stored } = tableToStore(draft ?? data.table, constructId);
   if (!stored) store().putDataTable(table);
   const { map, rows } = data;
   store().setConstructDataTable(constructId, { id: table.id, map, ...(rows && { rows }) });
   return stored && stored !== table ? saveDataTableExcept(table, constructId) : [];
+}
+
+/** Other data that took the place of a data set in the form become a data set of their own: the old one stays. */
+function tableToStore(table: DataTable, constructId: string): { table: DataTable; stored?: DataTable } {
+  const { model } = store();
+  const stored = model.dataTables?.find(({ id }) => id === table.id);
+  const isOnlyHere =
+    stored?.origin?.kind === 'dialog' &&
+    constructsReadingTable(model, stored.id).every(({ id }) => id === constructId);
+  if (!stored || isOnlyHere || !hasOtherColumns(stored.columns, table.columns)) return { table, stored };
+  const { link: _file, ...data } = table;
+  const construct = model.constructs?.find(({ id }) => id === constructId);
+  const name = uniqueTableName(model, `${networkNameOf(construct?.network)} data`);
+  return { table: { ...data, id: newDataTableId(), name, origin: { kind: 'dialog' } } };
 }
