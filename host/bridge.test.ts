@@ -36,6 +36,7 @@ let desktop: DesktopBridge;
 beforeEach(async () => {
   sent.length = listeners.length = 0;
   vi.stubGlobal('window', { addEventListener() {}, open: () => opened });
+  vi.stubGlobal('navigator', { platform: 'Linux x86_64' });
   vi.resetModules();
   await import('./bridge');
   desktop = window.desktop!;

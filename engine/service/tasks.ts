@@ -22,6 +22,7 @@ export const TASKS = {
     await Promise.all([import('../routes/calculation'), import('../routes/calculateCase')]);
     return (await import('../exact/warmUp')).warmUp;
   },
+  collectGarbage: async () => (await import('../work/collectGarbage')).collectGarbage,
   readHead: async () => (await import('../work/readHead')).readHead,
 } satisfies TaskTable;
 

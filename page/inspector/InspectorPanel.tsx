@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import type { Network, Node } from '../../common/document/documentTypes';
 import { ModelCard } from '../calculation/cards/ModelCard';
 import { DerivedNote } from '../kit/blocks/PropertyRow';
@@ -7,11 +7,7 @@ import { nodeOf } from '../model/networkEdits/editedNodes';
 import { generatedEditNotice, isGeneratedNetwork } from '../model/networks/generatedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
 import { useModelStore } from '../model/store/modelStore';
-import {
-  FLOATING_SECTION_FLAGS,
-  type FloatingSectionKind,
-  networkById,
-} from '../model/store/storeModelHelpers';
+import { FLOATING_SECTION_FLAGS, networkById } from '../model/store/storeModelHelpers';
 import { InspectorSection } from './InspectorSection';
 import { NetworkInspector } from './network/NetworkInspector';
 import { NODE_CARDS, type NodeCardRow, toggleFloating } from './nodeCards';
@@ -85,40 +81,33 @@ function NodeSections({ network, node }: { network: Network; node: Node }) {
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
   const generated = isGeneratedNetwork(network);
   const editable = builds && !generated;
-  // Kept here, as not every node has every section.
-  const open = useRef<OpenSections>({ node: true });
   return (
     <>
       {builds && generated && <DerivedNote text={generatedEditNotice(model, network)} />}
       {NODE_CARDS.filter(
         ({ edits, reads, applies }) => (editable ? !reads : !edits) && (applies?.(node) ?? true),
       ).map((section) => (
-        <NodeSection key={section.kind} {...section} node={node} open={open.current} />
+        <NodeSection key={section.kind} {...section} node={node} />
       ))}
     </>
   );
 }
 
-type OpenSections = Partial<Record<FloatingSectionKind, boolean>>;
-
 interface NodeSectionProps extends NodeCardRow {
   node: Node;
-  open: OpenSections;
 }
 
-function NodeSection({ kind, title, card: Card, reads, node, open }: NodeSectionProps) {
+function NodeSection({ kind, title, card: Card, reads, node }: NodeSectionProps) {
   const floating = useModelStore((state) => state[FLOATING_SECTION_FLAGS[kind]]);
   const Icon = NODE_SECTION_ICONS[kind];
   return (
     <InspectorSection
+      name={`node ${kind}`}
       title={title}
       icon={<Icon />}
       floating={floating && !reads}
       onToggleFloat={reads ? undefined : () => toggleFloating(kind)}
-      defaultOpen={open[kind]}
-      onOpenChange={(isOpen) => {
-        open[kind] = isOpen;
-      }}
+      defaultOpen={kind === 'node'}
     >
       <Card node={node} />
     </InspectorSection>

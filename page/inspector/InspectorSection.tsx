@@ -6,32 +6,35 @@ import { useSectionStyles } from '../kit/blocks/useSectionStyles';
 import { PopOutButton } from '../kit/controls/PopOutButton';
 
 interface InspectorSectionProps {
+  /** The section stays open or closed under this name, whatever is shown in between. */
+  name: string;
   title: string;
   icon?: ReactNode;
   /** The card shows in a window of its own. */
   floating?: boolean;
   onToggleFloat?(): void;
   defaultOpen?: boolean;
-  /** Called when the user opens or closes the section. */
-  onOpenChange?(open: boolean): void;
   children: ReactNode;
 }
 
+/** What the user opened and closed, by the names of the sections. */
+const openSections = new Map<string, boolean>();
+
 /** One section of the inspector: a card that opens, closes and can be popped out. */
 export function InspectorSection({
+  name,
   title,
   icon,
   floating = false,
   onToggleFloat,
   defaultOpen = false,
-  onOpenChange,
   children,
 }: InspectorSectionProps) {
   const styles = useSectionStyles();
-  const [open, setOpen] = useState(defaultOpen);
+  const [open, setOpen] = useState(openSections.get(name) ?? defaultOpen);
   const toggle = () => {
     setOpen(!open);
-    onOpenChange?.(!open);
+    openSections.set(name, !open);
   };
   return (
     <section className={styles.card} aria-label={title}>

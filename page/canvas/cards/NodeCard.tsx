@@ -60,9 +60,21 @@ const useStyles = makeStyles({
     fontWeight: 600,
     hyphens: 'auto',
     overflowWrap: 'anywhere',
+    // A cut name ends in "…".
+    '& > span': {
+      display: '-webkit-box',
+      overflow: 'hidden',
+      WebkitBoxOrient: 'vertical',
+      WebkitLineClamp: 1,
+    },
   },
   // A short name stands in the middle of the room for two lines.
-  twoLines: { height: '2.7em', lineHeight: 1.35, alignContent: 'safe center' },
+  twoLines: {
+    height: '2.7em',
+    lineHeight: 1.35,
+    alignContent: 'safe center',
+    '& > span': { WebkitLineClamp: 2 },
+  },
   titleCompact: { fontSize: '14px' },
   chips: { display: 'flex', flexShrink: 0, gap: '3px', alignItems: 'center', paddingTop: '1px' },
   stacked: { flexDirection: 'column', alignItems: 'flex-end' },
@@ -268,6 +280,9 @@ function DataBody({ id, data }: { id: string; data: CanvasNodeData }) {
   return <NodeDataEntry nodeId={id} {...data} inputSource={useInputSource(id, data.isInput)} />;
 }
 
+/** More would cover the neighbours; the list of problems has them all. */
+const MOST_FIXES = 3;
+
 /** The name, with the node's definition as its tip. */
 function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; className: string }) {
   return (
@@ -275,7 +290,9 @@ function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; 
       content={<DefinitionTip id={id} data={data} />}
       maxWidth={definitionTipWidth(data.definition, data.isInput)}
     >
-      <div className={className}>{data.name}</div>
+      <div className={className}>
+        <span>{data.name}</span>
+      </div>
     </DelayedTooltip>
   );
 }
@@ -320,7 +337,7 @@ function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
           <Icon />
         </span>
       </DelayedTooltip>
-      {fixes.map((fix) => (
+      {fixes.slice(0, MOST_FIXES).map((fix) => (
         <Button
           key={fix.label}
           size="small"

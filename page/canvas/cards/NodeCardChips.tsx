@@ -38,7 +38,7 @@ const useStyles = makeStyles({
   teal: { background: 'var(--colorPaletteTealBackground2)', color: 'var(--colorPaletteTealForeground2)' },
   marigold: {
     background: 'var(--colorPaletteMarigoldBackground1)',
-    color: 'var(--colorPaletteMarigoldForeground1)',
+    color: 'var(--colorPaletteMarigoldForeground2)',
   },
   green: { background: 'var(--colorPaletteGreenBackground1)', color: 'var(--colorPaletteGreenForeground1)' },
   blue: { background: 'var(--colorPaletteBlueBackground2)', color: 'var(--colorPaletteBlueForeground2)' },

@@ -288,14 +288,23 @@ function useNoteDraft(data: NoteData, text: string, modelId: string) {
   useEffect(() => setDraft((before) => before && { ...before, text }), [text]);
   // Another model may have a note of the same id: what was typed is not for that one.
   const typed = draft?.modelId === modelId ? draft.text : undefined;
-  const latest = useRef({ typed, text });
-  latest.current = { typed, text };
+  const latest = useRef({ typed, text, data, modelId });
+  latest.current = { typed, text, data, modelId };
+  const [save] = useState(() => () => {
+    const { current } = latest;
+    const isSame = current.modelId === (useModelStore.getState().model.id ?? '');
+    if (isSame && current.typed !== undefined && current.typed !== current.text)
+      saveNoteText(current.data, current.typed);
+    latest.current = { ...current, typed: undefined };
+  });
+  // A note that leaves the view is not drawn any more, and its field goes without being left.
+  useEffect(() => save, [save]);
   return {
     typed,
     start: () => setDraft({ modelId, text }),
     end() {
+      save();
       setDraft(null);
-      if (typed !== undefined && typed !== text) saveNoteText(data, typed);
     },
     read: () => latest.current.typed ?? latest.current.text,
     /** A picture takes a while; when the note is no longer edited by then, it goes into the stored text. */
@@ -324,7 +333,8 @@ function NoteEditor({ typed, name, images, end, read, write }: NoteEditorProps) 
       className="nodrag nopan nowheel"
       onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && end()}
       onKeyDown={(event) => {
-        stop(event);
+        // Saving is a command here too.
+        if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') stop(event);
         if (event.key === 'Escape') end();
       }}
     >

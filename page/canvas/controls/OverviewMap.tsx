@@ -8,6 +8,8 @@ const useStyles = makeStyles({
     border: '1px solid var(--colorNeutralStroke2)',
     overflow: 'hidden',
     boxShadow: 'var(--shadow2)',
+    // Else cards thinner than a pixel are left out.
+    '& rect': { shapeRendering: 'auto' },
   },
 });
 

@@ -15,9 +15,9 @@ import { useModelStore } from '../../model/store/modelStore';
 import { lagSpan } from './edgeStroke';
 
 const useStyles = makeStyles({
-  surface: { display: 'flex', flexDirection: 'column', padding: '10px', maxWidth: '260px', fontSize: '12px' },
+  surface: { display: 'flex', flexDirection: 'column', padding: '10px', maxWidth: '290px', fontSize: '12px' },
   title: { fontWeight: 600, marginBottom: '4px' },
-  span: { display: 'flex', alignItems: 'center', gap: '4px', margin: '6px 0' },
+  span: { display: 'flex', alignItems: 'center', gap: '4px', margin: '6px 0', whiteSpace: 'nowrap' },
   number: { width: '56px', minWidth: 0 },
   note: { fontSize: '11px', lineHeight: '15px', color: 'var(--colorNeutralForeground3)' },
 });

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import type { PictureFormat } from '../../kit/charts/chartExport';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { type FlowStore, flowNodes, useFlowStore } from '../network/flowElements';
+import { type FlowStore, flowNodes, useFlowStore, wholeCards } from '../network/flowElements';
 import { exportCanvasPicture, selectionToSvg } from './canvasToSvg';
 import { copyPictureToClipboard, copyPngToClipboard } from './pictureClipboard';
 
@@ -67,18 +67,8 @@ function canvasOf(store: FlowStore): HTMLElement {
 
 /** Whether the nodes stand on the page with all that is in them. */
 function areDrawn(store: FlowStore, ids: string[]): boolean {
-  if (canvasOf(store).matches('.zm-far')) return false;
-  const cards = new Map(
-    [...canvasOf(store).querySelectorAll<HTMLElement>('.react-flow__node')].map((card) => [
-      card.dataset.id,
-      card,
-    ]),
-  );
-  const isDrawn = (id: string) => {
-    const card = cards.get(id);
-    return card?.checkVisibility({ visibilityProperty: true }) && !card.querySelector('.zm-waiting');
-  };
-  return ids.every(isDrawn);
+  const drawn = wholeCards(store);
+  return ids.every((id) => drawn.has(id));
 }
 
 const LOOK_EVERY = 50;

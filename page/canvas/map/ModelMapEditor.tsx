@@ -1,13 +1,14 @@
 import '@xyflow/react/dist/base.css';
 import { Button, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import { Background, Panel, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type CSSProperties, type KeyboardEvent, useCallback, useEffect, useMemo, useState } from 'react';
+import { type CSSProperties, useCallback, useEffect, useMemo, useState } from 'react';
 import type { NetworkLink, Viewport } from '../../../common/document/documentTypes';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { StickyNote } from '../cards/StickyNote';
+import { pressFocused } from '../controls/cardKeys';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
 import { AddNetworkLinkDialog } from './links/AddNetworkLinkDialog';
@@ -78,7 +79,8 @@ const useStyles = makeStyles({
     animationFillMode: 'both',
   },
   bar: {
-    '&.react-flow__panel': { margin: '12px' },
+    // Under the tools.
+    '&.react-flow__panel': { margin: '52px 12px 12px' },
     display: 'flex',
     alignItems: 'center',
     gap: '10px',
@@ -90,7 +92,7 @@ const useStyles = makeStyles({
     boxShadow: 'var(--shadow8)',
   },
   refusal: {
-    '&.react-flow__panel': { margin: '56px 0 0', zIndex: 7 },
+    '&.react-flow__panel': { margin: '96px 0 0', zIndex: 7 },
     maxWidth: '380px',
     padding: '6px 12px',
     borderRadius: '6px',
@@ -141,7 +143,8 @@ export function ModelMapEditor() {
           nodeTypes={MAP_NODE_TYPES}
           edgeTypes={MAP_EDGE_TYPES}
           defaultViewport={startViewport}
-          minZoom={0.1}
+          // Hundreds of networks lie whole in the window too.
+          minZoom={0.02}
           maxZoom={1}
           forceColorMode={theme}
           connectionRadius={40}
@@ -197,12 +200,6 @@ export function ModelMapEditor() {
 
 function keepViewport(_: unknown, viewport: Viewport) {
   useModelStore.getState().setModelViewport(viewport);
-}
-
-/** Enter on a card or link does what a click does. */
-function pressFocused({ key, target }: KeyboardEvent) {
-  if (key === 'Enter' && (target as Element).matches('.react-flow__node, .react-flow__edge'))
-    target.dispatchEvent(new window.MouseEvent('click', { bubbles: true }));
 }
 
 /** Networks that need calculating stay lit, and go out when they are calculated. */

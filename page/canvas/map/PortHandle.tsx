@@ -82,6 +82,8 @@ export function PortHandle({
   const events = {
     onMouseEnter: () => onHover?.(true),
     onMouseLeave: () => onHover?.(false),
+    // The card would open its network at the second click, before the port could tell the node.
+    onClickCapture: (event: MouseEvent) => onJump && event.detail > 1 && event.stopPropagation(),
     onDoubleClick(event: MouseEvent) {
       event.stopPropagation();
       onJump?.();

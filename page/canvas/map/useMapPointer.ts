@@ -1,7 +1,8 @@
 import { useReactFlow } from '@xyflow/react';
-import { useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
 import type { NetworkLink, Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { isMoveDone } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
 import { groupIdOf, isGroupRef } from './groupCollapse';
 import type { MapMenuRequest } from './MapMenus';
@@ -13,6 +14,7 @@ import {
   type MapNode,
   mapNodes,
   positionsOf,
+  selectedNodes,
   storePositions,
   useMapFlow,
 } from './mapFlow';
@@ -78,6 +80,8 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
       },
       onNodeDragStop: (_: unknown, node: unknown, dragged: unknown[]) =>
         dropNodes(flow, node as MapNode, dragged as MapNode[]),
+      onKeyUp: (event: KeyboardEvent) =>
+        isMoveDone(event) && storePositions(flow, positionsOf(selectedNodes(flow))),
       onSelectionDragStop: (_: unknown, dragged: unknown[]) =>
         storePositions(flow, positionsOf(dragged as MapNode[])),
 

@@ -59,7 +59,7 @@ const useStyles = makeStyles({
     lineHeight: '16px',
   },
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'center', gap: '4px 6px' },
-  causal: { padding: '0 4px', fontWeight: 600, color: 'var(--colorPaletteMarigoldForeground1)' },
+  causal: { padding: '0 4px', fontWeight: 600, color: 'var(--colorPaletteMarigoldForeground2)' },
   case: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   cases: { minWidth: '96px', maxWidth: '160px' },
   chip: {

@@ -25,6 +25,7 @@ import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';
+import { pressFocused } from '../controls/cardKeys';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
@@ -71,6 +72,10 @@ const useStyles = makeStyles({
       borderRadius: '6px',
     },
     '& .react-flow__edge:focus-visible': { outline: 'none' },
+    '& .react-flow__edge:focus-visible .react-flow__edge-path': {
+      stroke: 'var(--colorStrokeFocus2)',
+      strokeWidth: 4,
+    },
     '& .react-flow__selection, & .react-flow__nodesselection-rect': {
       background: 'var(--zmRing)',
       border: '1px dashed var(--colorBrandStroke1)',
@@ -117,7 +122,7 @@ const useStyles = makeStyles({
   },
   name: {
     // The tools lie at both sides.
-    maxWidth: 'min(440px, 60vw, 100cqw - 500px)',
+    maxWidth: 'min(440px, 60vw, 100cqw - 570px)',
     '@container (width <= 760px)': { maxWidth: 'calc(100cqw - 60px)' },
     padding: '4px 10px',
     borderRadius: '6px',
@@ -208,6 +213,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         proOptions={NO_ATTRIBUTION}
         onlyRenderVisibleElements={!isWhole}
         onMoveEnd={keepViewport}
+        onKeyDown={pressFocused}
         onMouseDown={keepTextUnselected}
         {...menu.handlers}
         {...connecting.handlers}

@@ -16,7 +16,7 @@ const useStyles = makeStyles({
   canvas: { background: 'var(--colorNeutralBackground3)', fontFamily: 'var(--fontFamilyBase)' },
 });
 
-const FIT_OPTIONS = { ...CANVAS_FIT_OPTIONS, padding: 0.08 };
+const FIT_OPTIONS = { ...CANVAS_FIT_OPTIONS, padding: '4%' } as const;
 const NO_ATTRIBUTION = { hideAttribution: true };
 
 /** The drawing of a network to look at, whichever network is the active one. */

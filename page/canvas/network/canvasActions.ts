@@ -2,12 +2,13 @@ import { type ReactFlowInstance, useReactFlow } from '@xyflow/react';
 import { useEffect, useMemo } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Direction, GraphActionRequest } from '../../model/store/storeRecords';
+import { cardHeightEstimate } from '../cards/nodeCardStyle';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { type ArrangeOperation, arrangeMinimum, arrangeSelection } from '../layout/arrange';
 import { layeredLayout } from '../layout/layeredLayout';
 import { timeSeriesGridLayout } from '../layout/timeSeriesGrid';
 import type { CanvasEdge } from './canvasEdges';
-import { type FlowStore, flowNodes, useFlowStore } from './flowElements';
+import { type FlowStore, flowNodes, useFlowStore, wholeCards } from './flowElements';
 import { boxOf, partedMoves } from './useCanvasSelection';
 import { CANVAS_FIT_OPTIONS } from './useCanvasViewport';
 
@@ -28,10 +29,7 @@ export function useCanvasActions(edges: CanvasEdge[], requestFit: () => void): C
 function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => void): CanvasActions {
   const tidy = async () => {
     const { activeNetworkId, graphDirection, showNotice } = useModelStore.getState();
-    const boxes = drawnNodes(store).map((node) => {
-      const { w: width, h: height } = boxOf(node);
-      return { id: node.id, width, height };
-    });
+    const boxes = drawnNodes(store).map(({ id, width, height }) => ({ id, width, height }));
     try {
       const positions = await layeredLayout(boxes, edges, graphDirection);
       const now = useModelStore.getState();
@@ -51,11 +49,7 @@ function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => 
     },
     timeGrid(direction) {
       const { graphDirection, showNotice, setNodePositions } = useModelStore.getState();
-      const nodes = drawnNodes(store).map((node) => {
-        const { w: width, h: height, x, y } = boxOf(node);
-        return { id: node.id, name: (node.data as { name: string }).name, width, height, x, y };
-      });
-      const found = timeSeriesGridLayout(nodes, edges, direction ?? graphDirection);
+      const found = timeSeriesGridLayout(drawnNodes(store), edges, direction ?? graphDirection);
       if (!found.applied) return showNotice('Not laid out as a time series', found.reason);
       requestFit();
       setNodePositions(found.positions);
@@ -71,8 +65,16 @@ function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => 
   };
 }
 
+/** The cards as they are now. One out of view may have grown since it was measured: a calculation gave it results. */
 function drawnNodes(store: FlowStore) {
-  return flowNodes(store).filter(({ type }) => type === 'bnNode');
+  const { showNodeCharts } = useModelStore.getState();
+  const measured = wholeCards(store);
+  return flowNodes(store).flatMap((node) => {
+    if (node.type !== 'bnNode') return [];
+    const { w: width, h, x, y } = boxOf(node);
+    const height = measured.has(node.id) ? h : cardHeightEstimate(node.data, showNodeCharts);
+    return { id: node.id, name: node.data.name, width, height, x, y };
+  });
 }
 
 /** Carries out what the ribbon, the menus and the palette ask of the canvas. */

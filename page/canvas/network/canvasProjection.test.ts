@@ -120,12 +120,18 @@ test('the canvas keeps its selection and what is being dragged when the network 
   expect(moved[1]).toMatchObject({ selected: true, position: { x: 2, y: 2 } });
 });
 
-test('a request brings its node into the middle, close enough to be read', () => {
-  const { nodes } = project(modelOf([node('a', { graphics: at(100, 50) })]));
-  expect(focusViewport(nodes, { id: 'a', minZoom: 0.8 }, 'net', 0.5)).toEqual({ x: 192, y: 120, zoom: 0.8 });
-  expect(focusViewport(nodes, { id: 'a', minZoom: 0.8 }, 'net', 1.2)?.zoom).toBe(1.2);
-  expect(focusViewport(nodes, { id: 'a', networkId: 'other' }, 'net', 1)).toBeNull();
-  expect(focusViewport(nodes, { id: 'gone' }, 'net', 1)).toBeNull();
+test('the view follows a new node only as far as needed, and brings all else into the middle', () => {
+  const { nodes } = project(modelOf([node('a', { graphics: at(100, 500) })]));
+  const view = { x: 0, y: 0, zoom: 0.5 };
+  const size = { width: 800, height: 600 };
+  const shown = (request: object, from = view) =>
+    focusViewport(nodes, { id: 'a', ...request }, 'net', from, size);
+  expect(shown({ minZoom: 0.8 })).toEqual({ x: 400 - 192 * 0.8, y: 300 - 570 * 0.8, zoom: 0.8 });
+  expect(shown({ minZoom: 0.8 }, { ...view, zoom: 1.2 })?.zoom).toBe(1.2);
+  expect(shown({})).toEqual(view);
+  expect(shown({}, { x: 0, y: 0, zoom: 1 })).toEqual({ x: 0, y: 600 - 110 - 640, zoom: 1 });
+  expect(shown({ networkId: 'other' })).toBeNull();
+  expect(shown({ id: 'gone' })).toBeNull();
 });
 
 test('the shown cases keep the colours of their place among the user’s own', () => {

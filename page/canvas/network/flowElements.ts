@@ -56,6 +56,16 @@ export function nodeBoxes(store: FlowStore): ReadonlyMap<string, Box> {
   return boxesOf(store.nodesStore.getState(), store);
 }
 
+/** The nodes that stand on the page with all that is in them; the others are out of view or only hinted at. */
+export function wholeCards(store: FlowStore): Set<string | undefined> {
+  const canvas = store.optionsStore.getState().domNode!;
+  if (canvas.matches('.zm-far')) return new Set();
+  const cards = [...canvas.querySelectorAll<HTMLElement>('.react-flow__node')].filter(
+    (card) => card.checkVisibility({ visibilityProperty: true }) && !card.querySelector('.zm-waiting'),
+  );
+  return new Set(cards.map(({ dataset }) => dataset.id));
+}
+
 /** Makes these the only selected nodes, and no link. */
 export function selectOnly<NodeType extends Node, EdgeType extends Edge>(
   store: ReactFlowStoreApi<NodeType, EdgeType>,

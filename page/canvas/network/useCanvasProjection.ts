@@ -94,7 +94,8 @@ export function useCanvasProjection(): DrawnNetwork {
 }
 
 const problemSummary = keptPerObject((problems: ModelProblem[]): NodeProblemSummary => {
-  const fixes = problems.flatMap(({ fix }) => fix ?? []);
+  // One fix may settle several problems.
+  const fixes = [...new Map(problems.flatMap(({ fix }) => (fix ? [[fix.label, fix]] : []))).values()];
   return {
     severity: problems.some(({ severity }) => severity === 'error') ? 'error' : 'warning',
     messages: problems.map(({ message }) => message),

@@ -1,7 +1,8 @@
-import { useMemo, useState } from 'react';
+import { type KeyboardEvent, useMemo, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
+import { isMoveDone } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
 import { type FlowNode, type FlowStore, flowNodes, useFlowStore } from './flowElements';
 
@@ -39,6 +40,8 @@ export function useCanvasSelection(endConnecting: () => void) {
         if (nodes.length === 1 && nodes[0].type === 'bnNode') dropClear(store, nodes[0]);
         else storePositions(nodes);
       },
+      onKeyUp: (event: KeyboardEvent) =>
+        isMoveDone(event) && storePositions(flowNodes(store).filter(({ selected }) => selected)),
       onSelectionDragStart: () => setBoxDragged(true),
       onSelectionDragStop(_: unknown, dragged: unknown[]) {
         setBoxDragged(false);

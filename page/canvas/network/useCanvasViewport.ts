@@ -1,6 +1,7 @@
 import { useNodesInitialized, useReactFlow } from '@xyflow/react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Viewport } from '../../../common/document/documentTypes';
+import { CANVAS_MARGIN } from '../../model/document/nodePlacement';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
 import type { FocusRequest } from '../../model/store/storeRecords';
@@ -8,7 +9,12 @@ import { type FlowNode, flowNodes, selectOnly, useFlowStore } from './flowElemen
 import type { DrawnNetwork } from './useCanvasProjection';
 
 export const CANVAS_FIT_OPTIONS = {
-  padding: { top: '68px', right: '48px', bottom: '110px', left: '48px' },
+  padding: {
+    top: `${CANVAS_MARGIN.top}px`,
+    right: `${CANVAS_MARGIN.right}px`,
+    bottom: `${CANVAS_MARGIN.bottom}px`,
+    left: `${CANVAS_MARGIN.left}px`,
+  },
   // Thousands of nodes lie whole in the window too.
   minZoom: 0.005,
   maxZoom: 1,
@@ -82,13 +88,18 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn
   useEffect(() => {
     if (!focusRequest || focusRequest === handledFocus || !network) return;
-    const target = focusViewport(flowNodes(store), focusRequest, network.id, flow.getZoom());
+    const { netViewports, setNetViewport } = useModelStore.getState();
+    // The view may still glide to the last one.
+    const view = netViewports[network.id] ?? flow.getViewport();
+    const { clientWidth: width, clientHeight: height } = store.optionsStore.getState().domNode!;
+    const target = focusViewport(flowNodes(store), focusRequest, network.id, view, { width, height });
     if (!target) return;
     handledFocus = focusRequest;
     wanted.current = { fit: false };
     cancelAnimationFrame(frame.current);
     clearTimeout(settleTimer.current);
-    flow.setCenter(target.x, target.y, { zoom: target.zoom, duration: 400 });
+    flow.setViewport(target, { duration: 400 });
+    setNetViewport(network.id, target);
     selectOnly(store, [focusRequest.id]);
   }, [focusRequest, nodes, flow, store]);
 
@@ -109,20 +120,40 @@ function isFocusPending(networkId: string | undefined) {
   return !!request && request !== handledFocus && (!request.networkId || request.networkId === networkId);
 }
 
-/** Where the view goes for a request; null while the canvas does not draw what is asked for. */
+/**
+ * Where the view goes for a request; null while the canvas does not draw what is asked for. A node just added is
+ * followed only as far as needed, so that the others stay where they are; all else comes to the middle.
+ */
 export function focusViewport(
   nodes: readonly FlowNode[],
-  { id, networkId, minZoom = 0 }: Omit<FocusRequest, 'nonce'>,
+  { id, networkId, minZoom }: Omit<FocusRequest, 'nonce'>,
   shownNetworkId: string,
-  zoom: number,
+  view: Viewport,
+  size: { width: number; height: number },
 ): Viewport | null {
   if (networkId && networkId !== shownNetworkId) return null;
   const node = nodes.find((each) => each.id === id && each.data.networkId === shownNetworkId);
   if (!node) return null;
   const { width = LAYOUT_NODE_WIDTH, height = LAYOUT_NODE_HEIGHT } = node.measured ?? {};
+  const { x, y } = node.position;
+  if (minZoom === undefined) {
+    const { top, right, bottom, left } = CANVAS_MARGIN;
+    const { zoom } = view;
+    return {
+      x: within(view.x, left - x * zoom, size.width - right - (x + width) * zoom),
+      y: within(view.y, top - y * zoom, size.height - bottom - (y + LAYOUT_NODE_HEIGHT) * zoom),
+      zoom,
+    };
+  }
+  const zoom = Math.max(view.zoom, minZoom);
   return {
-    x: node.position.x + width / 2,
-    y: node.position.y + height / 2,
-    zoom: Math.max(zoom, minZoom),
+    x: size.width / 2 - (x + width / 2) * zoom,
+    y: size.height / 2 - (y + height / 2) * zoom,
+    zoom,
   };
+}
+
+/** The number, else the nearer end; without room for both ends the first. */
+function within(value: number, least: number, most: number): number {
+  return Math.max(least, Math.min(value, most));
 }

@@ -8,7 +8,14 @@ import { usageModeOf } from '../../model/store/storeModelHelpers';
 import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { CaseGridTable } from './CaseGridTable';
 import { CaseGridToolbar } from './CaseGridToolbar';
-import { clearCells, copySelection, type GridContent, pasteCells, type Said } from './caseGridActions';
+import {
+  clearCells,
+  copySelection,
+  type GridContent,
+  pasteCells,
+  pasteText,
+  type Said,
+} from './caseGridActions';
 import { gridLines, networksInScope } from './caseGridRows';
 import { type CaseSelection, fittingSelection, hasSelection, NO_SELECTION } from './caseGridSelection';
 
@@ -115,7 +122,22 @@ function useSelectionKeys(
       event.preventDefault();
       event.stopPropagation();
     };
+    // After a click the focus is in a cell's field, which takes a single value itself.
+    const onPaste = (event: ClipboardEvent) => {
+      const target = event.target as Element;
+      const grid = target.closest?.('[data-cell]')?.closest<HTMLElement>('[role="grid"]');
+      const text = event.clipboardData?.getData('text/plain') ?? '';
+      if (!grid || !hasSelection(read().selection)) return;
+      if (isEditableTarget(target) && !/[\t\n]/.test(text.trimEnd())) return;
+      event.preventDefault();
+      grid.focus({ preventScroll: true });
+      say(pasteText(text, read()));
+    };
     window.addEventListener('keydown', onKeyDown, true);
-    return () => window.removeEventListener('keydown', onKeyDown, true);
+    window.addEventListener('paste', onPaste, true);
+    return () => {
+      window.removeEventListener('keydown', onKeyDown, true);
+      window.removeEventListener('paste', onPaste, true);
+    };
   }, [read, say, onSelect, isUse]);
 }

@@ -72,13 +72,12 @@ export function copySelection({ rows, caseIds, selection }: GridContent): Promis
  * cases are selected; plain values go from the corner of the selection on, as the grid shows them.
  */
 export async function pasteCells(read: () => GridContent): Promise<Said> {
-  if (store().calculating) return READ_ONLY;
   const text = await navigator.clipboard.readText().catch(() => null);
   if (text === null) return 'Paste failed — clipboard unavailable';
   return pasteText(text, read());
 }
 
-function pasteText(text: string, { rows, caseIds, selection }: GridContent): Said {
+export function pasteText(text: string, { rows, caseIds, selection }: GridContent): Said {
   const { model, calculating } = store();
   if (calculating) return READ_ONLY;
   const parsed = parseCaseTable(text);
@@ -101,15 +100,14 @@ function pasteValues(block: string[][], rows: readonly PlacedRow[], cases: reado
   const width = Math.max(...grid.map(({ length }) => length));
   if (grid.length > rows.length || width > cases.length)
     return `Nothing pasted: the block has ${counted(grid.length, 'node')} × ${counted(width, 'case')}, and there is room for ${rows.length} × ${cases.length}`;
-  const read = structuredTableEdits(rows.map(cellTarget), cases, grid);
-  return read.summary.skipped ? `Nothing pasted: ${read.summary.reasons.join('; ')}` : applyEdits(read);
+  return applyEdits(structuredTableEdits(rows.map(cellTarget), cases, grid));
 }
 
-function applyEdits({ edits, summary }: CaseEdits): Said {
-  const { set, cleared, skipped } = summary;
-  if (!edits.length) return `Nothing applied${skippedText(summary)}`;
+function applyEdits({ edits, summary: { set, cleared, skipped, reasons } }: CaseEdits): Said {
+  if (skipped) return `Nothing pasted: ${reasons.join('; ')}`;
+  if (!edits.length) return 'Nothing to paste';
   store().applyObservationEdits(edits);
-  return `Pasted: ${set} set · ${cleared} cleared${skipped ? ` · ${skipped} skipped` : ''}`;
+  return `Pasted: ${set} set · ${cleared} cleared`;
 }
 
 function skippedText({ skipped, reasons }: CaseImportSummary) {

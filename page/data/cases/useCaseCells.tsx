@@ -67,7 +67,7 @@ export function useCaseCells({ rows, cases, selection, isUse, say, read, onSelec
   const counts = { rows: rows.length, cases: cases.length };
   const { setActiveNetwork, selectNode, setActiveCase } = useModelStore.getState();
   /** The cell where the mouse was pressed; while it is down, moving on selects. */
-  const pressed = useRef({ row: 0, shownCase: 0, dragging: false });
+  const pressed = useRef({ row: 0, shownCase: 0, dragging: false, hasLeft: false });
 
   const selectBlock = useCallback(
     (row: number, shownCase: number, frame: HTMLElement | null) => {
@@ -86,14 +86,21 @@ export function useCaseCells({ rows, cases, selection, isUse, say, read, onSelec
       event.preventDefault();
       return selectBlock(row, shownCase, frameOf(event));
     }
-    pressed.current = { row, shownCase, dragging: true };
-    window.addEventListener('mouseup', () => (pressed.current.dragging = false), { once: true });
+    pressed.current = { row, shownCase, dragging: true, hasLeft: false };
+    const release = () => {
+      const { hasLeft } = pressed.current;
+      pressed.current.dragging = false;
+      // Not before: the cell drawn anew would lose the focus that the press gives it.
+      if (!hasLeft) onSelect({ rows: { from: row, to: row }, cases: { from: shownCase, to: shownCase } });
+    };
+    window.addEventListener('mouseup', release, { once: true });
   };
   const enter = (row: number, shownCase: number, event: MouseEvent) => {
     const { current } = pressed;
     if (!current.dragging || !event.buttons) return;
-    if (hasSelection(selection) || row !== current.row || shownCase !== current.shownCase)
-      selectBlock(row, shownCase, frameOf(event));
+    // A cell is also entered when its editor appears under the pointer.
+    current.hasLeft ||= row !== current.row || shownCase !== current.shownCase;
+    if (current.hasLeft) selectBlock(row, shownCase, frameOf(event));
   };
 
   return {

@@ -15,7 +15,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { formatParameterNumber } from '../../kit/text/displayNumbers';
 import type { ColumnSummary } from '../../model/dataTables/columnSummaries';
-import { columnLevels, DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
+import { DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
 
 const useStyles = makeStyles({
   picker: { display: 'flex', flexDirection: 'column', minWidth: 0 },
@@ -41,6 +41,8 @@ interface ColumnTypePickerProps {
   table: DataTable;
   column: string;
   type: DataColumnType;
+  /** Of a ranked column, lowest first. */
+  levels: string[];
   readOnly: boolean;
   onType(type: DataColumnType): void;
   onMoveLevel(position: number, step: 1 | -1): void;
@@ -51,6 +53,7 @@ export function ColumnTypePicker({
   table,
   column,
   type,
+  levels,
   readOnly,
   onType,
   onMoveLevel,
@@ -80,9 +83,7 @@ export function ColumnTypePicker({
           ))}
         </Dropdown>
       </AppTooltip>
-      {type === 'ranked' && (
-        <LevelOrder levels={columnLevels(table, column)} {...{ column, readOnly, onMoveLevel }} />
-      )}
+      {type === 'ranked' && <LevelOrder {...{ levels, column, readOnly, onMoveLevel }} />}
     </div>
   );
 }

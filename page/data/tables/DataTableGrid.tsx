@@ -143,7 +143,7 @@ const useStyles = makeStyles({
 /** The cells of a data table, of which only those in view are drawn. */
 export function DataTableGrid({ draft }: { draft: TableDraft }) {
   const styles = useStyles();
-  const { table, facts, change } = draft;
+  const { table, facts, change, leaveCell } = draft;
   const { columns, rows, link } = table;
   const readOnly = !!link;
   const heights = useMemo(() => new Array<number>(rows.length).fill(ROW_HEIGHT), [rows.length]);
@@ -236,6 +236,7 @@ export function DataTableGrid({ draft }: { draft: TableDraft }) {
                 table={table}
                 column={columns[column]}
                 type={facts[column].type}
+                levels={facts[column].levels}
                 readOnly={readOnly}
                 onType={(type) => change(withColumnType(table, columns[column], type), column)}
                 onMoveLevel={(level, step) =>
@@ -289,6 +290,7 @@ export function DataTableGrid({ draft }: { draft: TableDraft }) {
                     readOnly={readOnly}
                     value={text}
                     onFocus={() => view.hold(row, column)}
+                    onBlur={leaveCell}
                     onChange={(event) => change(withCell(table, row, column, event.target.value), column)}
                     onKeyDown={(event) => onKeyDown(event, row, column)}
                   />

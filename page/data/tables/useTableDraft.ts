@@ -5,20 +5,22 @@ import {
   peekColumnSummary,
   summariseColumnCached,
 } from '../../model/dataTables/columnSummaries';
-import { columnTypeOf } from '../../model/dataTables/columnTypes';
+import { columnLevels, columnTypeOf } from '../../model/dataTables/columnTypes';
 import { sameTable } from './dataTableDraft';
 import { keepEdits, openEditsOf, savedEditsOf } from './openEdits';
 
 /** Tables with so many rows are drawn first and summed up afterwards, a column at a time. */
 const EAGER_SUMMARY_ROWS = 20_000;
 
-/** Nobody can type while a long column is gone through. */
-const TYPING_PAUSE_MS = 400;
+/** Who leaves one cell of a long column often types into the next, and can't while the column is gone through. */
+const LEAVING_PAUSE_MS = 400;
 
 const DATA_MEMBERS = ['columns', 'rows', 'types', 'levels'] as const;
 
 interface ColumnFacts {
   type: DataColumnType;
+  /** Of a ranked column, lowest first. */
+  levels: string[];
   /** Absent until there was time for it. */
   summary?: ColumnSummary;
 }
@@ -26,13 +28,15 @@ interface ColumnFacts {
 interface Draft {
   table: DataTable;
   facts: ColumnFacts[];
-  /** The last change was one of many to come. */
-  typed?: boolean;
+  /** A cell is being typed into, or was just left: what is missing of its column can wait. */
+  typing?: 'now' | 'left';
 }
 
 export interface TableDraft extends Draft {
   /** With `column` nothing but that column was changed. */
   change(table: DataTable, column?: number): void;
+  /** The cell that was typed into is left. */
+  leaveCell(): void;
 }
 
 /**
@@ -56,16 +60,12 @@ export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
   }, [keeps, table, draft.table]);
   useEffect(() => {
     const missing = draft.facts.findIndex(({ summary }) => !summary);
-    if (missing < 0) return;
+    if (missing < 0 || draft.typing === 'now') return;
     const sumUp = () => {
-      const { columns, rows } = draft.table;
-      const facts = {
-        type: columnTypeOf(draft.table, columns[missing]),
-        summary: summariseColumnCached(rows, missing),
-      };
+      const facts = factsOf(draft.table, missing, summariseColumnCached);
       setDraft((now) => (now === draft ? { ...now, facts: now.facts.with(missing, facts) } : now));
     };
-    const timer = setTimeout(sumUp, draft.typed ? TYPING_PAUSE_MS : 0);
+    const timer = setTimeout(sumUp, draft.typing ? LEAVING_PAUSE_MS : 0);
     return () => clearTimeout(timer);
   }, [draft]);
   const change = useCallback((next: DataTable, column?: number) => {
@@ -73,7 +73,10 @@ export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
       now.table === next ? now : draftOf(next, column === undefined ? undefined : { now, column }),
     );
   }, []);
-  return { ...draft, change };
+  const leaveCell = useCallback(() => {
+    setDraft((now) => (now.typing === 'now' ? { ...now, typing: 'left' } : now));
+  }, []);
+  return { ...draft, change, leaveCell };
 }
 
 function hasSameData(a: DataTable, b: DataTable) {
@@ -89,11 +92,19 @@ function isTypedSince({ table: draft }: Draft, before: DataTable, table: DataTab
 function draftOf(table: DataTable, edit?: { now: Draft; column: number }): Draft {
   const isLong = table.rows.length >= EAGER_SUMMARY_ROWS;
   const summaryOf = isLong ? peekColumnSummary : summariseColumnCached;
-  const facts = table.columns.map((name, i): ColumnFacts => {
+  const isTyped = !!edit && edit.now.table.rows !== table.rows;
+  const facts = table.columns.map((_, i): ColumnFacts => {
     if (edit && edit.column !== i) return edit.now.facts[i];
-    // The type that was guessed before holds until there is time to guess it anew.
-    if (edit && isLong && !table.types?.[name]) return { type: edit.now.facts[i].type };
-    return { type: columnTypeOf(table, name), summary: summaryOf(table.rows, i) };
+    // What was known before holds until there is time to go through the column anew.
+    if (isTyped && isLong) return { ...edit.now.facts[i], summary: undefined };
+    return factsOf(table, i, summaryOf);
   });
-  return { table, facts, typed: !!edit };
+  return { table, facts, typing: isTyped ? 'now' : undefined };
+}
+
+function factsOf(table: DataTable, column: number, summaryOf: typeof peekColumnSummary): ColumnFacts {
+  const name = table.columns[column];
+  const type = columnTypeOf(table, name);
+  const levels = type === 'ranked' ? columnLevels(table, name) : [];
+  return { type, levels, summary: summaryOf(table.rows, column) };
 }

@@ -107,6 +107,37 @@ test('what closes with the window is kept, but never written to the file', async
   expect(await snapshots()).toHaveLength(1);
 });
 
+test('a large model is kept in parts, and who leaves in the middle of them loses nothing', async () => {
+  const note = '“Ufer” 😀\n'.repeat(150_000);
+  const parts: string[] = [];
+  let goOn = () => {};
+  let waits = false;
+  window.desktop!.storeSetPart = async ({ key, text, isLast }) => {
+    parts.push(new TextDecoder().decode(text));
+    if (isLast) stored.set(key, parts.join(''));
+    if (waits) await new Promise<void>((resolve) => (goOn = resolve));
+    return true;
+  };
+  store().setModel(linkedModel({ dataTables: [{ id: 't', name: 'T', columns: ['c'], rows: [[note]] }] }), {});
+  rename('Street');
+  await vi.advanceTimersByTimeAsync(3000);
+  await vi.waitFor(async () => expect(await snapshots()).toHaveLength(1));
+  const [kept] = await snapshots();
+  expect([kept.networks[1].name, kept.dataTables[0].rows[0][0] === note]).toEqual(['Street', true]);
+  expect(parts.length).toBeGreaterThan(3);
+
+  waits = true;
+  parts.length = 0;
+  rename('Lane');
+  await vi.advanceTimersByTimeAsync(3000);
+  await vi.waitFor(() => expect(parts).toHaveLength(1));
+  leaving.dispatchEvent(new Event('pagehide'));
+  goOn();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect((await snapshots())[0].networks[1].name).toBe('Lane');
+  expect(parts).toHaveLength(1);
+});
+
 test('opening another model leaves both snapshots alone', async () => {
   rename('Street');
   await vi.advanceTimersByTimeAsync(3000);

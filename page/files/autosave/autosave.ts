@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { ensureModelId } from '../../model/document/modelTemplate';
-import { serializeModel, serializeModelSliced } from '../../model/document/writeModelText';
+import { modelTextSlices, serializeModel } from '../../model/document/writeModelText';
 import { saveModelToTarget } from '../../model/files/saveModel';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { readAppSettings } from '../../model/storage/appSettings';
@@ -8,10 +8,10 @@ import {
   deleteRecoverySnapshot,
   stripResultsForSnapshot,
   writeRecoverySnapshot,
+  writeSlicedSnapshot,
 } from '../../model/storage/recoverySnapshots';
 import { modelCounts } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
-import type { StoreState } from '../../model/store/storeState';
 import { inTurn, isSaving } from '../fileActions';
 import { keepVersionAfterAutosave } from '../versions/versionHistory';
 
@@ -22,6 +22,8 @@ const AUTOSAVE_MAX_DELAY_MS = 30_000;
 let timer: ReturnType<typeof setTimeout> | undefined;
 /** When the first change came that is not saved yet. */
 let waitingSince = 0;
+/** Ends the snapshot that is being written, which for a large model takes a while. */
+let keeping: AbortController | undefined;
 let permissionTold = false;
 let unprotectedTold = false;
 
@@ -71,7 +73,7 @@ async function runAutosave(): Promise<void> {
   cancelTimer();
   const { dirty, calculating, model } = useModelStore.getState();
   if (!dirty) return;
-  if (calculating) scheduleAutosave();
+  if (calculating || keeping) scheduleAutosave();
   else if (!(await savedToFile())) await keepSnapshot(model);
 }
 
@@ -104,19 +106,29 @@ function tellPermission() {
 
 async function keepSnapshot(model: Model): Promise<void> {
   if (!readAppSettings().autosaveRecovery) return;
-  const { fileName } = useModelStore.getState();
+  const own = new AbortController();
+  keeping = own;
   try {
-    const contents = await serializeModelSliced(stripResultsForSnapshot(model));
-    if (isUnsaved(model)) await writeSnapshot({ model, fileName, contents });
+    await writeInSlices(model, own.signal);
     // Saved while the snapshot was written: it would bring back what is older than the file.
     if (!isUnsaved(model)) await deleteRecoverySnapshot(ensureModelId(model));
     dismissNote(UNPROTECTED.id);
     unprotectedTold = false;
   } catch (error) {
+    // A newer one was written at once.
+    if (own.signal.aborted) return;
     console.warn('[autosave] no snapshot could be kept', error);
     if (!unprotectedTold) notify(UNPROTECTED);
     unprotectedTold = true;
+  } finally {
+    if (keeping === own) keeping = undefined;
   }
+}
+
+async function writeInSlices(model: Model, signal?: AbortSignal) {
+  const { fileName } = useModelStore.getState();
+  const contents = await modelTextSlices(stripResultsForSnapshot(model));
+  if (isUnsaved(model)) await writeSlicedSnapshot({ ...snapshotHead(model, fileName), contents }, signal);
 }
 
 /** Another model may be open by now; then nothing has saved this one. */
@@ -127,17 +139,12 @@ function isUnsaved({ id }: Model) {
 
 /** For a window that nobody has seen: no autosave runs there, and nobody can be asked about unsaved changes. */
 export async function keepHiddenWork(): Promise<void> {
-  const { dirty, model, fileName } = useModelStore.getState();
-  if (!dirty) return;
-  const contents = await serializeModelSliced(stripResultsForSnapshot(model));
-  await writeSnapshot({ model, fileName, contents });
+  const { dirty, model } = useModelStore.getState();
+  if (dirty) await writeInSlices(model);
 }
 
-type Work = Pick<StoreState, 'model' | 'fileName'> & { contents: string };
-
-function writeSnapshot({ model, fileName, contents }: Work) {
-  const modelKey = ensureModelId(model);
-  return writeRecoverySnapshot({ modelKey, fileName, at: Date.now(), contents, counts: modelCounts(model) });
+function snapshotHead(model: Model, fileName: string | null) {
+  return { modelKey: ensureModelId(model), fileName, at: Date.now(), counts: modelCounts(model) };
 }
 
 /**
@@ -146,10 +153,12 @@ function writeSnapshot({ model, fileName, contents }: Work) {
  */
 function keepAtOnce() {
   const { dirty, model, fileName } = useModelStore.getState();
-  if (!timer || !dirty || !readAppSettings().autosaveRecovery) return;
+  if (!(timer || keeping) || !dirty || !readAppSettings().autosaveRecovery) return;
   cancelTimer();
+  keeping?.abort();
+  keeping = undefined;
   const contents = serializeModel(stripResultsForSnapshot(model));
-  lastKept = writeSnapshot({ model, fileName, contents }).catch(() => {});
+  lastKept = writeRecoverySnapshot({ ...snapshotHead(model, fileName), contents }).catch(() => {});
 }
 
 let lastKept: Promise<void> = Promise.resolve();

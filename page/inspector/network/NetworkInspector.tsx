@@ -56,6 +56,7 @@ export function NetworkInspector({ networkId }: { networkId: string }) {
           return (
             <InspectorSection
               key={card}
+              name={`network ${card}`}
               title={title}
               icon={icon}
               defaultOpen

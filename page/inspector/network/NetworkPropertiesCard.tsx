@@ -9,7 +9,6 @@ import {
 import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { PropertyRow } from '../../kit/blocks/PropertyRow';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { MutedText } from '../../kit/text/MutedText';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -59,9 +58,6 @@ export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
         <PropertyRow label="Nodes" value={String(network.nodes.length)} />
         <PropertyRow label="Calc order" value={`${index} of ${total}`} />
       </div>
-      {!isLearning && kind !== 'standard' && kind !== 'causal' && (
-        <MutedText>Specialised types will bring their own editor and results (coming soon).</MutedText>
-      )}
       <div className={styles.buttons}>
         {inModel && (
           <Button size="small" onClick={open}>

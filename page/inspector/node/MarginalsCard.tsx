@@ -124,8 +124,8 @@ function ResultNotes({ node, shown: { networkId, dataSet, step, result }, exact 
       )}
       {values !== undefined && bins !== undefined && (
         <MutedText>
-          {values.toLocaleString()} values, grouped into {bins.toLocaleString()} intervals to keep the app
-          quick; the statistics use every value, and Copy takes every value.
+          {values.toLocaleString('en-GB')} values, grouped into {bins.toLocaleString('en-GB')} intervals to
+          keep the app quick; the statistics use every value, and Copy takes every value.
         </MutedText>
       )}
     </>
@@ -186,11 +186,11 @@ function MarginalsTable({ node, result: { resultValues } }: { node: Node; result
       {more > 0 && (
         <div className={styles.more}>
           <MutedText>
-            Showing the first {limit.toLocaleString()} of {total.toLocaleString()}{' '}
+            Showing the first {limit.toLocaleString('en-GB')} of {total.toLocaleString('en-GB')}{' '}
             {intervals ? 'intervals' : 'states'}; Copy takes them all.
           </MutedText>
           <Button size="small" onClick={() => setLimit(limit + MARGINAL_PAGE_SIZES.more)}>
-            Show {more.toLocaleString()} more
+            Show {more.toLocaleString('en-GB')} more
           </Button>
         </div>
       )}
@@ -214,7 +214,7 @@ async function copyMarginals(
       dataSet: caseId,
     });
     if (await copyToClipboard(marginalsTsv(values, kind)))
-      onStatus(`Copied ${values.length.toLocaleString()} values`);
+      onStatus(`Copied ${values.length.toLocaleString('en-GB')} values`);
   } catch (error) {
     onStatus((error as Error).message);
   }
@@ -237,7 +237,7 @@ function CopyParticlesButton({ node, shown, exact, disabled, onStatus }: CopyPar
       const values = samples.map((value) => (typeof value === 'string' ? tsvCell(value) : value));
       if (await copyToClipboard([tsvCell(node.name || node.id), ...values].join('\n')))
         onStatus(
-          `Copied ${count.toLocaleString()} particles${exact ? " drawn from the node's exact law" : ''}`,
+          `Copied ${count.toLocaleString('en-GB')} particles${exact ? " drawn from the node's exact law" : ''}`,
         );
     } catch (error) {
       console.warn('[copy samples]', error);

@@ -136,7 +136,7 @@ const PRECISION_TIPS: Record<AccuracyDisplay, string> = {
 
 export function samplingPrecisionText(particles: number, replicates?: number): string {
   const runs = replicates ? ` (${replicates} replicates)` : '';
-  return `Sampling precision from ${particles.toLocaleString()} particles${runs}.`;
+  return `Sampling precision from ${particles.toLocaleString('en-GB')} particles${runs}.`;
 }
 
 interface StateFigure {

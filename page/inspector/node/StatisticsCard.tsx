@@ -20,7 +20,9 @@ import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
+import { pointResult } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
+import { settledPoint } from '../../widgets/charts/nodeChartView';
 import { undefinedShareNote } from '../observations/undefinedShare';
 import { ExactBadge } from './ExactBadge';
 import { noMarginalsText, ResultChooser } from './ResultChooser';
@@ -74,7 +76,8 @@ function NumericStatistics({ node }: { node: Node }) {
   const model = useModelStore((state) => state.model);
   const display = useModelStore((state) => state.accuracyDisplay);
   const shown = useShownResult(node);
-  const { networkId, dataSet, step, result } = shown;
+  const { networkId, dataSet, step } = shown;
+  const result = (!step.dynamic && dataSet && settledResult(dataSet, networkId, node)) || shown.result;
   const ss = result?.summaryStatistics;
   const context = samplingContextOf(dataSet, networkId, step.dynamic);
   const isParticle = dataSet?.engine === 'particle' && !step.dynamic;
@@ -153,7 +156,7 @@ function NumericStatistics({ node }: { node: Node }) {
             <span className={styles.label}>
               {hasErrors
                 ? samplingPrecisionText(particles, replicates)
-                : `From ${particles.toLocaleString()} particles.`}
+                : `From ${particles.toLocaleString('en-GB')} particles.`}
             </span>
           </AppTooltip>
           <SharpenButton
@@ -164,6 +167,12 @@ function NumericStatistics({ node }: { node: Node }) {
       )}
     </div>
   );
+}
+
+/** Where the node has intervals as its states, the result's figures are those of the whole interval. */
+function settledResult(dataSet: Case, networkId: string, node: Node) {
+  const value = Number(settledPoint(dataSet, networkId, node)?.[0].label);
+  return Number.isFinite(value) ? pointResult(node.id, value, { mean: value, exact: true }) : undefined;
 }
 
 /** The list of percentiles, taken when the user leaves the field. */
@@ -279,7 +288,7 @@ function FigureRow({ row, label }: { row: StatisticRow; label: string }) {
 }
 
 function distinctDrawsText(draws: number, atStep: boolean) {
-  const count = draws.toLocaleString();
+  const count = draws.toLocaleString('en-GB');
   return atStep
     ? `From ${count} distinct trajectories at this step: the mean's error is SD/√${count}.`
     : `Computed from ${count} distinct paths of a dynamic network: the mean's error is at least SD/√${count}.`;
@@ -313,7 +322,7 @@ function SharpenedBox({ figure, format }: { figure: SharpenedFigure } & Pick<Sta
     >
       <div className={styles.sharpened}>
         Sharpened {what} to within ±{within}: <strong>{format(value)}</strong> ±{format(halfWidth)} from{' '}
-        {particles.toLocaleString()} particles · {SHARPENED_ENDS[status] ?? 'within tolerance'}
+        {particles.toLocaleString('en-GB')} particles · {SHARPENED_ENDS[status] ?? 'within tolerance'}
       </div>
     </AppTooltip>
   );

@@ -22,7 +22,8 @@ export function intervalRow({ label: raw, value: probability }: ResultValue, int
   const ends = label.split(' - ').map(parseBound);
   const [lo, hi = lo] = ends.length <= 2 ? ends : [Number.NaN];
   if (!Number.isFinite(lo) || !Number.isFinite(hi)) return { label, raw, probability };
-  const density = hi > lo ? { density: probability / (hi - lo) } : {};
+  const width = integer ? hi - lo + 1 : hi - lo;
+  const density = hi > lo ? { density: probability / width } : {};
   return { label, raw, probability, middle: (lo + hi) / 2, ...density };
 }
 

@@ -29,6 +29,11 @@ test('copied marginals: open ranges have no middle, single values no density, an
   );
 });
 
+test('the density of a range of whole numbers is that of each of them', () => {
+  const text = marginalsTsv([{ label: '0 - 4', value: 0.5 }], { intervals: true, integer: true });
+  expect(text.split('\n')[1]).toMatch(/\t0.5\t0.1$/);
+});
+
 test('what stands beside a state depends on the particles behind it', () => {
   const figure = {
     particles: 1000,

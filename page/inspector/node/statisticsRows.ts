@@ -120,12 +120,14 @@ export function statisticsTsv(rows: readonly StatisticRow[], display: AccuracyDi
   return tsvFromRows(head, cells) ?? '';
 }
 
-/** A mean that rests on a few extreme draws: its error is larger than itself. */
+/** A mean that rests on a few extreme draws: its error is larger than itself and than where most draws lie. */
 export function isMeanUnsettled(
   ss: SummaryStatistics | undefined,
   mean: number,
   context: SamplingContext,
 ): boolean {
   const error = statisticSamplingError(ss, 'mean', context);
-  return error !== undefined && Number.isFinite(mean) && error > Math.abs(mean);
+  if (error === undefined || !Number.isFinite(mean)) return false;
+  const [low, high] = [5, 95].map((percent) => valueAtPercentile(percent, { ss }).value ?? mean);
+  return error > Math.max(Math.abs(mean), high - low);
 }

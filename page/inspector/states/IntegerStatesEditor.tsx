@@ -41,7 +41,11 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
     edit(next);
     const checked = integerStateLabels(next);
     setProblem('problem' in checked ? checked.problem : '');
-    if ('labels' in checked) useModelStore.getState().setNodeStates(node.id, checked.labels, networkId);
+    if (!('labels' in checked)) return;
+    // "0" and "0 - 0" are the same state: a field that was only passed changes nothing.
+    const stored = shownIntegerStates(node.configuration.states).join('\n');
+    if (shownIntegerStates(checked.labels).join('\n') === stored) return;
+    useModelStore.getState().setNodeStates(node.id, checked.labels, networkId);
   };
   /** Answers whether there was something to go on with. */
   const commitEdited = (edited: EditedRows) => {

@@ -1,7 +1,7 @@
 import type { Node } from '../../../common/document/documentTypes';
 import { ElicitationView } from '../../elicitation/pages/ElicitationView';
-import { tableMatchesElicitation } from '../../elicitation/record/writeElicitedTable';
 import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
+import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { ExpressionTableEditor } from '../../tables/expression/ExpressionTableEditor';

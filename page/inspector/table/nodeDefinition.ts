@@ -1,7 +1,7 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { BooleanFunctionName } from '../../../common/document/tableTypes';
-import { tableMatchesElicitation } from '../../elicitation/record/writeElicitedTable';
 import { parentNodes, parentStateCombination } from '../../model/document/parentNodes';
+import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { classifyTableForm } from '../../model/tables/tableForm';
 
 /** A node's table in short form, for cards and tips. */

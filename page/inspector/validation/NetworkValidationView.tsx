@@ -173,10 +173,13 @@ function nodeRanges(model: Model, network: Network, node: Node, dataSet: Case | 
   };
 }
 
-function isBeyond(current: ValueBounds, initial: ValueBounds) {
-  const { min, max } = initial;
+/** To the digits in which the bounds are kept and shown. */
+function isBeyond(current: ValueBounds, { min, max }: ValueBounds) {
+  const rounded = (value: number | null, open: number) =>
+    value === null ? open : Number(formatSignificant(value, 6));
   return (
-    (min !== null && (current.min ?? -Infinity) < min) || (max !== null && (current.max ?? Infinity) > max)
+    (min !== null && rounded(current.min, -Infinity) < rounded(min, -Infinity)) ||
+    (max !== null && rounded(current.max, Infinity) > rounded(max, Infinity))
   );
 }
 

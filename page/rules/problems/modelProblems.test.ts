@@ -125,6 +125,7 @@ test('a sum takes all parents that it forgot, and a name in it is told its id', 
     findModelProblems(model([network('N', [...costs, formula('t', expression)], 'a>t', 'b>t', 'c>t')]));
   const fix = { kind: 'set-formula', label: 'Add all to the formula', expression: 'a + b + c' };
   expect(found('Arithmetic(a)').map((problem) => problem.fix)).toMatchObject([fix, fix]);
+  expect(found('Normal(0, 1000000)')[0].fix).toMatchObject(fix);
   expect(found('Arithmetic(if(a > 1, 0, 1))').map((problem) => problem.fix?.kind)).toEqual([
     'remove-link',
     'remove-link',

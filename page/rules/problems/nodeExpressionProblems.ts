@@ -6,6 +6,7 @@ import { parseExpressionCall, wrapArithmetic } from '../../../common/expressions
 import { counted } from '../../../common/text/countTexts';
 import { lagsByParent, maxLagByParent } from '../../model/dynamic/lagRules';
 import { dynamicNameRepairFor } from '../../model/links/linkedNameRepairs';
+import { SIMULATION_NODE_EXPRESSION } from '../../model/store/storeModelHelpers';
 import { parentsComparedToBoolean, trueFirstBooleanParents } from '../../model/tables/conditionTreeEdits';
 import { isPartitionedTable } from '../../model/tables/tableForm';
 import { checkExpression } from '../expressions/expressionChecks';
@@ -187,7 +188,9 @@ function sumWith(node: Node, terms: string[]): string | undefined {
   const { expressions = [], initialExpressions = [] } = node.configuration.table ?? {};
   if (!isContinuousNode(node) || isPartitionedTable(node) || expressions.length > 1) return undefined;
   if (initialExpressions.some(Boolean)) return undefined;
-  const expression = wrapArithmetic(expressions[0] ?? '');
+  // Nobody has chosen the law that a new node begins with.
+  const [given = ''] = expressions;
+  const expression = given === SIMULATION_NODE_EXPRESSION ? '' : wrapArithmetic(given);
   const call = parseExpressionCall(expression);
   // A law is no term, and a comparison would take the new terms in.
   if (expression && (call?.token !== 'Arithmetic' || /[<>=!&|?]/.test(expression))) return undefined;

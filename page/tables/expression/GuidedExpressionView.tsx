@@ -161,7 +161,10 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
       ? checkExpression(text, context).find(({ severity }) => severity === 'error')?.message
       : undefined;
   return (
-    <div className={styles.fields} style={{ gridTemplateColumns: open.length > 1 ? '1fr 1fr' : '1fr' }}>
+    <div
+      className={styles.fields}
+      style={{ gridTemplateColumns: `repeat(${open.length > 1 ? 2 : 1}, minmax(0, 1fr))` }}
+    >
       {open.map((i) => (
         <ExpressionBox
           key={`${token} ${i}`}

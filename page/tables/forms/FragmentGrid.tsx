@@ -6,6 +6,7 @@ import type { Node } from '../../../common/document/documentTypes';
 import type { AsymmetricFragment, AsymmetricSpec } from '../../../common/document/tableTypes';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
+import { keyNames } from '../../kit/text/keyNames';
 import { stateLabels } from '../../model/tables/tableShapes';
 import { sumsToOne } from '../grid/ProbabilityGrid';
 import { useGridSelection } from '../grid/useGridSelection';
@@ -161,8 +162,8 @@ export function FragmentGrid({ node, spec, onChange }: FragmentGridProps) {
       </div>
       <div className={note}>
         Click or drag to select cells (Shift-click / Shift+arrows to extend; a row label selects the row, the
-        corner the whole table — or Ctrl+A). Ctrl+C / Ctrl+X / Ctrl+V copy, cut, paste; Delete clears; type or
-        double-click to edit.
+        corner the whole table — or {keyNames('Ctrl+A). Ctrl+C / Ctrl+X / Ctrl+V')} copy, cut, paste; Delete
+        clears; type or double-click to edit.
       </div>
     </>
   );

@@ -96,6 +96,7 @@ test('the picker finds every word of a query, each within one text', () => {
   const found = (query: string) =>
     filterPickerSections(sections, query).flatMap(({ entries }) => entries.map(({ label }) => label));
   expect(found('LASSO')).toEqual(['Laplace']);
+  expect(found('be')[0]).toBe('Beta');
   expect(found('put black scholes').length).toBeGreaterThan(0);
   expect(found('put black scholes nothing')).toEqual([]);
   expect(found(' ')).toHaveLength(sections.flatMap(({ entries }) => entries).length);

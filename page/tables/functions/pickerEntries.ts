@@ -66,22 +66,27 @@ export function mathCallToken(text: string | null | undefined): string | null {
   return token && MATH_FUNCTION_NAMES.has(token) ? token : null;
 }
 
-/** The entries that hold every typed word, and the sections that keep any. */
+/** The entries that hold every typed word, and the sections that keep any. Names that begin with the text come first. */
 export function filterPickerSections(
   sections: readonly FunctionPickerSection[],
   query: string,
 ): readonly FunctionPickerSection[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   if (!words.length) return sections;
+  const start = words.join(' ');
+  const rank = ({ label }: FunctionPickerEntry) => (label.toLowerCase().startsWith(start) ? 0 : 1);
   return sections
     .map((section) => ({
       ...section,
-      entries: section.entries.filter((entry) => {
-        const text = searchText(entry);
-        return words.every((word) => text.includes(word));
-      }),
+      entries: section.entries
+        .filter((entry) => {
+          const text = searchText(entry);
+          return words.every((word) => text.includes(word));
+        })
+        .toSorted((a, b) => rank(a) - rank(b)),
     }))
-    .filter(({ entries }) => entries.length);
+    .filter(({ entries }) => entries.length)
+    .toSorted((a, b) => rank(a.entries[0]) - rank(b.entries[0]));
 }
 
 function searchText({ label, description = '', keywords = [] }: FunctionPickerEntry) {

@@ -9,6 +9,7 @@ import { useMemo } from 'react';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { Banner } from '../../kit/blocks/Banner';
 import { IconButton } from '../../kit/controls/IconButton';
+import { keyNames } from '../../kit/text/keyNames';
 import { MutedText } from '../../kit/text/MutedText';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -153,9 +154,9 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
       {columns > GRID_MAX_COLUMNS && (
         <Banner intent="warning">
           This table has {columns} columns ({parents.length} parents) — too many to fill in cell by cell. You
-          can still edit it here by pasting values from a spreadsheet: copy a block and press Ctrl+V (or use
-          Paste), matching the column order shown. For a rule-based table, Expression, Boolean function or
-          Decision rules may be quicker.
+          can still edit it here by pasting values from a spreadsheet: copy a block and press{' '}
+          {keyNames('Ctrl+V')} (or use Paste), matching the column order shown. For a rule-based table,
+          Expression, Boolean function or Decision rules may be quicker.
         </Banner>
       )}
       {parents.length > 1 && (
@@ -168,10 +169,10 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
       <div className={styles.hint}>
         <MutedText>
           Click or drag to select cells (Shift-click / Shift+arrows to extend; a row label selects the row, a
-          column header the column, the top-left corner the whole table — or Ctrl+A). Ctrl+C / Ctrl+X / Ctrl+V
-          copy, cut, paste; Delete clears; type or double-click to edit. Type a constant's name (e.g. c1) into
-          a cell to bind it to that constant's value. Cut and Delete leave columns un-normalised (Σ turns red)
-          — press Normalise to fix.
+          column header the column, the top-left corner the whole table — or{' '}
+          {keyNames('Ctrl+A). Ctrl+C / Ctrl+X / Ctrl+V')} copy, cut, paste; Delete clears; type or
+          double-click to edit. Type a constant's name (e.g. c1) into a cell to bind it to that constant's
+          value. Cut and Delete leave columns un-normalised (Σ turns red) — press Normalise to fix.
         </MutedText>
       </div>
     </div>

@@ -8,7 +8,8 @@ import {
   PopoverTrigger,
 } from '@fluentui/react-components';
 import { ChevronDownRegular, SearchRegular } from '@fluentui/react-icons';
-import { useEffect, useMemo, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
 import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
@@ -83,22 +84,35 @@ export function FunctionPicker({
   useEffect(() => {
     if (!autoOpen) return;
     return onceNobodyTypes(() => {
-      setOpen(true);
+      flushSync(() => setOpen(true));
       onAutoOpened?.();
     });
   }, []);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const sections = useMemo(() => functionPickerSections(allowed, functions), [allowed, functions]);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const close = () => {
+    setOpen(false);
+    // While the list still fades, the keys are no longer for it.
+    trigger.current?.focus();
+  };
   const text = label ?? `${engineCategoryLabel(value)}${functionHelp(value).template ?? ''}`;
   return (
     <Popover
       open={open}
-      onOpenChange={(_, data) => setOpen(data.open)}
-      positioning={{ position: 'below', align: 'start', offset: 4 }}
+      onOpenChange={({ type }, data) => (type === 'keydown' && !data.open ? close() : setOpen(data.open))}
+      trapFocus
+      positioning={{ position: 'below', align: 'start', offset: 4, shiftToCoverTarget: true }}
       surfaceMotion={fadeMotion}
     >
       <PopoverTrigger disableButtonEnhancement>
-        <Button size="small" className={styles.trigger} icon={<ChevronDownRegular />} iconPosition="after">
+        <Button
+          ref={trigger}
+          size="small"
+          className={styles.trigger}
+          icon={<ChevronDownRegular />}
+          iconPosition="after"
+        >
           <span className={styles.text}>{text}</span>
         </Button>
       </PopoverTrigger>
@@ -111,7 +125,7 @@ export function FunctionPicker({
           collapsed={collapsed}
           onCollapsed={setCollapsed}
           onPick={(entry) => {
-            setOpen(false);
+            close();
             onPick(entry);
           }}
         />
@@ -120,7 +134,10 @@ export function FunctionPicker({
   );
 }
 
-/** Acts as soon as no text field has the focus: a new node is named first. Answers what calls it off. */
+/**
+ * Acts as soon as no text field has the focus: a new node is named first. Who presses or goes elsewhere meanwhile
+ * is not called away. Answers what calls it off.
+ */
 function onceNobodyTypes(act: () => void): () => void {
   const look = () => {
     if (isEditableTarget(document.activeElement)) return;
@@ -128,16 +145,22 @@ function onceNobodyTypes(act: () => void): () => void {
     act();
   };
   // The field of a new node's name gets the focus a moment after it appears.
-  let timer = setTimeout(look, 100);
-  const lookLater = () => {
+  const timer = setTimeout(look, 100);
+  const onFocusOut = ({ relatedTarget }: FocusEvent) => {
     clearTimeout(timer);
-    timer = setTimeout(look, 100);
+    // At once, as the next letter may follow.
+    if (!relatedTarget) queueMicrotask(look);
+  };
+  const onPointerDown = ({ target }: PointerEvent) => {
+    if (!isEditableTarget(target)) stop();
   };
   const stop = () => {
     clearTimeout(timer);
-    document.removeEventListener('focusout', lookLater);
+    document.removeEventListener('focusout', onFocusOut);
+    document.removeEventListener('pointerdown', onPointerDown, true);
   };
-  document.addEventListener('focusout', lookLater);
+  document.addEventListener('focusout', onFocusOut);
+  document.addEventListener('pointerdown', onPointerDown, true);
   return stop;
 }
 
@@ -175,14 +198,28 @@ function PickerBody({ sections, functions, selected, onPick, ...groups }: Picker
   const shown = searching ? filtered : chosen ? [chosen] : [];
 
   const entries = shown.flatMap((section) => section.entries);
+  const first = searching ? entries[0] : undefined;
   const focused =
-    hovered && entries.includes(hovered) ? hovered : entries.find((entry) => selected.includes(entry));
+    hovered && entries.includes(hovered)
+      ? hovered
+      : (first ?? entries.find((entry) => selected.includes(entry)));
   const isPreviewable = ({ distribution, display = '' }: FunctionPickerEntry) =>
     !!distribution && !!functionHelp(functions[display]?.token).shapes;
+  const rows = useRef<HTMLDivElement>(null);
+  const search = useRef<HTMLInputElement>(null);
+  // Before the next key comes.
+  useLayoutEffect(() => search.current?.focus({ preventScroll: true }), []);
+  const goToList = (event: KeyboardEvent) => {
+    if (event.key === 'ArrowDown') rows.current?.querySelector('button')?.focus();
+    else if (event.key === 'Enter' && first) onPick(first);
+    else return;
+    event.preventDefault();
+  };
   const previewed = focused ? isPreviewable(focused) && focused : entries.find(isPreviewable);
   return (
     <>
       <Input
+        ref={search}
         size="small"
         className={list.search}
         contentBefore={<SearchRegular />}
@@ -190,6 +227,7 @@ function PickerBody({ sections, functions, selected, onPick, ...groups }: Picker
         aria-label="Search functions"
         value={query}
         onChange={(_, data) => setQuery(data.value)}
+        onKeyDown={goToList}
       />
       <div className={styles.body}>
         {!searching && (
@@ -208,13 +246,14 @@ function PickerBody({ sections, functions, selected, onPick, ...groups }: Picker
             ))}
           </nav>
         )}
-        <div className={mergeClasses(list.list, styles.entries)}>
+        <div ref={rows} className={mergeClasses(list.list, styles.entries)}>
           {!shown.length && <div className={list.nothing}>No matching functions.</div>}
           <FunctionPickerList
             {...groups}
             sections={shown}
             searching={searching}
             selected={selected}
+            first={first}
             isPreviewable={isPreviewable}
             onHover={setHovered}
             onPick={onPick}

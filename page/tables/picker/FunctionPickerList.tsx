@@ -24,6 +24,7 @@ const useStyles = makeStyles({
   },
   count: { marginLeft: 'auto', fontWeight: 400, fontVariantNumeric: 'tabular-nums' },
   entry: { position: 'relative' },
+  first: { background: 'var(--colorSubtleBackgroundSelected)' },
   selected: {
     background: 'var(--colorBrandBackground2)',
     border: '1px solid var(--colorBrandStroke2)',
@@ -48,6 +49,8 @@ interface FunctionPickerListProps {
   /** All sections are then shown under their headings, with every group open. */
   searching: boolean;
   selected: readonly FunctionPickerEntry[];
+  /** Enter in the search box takes it. */
+  first?: FunctionPickerEntry;
   isPreviewable(entry: FunctionPickerEntry): boolean;
   pointsFor?(key: string): LawCurveSeries | null | undefined;
   collapsed: ReadonlySet<string>;
@@ -122,7 +125,15 @@ type PickerEntryProps = Omit<
   'sections' | 'searching' | 'collapsed' | 'onCollapsed'
 > & { entry: FunctionPickerEntry };
 
-function PickerEntry({ entry, selected, isPreviewable, pointsFor, onHover, onPick }: PickerEntryProps) {
+function PickerEntry({
+  entry,
+  selected,
+  first,
+  isPreviewable,
+  pointsFor,
+  onHover,
+  onPick,
+}: PickerEntryProps) {
   const styles = useStyles();
   const list = useFunctionListStyles();
   const { label, signature, description, formula, kind, distribution, display } = entry;
@@ -132,7 +143,12 @@ function PickerEntry({ entry, selected, isPreviewable, pointsFor, onHover, onPic
     <button
       type="button"
       aria-pressed={isSelected}
-      className={mergeClasses(list.row, styles.entry, isSelected && styles.selected)}
+      className={mergeClasses(
+        list.row,
+        styles.entry,
+        entry === first && styles.first,
+        isSelected && styles.selected,
+      )}
       onPointerEnter={() => onHover(entry)}
       onFocus={() => onHover(entry)}
       onClick={() => onPick(entry)}
