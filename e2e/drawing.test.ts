@@ -27,11 +27,11 @@ test('a drawing made by mouse and keyboard is taken back step by step, saved, an
   expect(await drawn()).toEqual([3, 1]);
 
   await press(application, 'Layout');
-  await page.getByText('Layout left → right').click();
+  await page.getByText('Layout top → down').click();
   const step = () =>
     page.evaluate(() => {
-      const top = (id: string) => document.querySelector(`[data-id="${id}"]`)?.getBoundingClientRect().y;
-      return top('node_2')! - top('node_1')!;
+      const left = (id: string) => document.querySelector(`[data-id="${id}"]`)?.getBoundingClientRect().x;
+      return left('node_2')! - left('node_1')!;
     });
   await expect.poll(step).toBeCloseTo(0);
 

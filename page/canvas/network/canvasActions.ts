@@ -1,6 +1,7 @@
 import { type ReactFlowInstance, useReactFlow } from '@xyflow/react';
 import { useEffect, useMemo } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import type { Direction, GraphActionRequest } from '../../model/store/storeRecords';
 import { cardHeightEstimate } from '../cards/nodeCardStyle';
 import type { CanvasPictures } from '../export/useCanvasPictures';
@@ -28,13 +29,14 @@ export function useCanvasActions(edges: CanvasEdge[], requestFit: () => void): C
 
 function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => void): CanvasActions {
   const tidy = async () => {
-    const { activeNetworkId, graphDirection, showNotice } = useModelStore.getState();
+    const { model, activeNetworkId, graphDirection, showNotice } = useModelStore.getState();
     const boxes = drawnNodes(store).map(({ id, width, height }) => ({ id, width, height }));
     try {
       const positions = await layeredLayout(boxes, edges, graphDirection);
       const now = useModelStore.getState();
-      // The user may have gone to another network meanwhile.
-      if (now.activeNetworkId !== activeNetworkId || !Object.keys(positions).length) return;
+      // The user may have gone to another network meanwhile, or have changed or undone what was laid out.
+      const isSame = networkById(now.model, activeNetworkId) === networkById(model, activeNetworkId);
+      if (now.activeNetworkId !== activeNetworkId || !isSame || !Object.keys(positions).length) return;
       requestFit();
       now.setNodePositions(positions);
     } catch (error) {

@@ -88,8 +88,7 @@ export function noteActions({ get, guardedUpdate }: StoreTools): NoteActions {
       const { model, focusRequest } = get();
       const changed = withNetwork(model, networkId, (network) => withNewNote(network, note));
       const nonce = (focusRequest?.nonce ?? 0) + 1;
-      if (changed !== model)
-        guardedUpdate({ model: changed, focusRequest: { id: note.id, nonce, minZoom: 0.8 } });
+      if (changed !== model) guardedUpdate({ model: changed, focusRequest: { id: note.id, nonce } });
     },
     updateAnnotation,
     moveAnnotation: (networkId, noteId, position) => updateAnnotation(networkId, noteId, { position }),
