@@ -14,12 +14,13 @@ function ask() {
 test.each<[how: string, act: (asked: Application) => Promise<unknown>, answer: string]>([
   ['Allow', ({ dialogs }) => dialogs.click('Allow'), 'allow'],
   ['Don’t allow', ({ dialogs }) => dialogs.click('Don’t allow'), 'refuse'],
-  ['Enter', ({ page }) => page.keyboard.down('Enter').catch(() => {}), 'later'],
-  ['closing the window', (asked) => asked.closeWindow().catch(() => {}), 'later'],
+  ['Enter', ({ page }) => page.keyboard.down('Enter'), 'later'],
+  ['closing the window', (asked) => asked.closeWindow(), 'later'],
 ])('the question about an AI app, answered by %s', async (_, act, answer) => {
   const asked = await ask();
   expect(await asked.dialogs.texts('Allow')).toContain('/apps/writer');
-  await act(asked);
+  // The window goes with the answer, often before the act is known to have ended.
+  await act(asked).catch(() => {});
   expect(await asked.ended).toBe(0);
   expect(asked.log).toContain(JSON.stringify({ answer }));
 });

@@ -16,22 +16,25 @@ export interface BinsSummary {
 type Statistics = SummaryStatistics | null | undefined;
 
 /** A result's figures: the engine's own where it gave them, else worked out from the bins. */
-export function binsSummary(bins: MarginalBins, ss?: Statistics): BinsSummary {
+export function binsSummary(bins: MarginalBins, statistics?: Statistics): BinsSummary {
   // A moment that the engine says does not exist must not come out of the bins as a number.
   const moment = (given: number | null | undefined, fromBins: () => number) =>
-    given ?? (ss?.momentsReason ? Number.NaN : fromBins());
-  const mean = moment(ss?.mean, () => sum(bins, ({ mass, x }) => mass * x));
-  const variance = moment(ss?.variance, () => sum(bins, ({ mass, x }) => mass * (x - mean) ** 2));
-  const quartile = (percent: number, given: number | null | undefined) => gridValueAt(ss, percent) ?? given;
-  const upper = quartile(75, ss?.upperPercentile);
-  const lower = quartile(25, ss?.lowerPercentile);
+    given ?? (statistics?.momentsReason ? Number.NaN : fromBins());
+  const mean = moment(statistics?.mean, () => sum(bins, ({ mass, x }) => mass * x));
+  const variance = moment(statistics?.variance, () => sum(bins, ({ mass, x }) => mass * (x - mean) ** 2));
+  const quartile = (percent: number, given: number | null | undefined) =>
+    gridValueAt(statistics, percent) ?? given;
+  const upper = quartile(75, statistics?.upperPercentile);
+  const lower = quartile(25, statistics?.lowerPercentile);
   return {
     mean,
     variance,
-    std: ss?.standardDeviation ?? Math.sqrt(Math.max(0, variance)),
-    median: ss?.median ?? binsQuantile(bins, 50),
-    mode: Number.isFinite(ss?.mode) ? ss!.mode! : (modeFromPercentileGrid(ss) ?? densestPlace(bins) ?? mean),
-    ...(typeof ss?.entropy === 'number' && { entropy: ss.entropy }),
+    std: statistics?.standardDeviation ?? Math.sqrt(Math.max(0, variance)),
+    median: statistics?.median ?? binsQuantile(bins, 50),
+    mode: Number.isFinite(statistics?.mode)
+      ? statistics!.mode!
+      : (modeFromPercentileGrid(statistics) ?? densestPlace(bins) ?? mean),
+    ...(typeof statistics?.entropy === 'number' && { entropy: statistics.entropy }),
     ...(typeof upper === 'number' && typeof lower === 'number' && { iqr: upper - lower }),
   };
 }
@@ -41,8 +44,8 @@ function sum({ bins }: MarginalBins, term: (bin: MarginalBins['bins'][number]) =
 }
 
 /** The middle of the narrowest stretch that holds a tenth of the probability. */
-function modeFromPercentileGrid(ss: Statistics): number | undefined {
-  const grid = percentileGrid(ss);
+function modeFromPercentileGrid(statistics: Statistics): number | undefined {
+  const grid = percentileGrid(statistics);
   if (grid.length < 12) return undefined;
   let mode: number | undefined;
   let narrowest = Number.POSITIVE_INFINITY;

@@ -38,8 +38,8 @@ export function canSmoothResult(result: NodeResult, integer: boolean): boolean {
   return !!bins && (canSmoothBins(bins) || (!integer && hasMoments(result)));
 }
 
-function hasMoments({ summaryStatistics: ss }: NodeResult) {
-  return Number.isFinite(ss?.mean) && Number.isFinite(ss?.variance);
+function hasMoments({ summaryStatistics }: NodeResult) {
+  return Number.isFinite(summaryStatistics?.mean) && Number.isFinite(summaryStatistics?.variance);
 }
 
 /** Nearly all mass lies evenly over some bins side by side, as a uniform law's does. */
@@ -237,7 +237,7 @@ export function sampleDensityCurve(
   bounds?: ValueRange | null,
 ): { smoothCurve?: Curve; curveShape?: CurveShape | null } | null {
   const integer = node.configuration.type === 'IntegerInterval';
-  const { resultValues, summaryStatistics: ss } = result;
+  const { resultValues, summaryStatistics } = result;
   const bins = marginalBins(resultValues, integer);
   if (!bins || !samples.length) return null;
   const smooth = canSmoothBins(bins);
@@ -252,15 +252,18 @@ export function sampleDensityCurve(
 
   const curve = smooth ? continuousCurve(bins, spread, effectiveN, resultValues, integer) : undefined;
   if (!curve && !shaped) return null;
-  const error = ss?.particleSamplingError ?? 0;
-  const draws = error > 0 && ss?.variance ? ss.variance / error ** 2 : Number.POSITIVE_INFINITY;
+  const error = summaryStatistics?.particleSamplingError ?? 0;
+  const draws =
+    error > 0 && summaryStatistics?.variance
+      ? summaryStatistics.variance / error ** 2
+      : Number.POSITIVE_INFINITY;
   const ends = node.configuration.input ? null : bounds;
   return {
     ...(curve && { smoothCurve: roundCurve(curve) }),
     ...(shaped && {
       curveShape: recogniseSampleShape(samples, {
-        mean: ss!.mean,
-        variance: ss!.variance,
+        mean: summaryStatistics!.mean,
+        variance: summaryStatistics!.variance,
         effectiveN: Math.min(effectiveN, draws),
         triangle: isTriangleLaw(node),
         lower: ends?.min,

@@ -47,10 +47,12 @@ function successors({ networks, links = [] }: Model) {
 
 /** The result with the sampling error that so few different draws leave. */
 export function widenedResult(result: NodeResult, distinct: number | undefined): NodeResult {
-  const ss = result.summaryStatistics;
-  const sd = ss?.standardDeviation;
-  if (!distinct || !ss || ss.exact || typeof sd !== 'number' || !Number.isFinite(sd)) return result;
-  const particleSamplingError = Math.max(ss.particleSamplingError ?? 0, sd / Math.sqrt(distinct));
-  if (particleSamplingError === ss.particleSamplingError && ss.distinctDraws === distinct) return result;
-  return { ...result, summaryStatistics: { ...ss, particleSamplingError, distinctDraws: distinct } };
+  const statistics = result.summaryStatistics;
+  const sd = statistics?.standardDeviation;
+  if (!distinct || !statistics || statistics.exact || typeof sd !== 'number' || !Number.isFinite(sd))
+    return result;
+  const particleSamplingError = Math.max(statistics.particleSamplingError ?? 0, sd / Math.sqrt(distinct));
+  if (particleSamplingError === statistics.particleSamplingError && statistics.distinctDraws === distinct)
+    return result;
+  return { ...result, summaryStatistics: { ...statistics, particleSamplingError, distinctDraws: distinct } };
 }

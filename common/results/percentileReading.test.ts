@@ -8,29 +8,29 @@ import {
   quantileReadText,
 } from './resultTexts';
 
-const ss = { percentiles: { '99.95': 30, '5': 0, '50': 10 } };
-const mb = buildMarginalBins([{ label: '0 - 100', value: 1 }], false)!;
+const statistics = { percentiles: { '99.95': 30, '5': 0, '50': 10 } };
+const bins = buildMarginalBins([{ label: '0 - 100', value: 1 }], false)!;
 
 it('reads inside the grid, and says when a reading lies beyond it', () => {
-  expect(valueAtPercentile(27.5, { ss, mb })).toEqual({ value: 5, source: 'grid' });
-  expect(percentileOfValue(5, { ss, mb })).toEqual({ pct: 27.5, source: 'grid' });
-  const beyond = quantileAt(99.99, { ss, mb });
+  expect(valueAtPercentile(27.5, { statistics, bins })).toEqual({ value: 5, source: 'grid' });
+  expect(percentileOfValue(5, { statistics, bins })).toEqual({ pct: 27.5, source: 'grid' });
+  const beyond = quantileAt(99.99, { statistics, bins });
   expect(beyond).toEqual({ x: 30, read: { value: null, source: 'outside', side: 'above', edge: 99.95 } });
   expect(quantileReadText(beyond.read, String)).toBe('beyond P99.95');
-  expect(percentileReadText(percentileOfValue(-1, { ss }))).toBe('<5.0%');
+  expect(percentileReadText(percentileOfValue(-1, { statistics }))).toBe('<5.0%');
 });
 
 it('takes particle draws before it gives up or turns to the bins', () => {
   const samples = [40, 10, 30, 20];
-  expect(valueAtPercentile(50, { samples, mb })).toEqual({ value: 25, source: 'population' });
-  expect(valueAtPercentile(100, { ss, samples }).value).toBe(40);
-  expect(percentileOfValue(35, { ss, samples })).toEqual({ pct: 75, source: 'population' });
-  expect(valueAtPercentile(50, { mb })).toEqual({ value: 50, source: 'bins' });
+  expect(valueAtPercentile(50, { samples, bins })).toEqual({ value: 25, source: 'population' });
+  expect(valueAtPercentile(100, { statistics, samples }).value).toBe(40);
+  expect(percentileOfValue(35, { statistics, samples })).toEqual({ pct: 75, source: 'population' });
+  expect(valueAtPercentile(50, { bins })).toEqual({ value: 50, source: 'bins' });
   expect(valueAtPercentile(50, {})).toEqual({ value: null, source: 'none' });
 });
 
 it('reads statistics only inside their grid, but a bare grid up to its ends', () => {
-  expect(gridValueAt(ss, 1)).toBeNull();
+  expect(gridValueAt(statistics, 1)).toBeNull();
   expect(
     gridValueAt(
       [
@@ -52,10 +52,10 @@ it('writes rounding noise as 0', () => {
 
 it('counts a value with all the probability that it holds', () => {
   const half = { percentiles: Object.fromEntries([0, 25, 50, 75, 100].map((p) => [p, Math.max(0, p - 50)])) };
-  expect(percentileOfValue(0, { ss: half as never }).pct).toBe(50);
+  expect(percentileOfValue(0, { statistics: half as never }).pct).toBe(50);
   const counts = [0.05, 0.15, 0.8].map((value, i) => ({ label: `${i} - ${i}`, value }));
   const whole = buildMarginalBins(counts, true)!;
-  expect([0, 1, 1.5, 2].map((value) => Math.round(percentileOfValue(value, { mb: whole }).pct!))).toEqual([
+  expect([0, 1, 1.5, 2].map((value) => Math.round(percentileOfValue(value, { bins: whole }).pct!))).toEqual([
     5, 20, 20, 100,
   ]);
 });

@@ -8,10 +8,10 @@ type Statistics = SummaryStatistics | null | undefined;
 
 /** What a reading may use, best first. */
 interface ResultReadSource {
-  ss?: Statistics;
+  statistics?: Statistics;
   /** Particle draws of the node. */
   samples?: readonly number[] | null;
-  mb?: MarginalBins | null;
+  bins?: MarginalBins | null;
 }
 
 export interface PercentileRead {
@@ -29,8 +29,8 @@ export interface PercentileRead {
 const grids = new WeakMap<object, PercentileGrid>();
 
 /** The percentiles that the engine gave with the result; empty when they are no grid. */
-export function percentileGrid(ss: Statistics): PercentileGrid {
-  const percentiles = ss?.percentiles;
+export function percentileGrid(statistics: Statistics): PercentileGrid {
+  const percentiles = statistics?.percentiles;
   if (!percentiles) return [];
   const known = grids.get(percentiles);
   if (known) return known;
@@ -44,8 +44,8 @@ export function percentileGrid(ss: Statistics): PercentileGrid {
   return grid;
 }
 
-export function hasPercentileGrid(ss: Statistics): boolean {
-  return !!ss?.exactForm || percentileGrid(ss).length > 0;
+export function hasPercentileGrid(statistics: Statistics): boolean {
+  return !!statistics?.exactForm || percentileGrid(statistics).length > 0;
 }
 
 /**
@@ -53,7 +53,7 @@ export function hasPercentileGrid(ss: Statistics): boolean {
  * nearer end, and NaN when it is empty.
  */
 export function gridValueAt(grid: PercentileGrid, percent: number): number;
-export function gridValueAt(ss: Statistics, percent: number): number | null;
+export function gridValueAt(statistics: Statistics, percent: number): number | null;
 export function gridValueAt(source: PercentileGrid | Statistics, percent: number): number | null {
   if (isGrid(source)) {
     if (!source.length) return Number.NaN;
@@ -79,9 +79,9 @@ function interpolated(grid: PercentileGrid, percent: number) {
 }
 
 /** The value that the grid holds at just this percent. */
-export function exactPercentile(ss: Statistics, percent: number): number | null {
+export function exactPercentile(statistics: Statistics, percent: number): number | null {
   const slack = 1e-9 * Math.max(1, Math.abs(percent));
-  return percentileGrid(ss).find(([each]) => Math.abs(each - percent) <= slack)?.[1] ?? null;
+  return percentileGrid(statistics).find(([each]) => Math.abs(each - percent) <= slack)?.[1] ?? null;
 }
 
 /** The q-quantile (0 to 1) of a rising list; NaN for an empty one. */
@@ -93,19 +93,25 @@ export function linearQuantile(sorted: ArrayLike<number>, q: number): number {
   return sorted[low] + (sorted[high] - sorted[low]) * (place - low);
 }
 
-export function valueAtPercentile(percent: number, { ss, samples, mb }: ResultReadSource): PercentileRead {
-  const grid = percentileGrid(ss);
+export function valueAtPercentile(
+  percent: number,
+  { statistics, samples, bins }: ResultReadSource,
+): PercentileRead {
+  const grid = percentileGrid(statistics);
   if (covers(grid, percent)) return { value: interpolated(grid, percent), source: 'grid' };
   if (samples?.length)
     return { value: linearQuantile(Float64Array.from(samples).sort(), percent / 100), source: 'population' };
   if (grid.length) return { value: null, ...outside(grid, percent < grid[0][0]) };
-  return mb ? { value: binsQuantile(mb, percent), source: 'bins' } : { value: null, source: 'none' };
+  return bins ? { value: binsQuantile(bins, percent), source: 'bins' } : { value: null, source: 'none' };
 }
 
-export function percentileOfValue(value: number, { ss, samples, mb }: ResultReadSource): PercentileRead {
+export function percentileOfValue(
+  value: number,
+  { statistics, samples, bins }: ResultReadSource,
+): PercentileRead {
   // The probabilities of whole numbers are known one by one.
-  if (mb?.bins.every(({ whole }) => whole)) return { pct: binsPercentile(mb, value), source: 'bins' };
-  const grid = percentileGrid(ss);
+  if (bins?.bins.every(({ whole }) => whole)) return { pct: binsPercentile(bins, value), source: 'bins' };
+  const grid = percentileGrid(statistics);
   if (grid.length && value >= grid[0][1] && value <= grid.at(-1)![1]) {
     // All percents of a value that holds many of them are at or below it.
     const at = grid.findLastIndex(([, each]) => each <= value);
@@ -118,7 +124,7 @@ export function percentileOfValue(value: number, { ss, samples, mb }: ResultRead
     return { pct: (100 * below) / samples.length, source: 'population' };
   }
   if (grid.length) return { pct: null, ...outside(grid, value < grid[0][1]) };
-  return mb ? { pct: binsPercentile(mb, value), source: 'bins' } : { pct: null, source: 'none' };
+  return bins ? { pct: binsPercentile(bins, value), source: 'bins' } : { pct: null, source: 'none' };
 }
 
 function outside(grid: PercentileGrid, below: boolean): PercentileRead {
@@ -130,19 +136,23 @@ function outside(grid: PercentileGrid, below: boolean): PercentileRead {
 /** Always a number where there is any: beyond the grid the one at its end. `read` tells which it is. */
 export function quantileAt(percent: number, source: ResultReadSource): { x: number; read: PercentileRead } {
   const read = valueAtPercentile(percent, source);
-  const atEdge = read.edge === undefined ? null : gridValueAt(source.ss, read.edge);
-  const fromBins = source.mb ? binsQuantile(source.mb, percent) : Number.NaN;
+  const atEdge = read.edge === undefined ? null : gridValueAt(source.statistics, read.edge);
+  const fromBins = source.bins ? binsQuantile(source.bins, percent) : Number.NaN;
   return { x: read.value ?? atEdge ?? fromBins, read };
 }
 
 export function percentileAt(value: number, source: ResultReadSource): { pct: number; read: PercentileRead } {
   const read = percentileOfValue(value, source);
-  const fromBins = source.mb ? binsPercentile(source.mb, value) : Number.NaN;
+  const fromBins = source.bins ? binsPercentile(source.bins, value) : Number.NaN;
   return { pct: read.pct ?? read.edge ?? fromBins, read };
 }
 
 /** The percentile under a chart's cursor, of the bins that the chart shows. */
-export function binsOrGridPercentile(bins: MarginalBin[], value: number, ss: Statistics): PercentileRead {
-  if (percentileGrid(ss).length) return percentileOfValue(value, { ss });
+export function binsOrGridPercentile(
+  bins: MarginalBin[],
+  value: number,
+  statistics: Statistics,
+): PercentileRead {
+  if (percentileGrid(statistics).length) return percentileOfValue(value, { statistics });
   return { pct: binsPercentile({ bins }, value), source: 'bins' };
 }

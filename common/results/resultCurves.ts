@@ -7,16 +7,16 @@ import { type Curve, roundCurve, smoothStepCurve } from './densityCurves';
  * exact although no known law claims its shape.
  */
 export function exactOrEngineCurve(
-  { summaryStatistics: ss }: Pick<NodeResult, 'summaryStatistics'>,
+  { summaryStatistics }: Pick<NodeResult, 'summaryStatistics'>,
   unverified = false,
 ): Curve | null {
-  if ((ss?.exact || unverified) && ss?.exactForm?.kind === 'mixture') {
-    const ends = [ss.percentiles?.['0.05'], ss.percentiles?.['99.95']] as const;
+  if ((summaryStatistics?.exact || unverified) && summaryStatistics?.exactForm?.kind === 'mixture') {
+    const ends = [summaryStatistics.percentiles?.['0.05'], summaryStatistics.percentiles?.['99.95']] as const;
     const range = ends.every((end) => end !== undefined) ? (ends as readonly [number, number]) : undefined;
-    const curve = mixtureDensityCurve(ss.exactForm, 200, range);
+    const curve = mixtureDensityCurve(summaryStatistics.exactForm, 200, range);
     if (curve) return roundCurve(curve);
   }
-  const { x = [], f = [] } = ss?.densityCurve ?? {};
+  const { x = [], f = [] } = summaryStatistics?.densityCurve ?? {};
   if (x.length !== f.length) return null;
   const points = x
     .map((place, i): Curve[number] => [place, f[i]])
@@ -26,12 +26,12 @@ export function exactOrEngineCurve(
 
 const exactCurves = new WeakMap<SummaryStatistics, Curve | null>();
 
-function exactMixtureCurve(ss: SummaryStatistics | null | undefined): Curve | null {
-  if (!ss?.exact || ss.exactForm?.kind !== 'mixture') return null;
-  const known = exactCurves.get(ss);
+function exactMixtureCurve(summaryStatistics: SummaryStatistics | null | undefined): Curve | null {
+  if (!summaryStatistics?.exact || summaryStatistics.exactForm?.kind !== 'mixture') return null;
+  const known = exactCurves.get(summaryStatistics);
   if (known !== undefined) return known;
-  const curve = exactOrEngineCurve({ summaryStatistics: ss });
-  exactCurves.set(ss, curve);
+  const curve = exactOrEngineCurve({ summaryStatistics });
+  exactCurves.set(summaryStatistics, curve);
   return curve;
 }
 

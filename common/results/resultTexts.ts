@@ -57,8 +57,8 @@ function isBlank(value: unknown) {
 }
 
 /** Why a row of the statistics has no figure. */
-export function missingMomentText({ missing }: Pick<Statistic, 'missing'>, ss: Statistics): string {
-  return missing ? ss?.momentsReason || missing : NOTHING;
+export function missingMomentText({ missing }: Pick<Statistic, 'missing'>, statistics: Statistics): string {
+  return missing ? statistics?.momentsReason || missing : NOTHING;
 }
 
 /** The text of one observed value or range: "3", "2..5", "≥2" or "≤5". */
@@ -70,6 +70,8 @@ export function observationEntryText({ value, censoring }: Partial<ObservationEn
   return String(value ?? '');
 }
 
-export function lacksSamplingError(ss: Statistics): boolean {
-  return ss?.particleSamplingError === undefined && ss?.percentileSamplingErrors === undefined;
+export function lacksSamplingError(statistics: Statistics): boolean {
+  return (
+    statistics?.particleSamplingError === undefined && statistics?.percentileSamplingErrors === undefined
+  );
 }

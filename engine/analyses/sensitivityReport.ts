@@ -70,7 +70,7 @@ function named({ node, network, name }: Named) {
 function statisticOf({ summaryStatistics, resultValues }: NodeResult, name: string, wanted: WantedFigures) {
   const share = chosenShare(name, wanted);
   if (share !== undefined) {
-    const source = { ss: summaryStatistics, mb: marginalBins(resultValues) };
+    const source = { statistics: summaryStatistics, bins: marginalBins(resultValues) };
     return valueAtPercentile(100 * share, source).value ?? null;
   }
   return (summaryStatistics as Record<string, number | null | undefined> | undefined)?.[name] ?? null;

@@ -120,19 +120,19 @@ function xmlNode(
 
 /** `.dsl`: `net N { node X { TYPE = CPT; … }; };` */
 export function readGenieBlocks(reading: Reading): FileNetwork[] {
-  const net = inner(readBlocks(reading), 'net');
-  if (!net) return refuseAt(reading, 0, '“net” expected.');
-  const submodels = net.blocks.filter(({ head }) => head[0].toLowerCase() === 'submodel');
+  const network = inner(readBlocks(reading), 'net');
+  if (!network) return refuseAt(reading, 0, '“net” expected.');
+  const submodels = network.blocks.filter(({ head }) => head[0].toLowerCase() === 'submodel');
   for (const submodel of submodels)
     warnOfSubmodel(reading, headerOf(reading, submodel).title ?? submodel.head[1]);
-  const blocks = [net, ...submodels]
+  const blocks = [network, ...submodels]
     .flatMap((block) => block.blocks)
     .filter(({ head }) => head[0] === 'node');
-  const { title } = headerOf(reading, net);
+  const { title } = headerOf(reading, network);
   return [
     networkOf(
       reading,
-      title ?? net.head[1],
+      title ?? network.head[1],
       blocks.map((block) => blockNode(reading, block)),
     ),
   ];

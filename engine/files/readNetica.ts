@@ -14,9 +14,9 @@ import { translatedFormula } from './foreignFormula';
 
 /** `.dne`: `bnet N { node X { … }; … };` */
 export function readNetica(reading: Reading): FileNetwork[] {
-  const net = inner(readBlocks(reading), 'bnet');
-  if (!net) return refuseAt(reading, 0, '“bnet” expected.');
-  const blocks = net.blocks.filter(({ head }) => head[0] === 'node');
+  const network = inner(readBlocks(reading), 'bnet');
+  if (!network) return refuseAt(reading, 0, '“bnet” expected.');
+  const blocks = network.blocks.filter(({ head }) => head[0] === 'node');
   const utilities = blocks.filter((block) => kindOf(reading, block) === 'UTILITY');
   for (const { head } of utilities) {
     reading.warnings.push(`\`${head[1]}\` was left out: utility nodes have no counterpart.`);
@@ -27,7 +27,7 @@ export function readNetica(reading: Reading): FileNetwork[] {
   chances.forEach((block, i) => {
     readTable(reading, block, nodes[i], byName);
   });
-  return [{ title: textOf(reading, net.values.get('title')) ?? net.head[1], nodes }];
+  return [{ title: textOf(reading, network.values.get('title')) ?? network.head[1], nodes }];
 }
 
 function kindOf(reading: Reading, { values }: Block) {

@@ -1,3 +1,5 @@
+import type { AnalysisEngine } from '../catalogue/analysisDefinition';
+
 /** What a stood-in report carries: why the particle engine refused. */
 export interface FallbackReport {
   fallback?: { refused: string };
@@ -18,7 +20,7 @@ export async function runWithDdFallback<Report extends object>({
   dd,
   isFatal,
   explain = (message) => message,
-}: FallbackRun<Report>): Promise<{ report: Report & FallbackReport; engine: 'tpx' | 'dd' }> {
+}: FallbackRun<Report>): Promise<{ report: Report & FallbackReport; engine: AnalysisEngine }> {
   try {
     return { report: await particle(), engine: 'tpx' };
   } catch (error) {

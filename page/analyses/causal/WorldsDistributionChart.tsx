@@ -49,10 +49,10 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
   const domain = node.chart?.domain;
   const read = series.map((each) => {
     const result = { node: node.id, resultValues: [], ...lawOf(each.law) };
-    return { ...each, result, mb: marginalBins(result.resultValues, integer) };
+    return { ...each, result, bins: marginalBins(result.resultValues, integer) };
   });
   // Words have no place on an axis.
-  if (read.every(({ mb }) => !mb))
+  if (read.every(({ bins }) => !bins))
     return (
       <div className={styles.chart} style={{ width }}>
         <StateProbabilityBars
@@ -65,13 +65,13 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
       </div>
     );
 
-  const drawn = read.flatMap(({ id, color, result, mb }) => {
-    if (!mb || mb.bins.every(({ point, mass }) => point || !(mass > 0))) return [];
+  const drawn = read.flatMap(({ id, color, result, bins }) => {
+    if (!bins || bins.bins.every(({ point, mass }) => point || !(mass > 0))) return [];
     return {
       key: id,
       label: id,
       color,
-      ...binsInRange(mb, domain ?? focusRange(mb)),
+      ...binsInRange(bins, domain ?? focusRange(bins)),
       summaryStatistics: result.summaryStatistics,
       ...(!domain && {
         smoothCurve: validatedDensityCurve(displayCurve(result, integer), result.resultValues, integer),
@@ -79,8 +79,8 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
       }),
     };
   });
-  const points = read.filter(({ id, mb }) => mb && !drawn.some(({ key }) => key === id));
-  const values = points.map(({ mb, color }) => ({ value: mb!.vmin, color }));
+  const points = read.filter(({ id, bins }) => bins && !drawn.some(({ key }) => key === id));
+  const values = points.map(({ bins, color }) => ({ value: bins!.vmin, color }));
   const [main, ...others] = drawn;
   const greatest = (pick: (each: (typeof drawn)[number]) => number) => Math.max(...drawn.map(pick));
   return (
@@ -107,9 +107,9 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
       )}
       {main && <div className={styles.title}>{truncateText(node.name || node.id, 70)}</div>}
       <div className={styles.known}>
-        {points.map(({ id, color, mb }) => (
+        {points.map(({ id, color, bins }) => (
           <span key={id} style={{ color: ink(color) }}>
-            ◆ {id}: {causalFigure(mb!.vmin)}
+            ◆ {id}: {causalFigure(bins!.vmin)}
           </span>
         ))}
       </div>

@@ -140,12 +140,12 @@ function exceedance(stored: StoredLaw, threshold: number, integer: boolean): num
 
 /** What the engine has to be asked of a law, as its own percentiles do not tell it. */
 export function evaluateRequests(stored: StoredLaw, threshold: number | undefined) {
-  const ss = lawOf(stored)?.summaryStatistics;
-  if (!ss || !hasPercentileGrid(ss)) return undefined;
+  const statistics = lawOf(stored)?.summaryStatistics;
+  if (!statistics || !hasPercentileGrid(statistics)) return undefined;
   return {
-    subject: { summaryStatistics: ss },
+    subject: { summaryStatistics: statistics },
     requests: {
-      quantiles: PERCENTS.filter((percent) => exactPercentile(ss, percent) === null),
+      quantiles: PERCENTS.filter((percent) => exactPercentile(statistics, percent) === null),
       exceed: threshold === undefined ? [] : [threshold],
     },
   };

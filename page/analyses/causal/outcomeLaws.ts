@@ -36,15 +36,17 @@ export function summariseMarginal(
   const law = lawOf(stored);
   const bins = marginalBins(law?.resultValues, integer);
   if (!law || !bins) return null;
-  const ss = law.summaryStatistics;
-  const mean = isFiniteNumber(ss?.mean) ? ss.mean : massMean(bins.bins);
+  const statistics = law.summaryStatistics;
+  const mean = isFiniteNumber(statistics?.mean) ? statistics.mean : massMean(bins.bins);
   return {
     mean,
-    std: spreadOf(ss) ?? Math.sqrt(bins.bins.reduce((sum, { x, mass }) => sum + mass * (x - mean) ** 2, 0)),
+    std:
+      spreadOf(statistics) ??
+      Math.sqrt(bins.bins.reduce((sum, { x, mass }) => sum + mass * (x - mean) ** 2, 0)),
     quantile(share) {
       const percent = percentOf(share);
-      return hasPercentileGrid(ss)
-        ? (exactPercentile(ss, percent) ?? more[percent] ?? Number.NaN)
+      return hasPercentileGrid(statistics)
+        ? (exactPercentile(statistics, percent) ?? more[percent] ?? Number.NaN)
         : binsQuantile(bins, percent);
     },
   };
@@ -92,9 +94,14 @@ export function twinDiagnostics(model: Model, caseId: string, networkId: string)
 
 /** The effect on the individual, as the node of a twin holds it. */
 export function individualEffect(result: NodeResult | null): (IndividualEffect & { exact?: boolean }) | null {
-  const ss = result?.summaryStatistics;
-  if (!isFiniteNumber(ss?.mean)) return null;
-  return { mean: ss.mean, sd: spreadOf(ss) ?? 0, quantiles: ss.percentiles ?? {}, exact: !!ss.exact };
+  const statistics = result?.summaryStatistics;
+  if (!isFiniteNumber(statistics?.mean)) return null;
+  return {
+    mean: statistics.mean,
+    sd: spreadOf(statistics) ?? 0,
+    quantiles: statistics.percentiles ?? {},
+    exact: !!statistics.exact,
+  };
 }
 
 export function isExactLaw(law: StoredLaw): boolean {

@@ -16,6 +16,7 @@ import { planEvidenceComparison, runEvidenceComparison } from '../../engine/rout
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { type FactQuestion, factMap, obstacleOf } from './factQuestion';
 import { evidenceGiven, findingsBeside } from './findingsBeside';
 
@@ -151,7 +152,7 @@ async function calculatePlanned(
 }
 
 /** The engine of the analysis: particles when all networks were sampled. */
-export function factEngineMode({ engines = {} }: FactReport): 'tpx' | 'dd' {
+export function factEngineMode({ engines = {} }: FactReport): AnalysisEngine {
   const used = Object.values(engines);
   return used.length && used.every((engine) => engine === 'particle') ? 'tpx' : 'dd';
 }

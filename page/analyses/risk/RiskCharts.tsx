@@ -189,8 +189,8 @@ function NodeTail({ node, figures, of, onColor }: NodeTailProps) {
   return (
     <div className={styles.column}>
       <TailChart
-        mb={marginal}
-        ss={found?.result.summaryStatistics}
+        bins={marginal}
+        statistics={found?.result.summaryStatistics}
         smoothCurve={found && displayCurve(found.result, isInteger)}
         pctGrid={gridWith(figures.percentiles, level, atLevel.value)}
         color={color}

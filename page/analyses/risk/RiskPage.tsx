@@ -15,6 +15,7 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
+import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { chosenEntries, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
 import { ParticleStatus, type ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { isSameSet, nodeRefsOf, storedKeys } from '../particles/useParticlePage';
@@ -69,7 +70,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const disabled = locked || read.running;
 
   /** The engine of the next result, while it is not the one that the user has. */
-  const [otherEngine, setOtherEngine] = useState<'tpx' | 'dd'>();
+  const [otherEngine, setOtherEngine] = useState<AnalysisEngine>();
   const run = () => {
     setOtherEngine(undefined);
     if (nodes.some((entry) => !selected.has(scope.entryKey(entry)))) setSelected(keys);

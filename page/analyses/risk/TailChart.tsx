@@ -9,8 +9,8 @@ import { MarginalChart } from '../../widgets/charts/MarginalChart';
 import { formatCursorValue, formatPercentNumber } from './riskTexts';
 
 interface TailChartProps {
-  mb: MarginalBins;
-  ss?: SummaryStatistics;
+  bins: MarginalBins;
+  statistics?: SummaryStatistics;
   /** The figures' own grid, which the tables read too. */
   pctGrid?: PercentileGrid;
   smoothCurve?: Curve;
@@ -28,8 +28,8 @@ interface TailChartProps {
 
 /** A distribution with the value at a level marked and the tail beyond it shaded. */
 export function TailChart({
-  mb,
-  ss,
+  bins,
+  statistics,
   pctGrid = [],
   smoothCurve,
   color,
@@ -40,15 +40,15 @@ export function TailChart({
   height = 210,
   actions,
 }: TailChartProps) {
-  const { value, text } = tailCursor({ mb, ss, pctGrid, pct });
+  const { value, text } = tailCursor({ bins, statistics, pctGrid, pct });
   const tail = `${formatPercentNumber(100 - pct)}%`;
-  const low = Math.min(mb.vmin, value);
+  const low = Math.min(bins.vmin, value);
   const high = value + 0.12 * Math.max(1e-9, value - low);
   return (
     <>
       <ChartImageMenu baseName={baseName} actions={actions}>
         <MarginalChart
-          {...mb}
+          {...bins}
           vmin={low}
           vmax={high}
           mode="line"
@@ -58,7 +58,7 @@ export function TailChart({
           height={height}
           caption={caption}
           smoothCurve={smoothCurve}
-          summaryStatistics={ss}
+          summaryStatistics={statistics}
           overlay={{ cursor: value, cursorLabel: `${text} · ${tail}`, band: [value, high] }}
         />
       </ChartImageMenu>
@@ -71,15 +71,15 @@ export function TailChart({
 
 /** The value at the level. A level outside the statistics' grid has only a bound. */
 export function tailCursor({
-  mb,
-  ss,
+  bins,
+  statistics,
   pctGrid = [],
   pct,
-}: Pick<TailChartProps, 'mb' | 'ss' | 'pctGrid' | 'pct'>) {
+}: Pick<TailChartProps, 'bins' | 'statistics' | 'pctGrid' | 'pct'>) {
   if (pctGrid.length) {
     const value = gridValueAt(pctGrid, pct);
     return { value, text: formatCursorValue(value) };
   }
-  const { x, read } = quantileAt(pct, { ss, mb });
+  const { x, read } = quantileAt(pct, { statistics, bins });
   return { value: x, text: quantileReadText(read, formatCursorValue) };
 }

@@ -152,10 +152,10 @@ test('nodes of one name are told apart, also in the answer for a single case', (
 });
 
 test('what a tail chart reads', () => {
-  const mb = marginalBins(EVEN)!;
-  expect(tailCursor({ mb, pct: 90 })).toEqual({ value: 9, text: '9' });
-  const ss = { percentiles: { 5: 1, 95: 8 } };
-  expect(tailCursor({ mb, ss, pct: 99 })).toEqual({ value: 8, text: 'beyond P95' });
+  const bins = marginalBins(EVEN)!;
+  expect(tailCursor({ bins, pct: 90 })).toEqual({ value: 9, text: '9' });
+  const statistics = { percentiles: { 5: 1, 95: 8 } };
+  expect(tailCursor({ bins, statistics, pct: 99 })).toEqual({ value: 8, text: 'beyond P95' });
   expect([0.00001234, 123456, 2_000_000].map(formatRiskFigure)).toEqual(['1.23e-5', '123460', '2.00e+6']);
   expect([0.005, 1.23456, Number.NaN].map(formatCursorValue)).toEqual(['5.00e-3', '1.235', '—']);
 });

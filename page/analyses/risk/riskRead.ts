@@ -5,6 +5,7 @@ import { runRisk } from '../../engine/routes/analysisRoutes';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { noTailFiguresNote } from '../blocks/ddFallback';
 import type { NodeRef } from '../blocks/nodeRefs';
+import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { describeLeftOutNodes } from '../pickers/leftOutNodes';
 import { ddRiskFigures } from './ddRiskFigures';
 import { RISK_LEVELS } from './riskLevels';
@@ -18,7 +19,7 @@ interface RiskRequest {
 export interface RiskRead {
   report: RiskReport;
   /** The engine of the analysis. */
-  engine: 'tpx' | 'dd';
+  engine: AnalysisEngine;
   /** The last calculation of a case left out a network of the nodes. */
   isNetworkMissing: boolean;
 }

@@ -1,9 +1,10 @@
 import type { ExactForm } from '../../../common/document/resultTypes';
+import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import type { LeftOutNode } from '../pickers/leftOutNodes';
 
 /** The tails of some nodes in one or more cases. */
 export interface RiskReport {
-  engine: 'tpx' | 'dd' | 'mixed';
+  engine: AnalysisEngine | 'mixed';
   /** The levels in per cent that the engine was asked for. */
   alphas: readonly number[];
   cases: RiskCaseResult[];
@@ -12,7 +13,7 @@ export interface RiskReport {
 export interface RiskCaseResult {
   caseId: string;
   /** "dd": read from the case's own distributions. */
-  engine?: 'tpx' | 'dd';
+  engine?: AnalysisEngine;
   nodes: RiskNodeFigures[];
   /** Names of nodes without particles. */
   notCovered?: string[];
@@ -50,7 +51,7 @@ export interface RiskNodeFigures {
 
 /** The answer of the engine for one case. */
 export interface RiskAnswer {
-  engine?: 'tpx' | 'dd';
+  engine?: AnalysisEngine;
   nodes?: RiskNodeFigures[];
   reportSummary?: {
     networksNotCalculated?: string[];

@@ -4,6 +4,7 @@ import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
 import { runWithDdFallback } from '../blocks/ddFallback';
 import type { NodeRef } from '../blocks/nodeRefs';
+import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { particleTrouble } from '../particles/particleReadiness';
 import type { ScopeEntry } from '../particles/particleScope';
 import { explainSensitivityError } from './explainSensitivityError';
@@ -34,7 +35,7 @@ export interface SensitivityQuestion {
 
 export interface SensitivityAnswer {
   report: SensitivityReport;
-  engine: 'tpx' | 'dd';
+  engine: AnalysisEngine;
   /** The inputs in the order of the report. */
   inputs: readonly ScopeEntry[];
 }

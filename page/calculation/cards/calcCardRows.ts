@@ -131,8 +131,8 @@ export function nodeTable(reading: Reading): NodeTable {
     .filter(({ id }) => !observed.has(id))
     .map((node) => {
       const result = findObservationEntry(dataSet?.results, network.id, node.id);
-      const ss = result?.summaryStatistics ?? {};
-      return { node, result, ss, ...statisticOf(ss, statistic) };
+      const statistics = result?.summaryStatistics ?? {};
+      return { node, result, statistics, ...statisticOf(statistics, statistic) };
     });
   const sampled = open
     .filter(({ node, se = 0 }) => node.configuration.type !== 'Ranked' && se > 0)
@@ -140,7 +140,7 @@ export function nodeTable(reading: Reading): NodeTable {
   const rest = open.filter((each) => !sampled.includes(each));
   const exact = rest.flatMap((each) => {
     if (engine !== 'particle' || !dataSet || !isContinuousNode(each.node)) return [];
-    const exactness = figureExactness(model, dataSet, network.id, each.node.id, each.ss);
+    const exactness = figureExactness(model, dataSet, network.id, each.node.id, each.statistics);
     return isExactState(exactness) ? [{ ...each, exactness }] : [];
   });
   const computed = new Set(exact.map(({ node }) => node));
@@ -150,23 +150,26 @@ export function nodeTable(reading: Reading): NodeTable {
     remaining: rest
       .filter(({ node }) => !computed.has(node))
       .flatMap((each) => remainingRow(reading, each) ?? []),
-    hasPercentileErrors: sampled.some(({ ss }) => ss.percentileSamplingErrors),
+    hasPercentileErrors: sampled.some(({ statistics }) => statistics.percentileSamplingErrors),
   };
 }
 
 interface NodeFigure {
   node: Node;
   result?: NodeResult;
-  ss: SummaryStatistics;
+  statistics: SummaryStatistics;
   value?: number;
   se?: number;
 }
 
-function statisticOf(ss: SummaryStatistics, statistic: CardStatistic): Pick<NodeFigure, 'value' | 'se'> {
+function statisticOf(
+  statistics: SummaryStatistics,
+  statistic: CardStatistic,
+): Pick<NodeFigure, 'value' | 'se'> {
   const [value, se] =
     statistic === 'mean'
-      ? [ss.mean, ss.particleSamplingError]
-      : [ss.percentiles?.[statistic], ss.percentileSamplingErrors?.[statistic]];
+      ? [statistics.mean, statistics.particleSamplingError]
+      : [statistics.percentiles?.[statistic], statistics.percentileSamplingErrors?.[statistic]];
   const error = numberOf(se);
   return { value: numberOf(value), se: Number.isFinite(error) ? error : undefined };
 }
@@ -191,9 +194,9 @@ function errorOf({ display, diagnostics, particles }: Reading, error: number) {
   return displayedError(error, display, diagnostics.replicates, particles);
 }
 
-function sampledRow(reading: Reading, { node, ss, value, se }: NodeFigure): CardRow {
+function sampledRow(reading: Reading, { node, statistics, value, se }: NodeFigure): CardRow {
   const error = errorOf(reading, se!);
-  const scale = Math.max(Math.abs(value ?? 0), ss.standardDeviation ?? 0);
+  const scale = Math.max(Math.abs(value ?? 0), statistics.standardDeviation ?? 0);
   const isUnreadable =
     !isDeepTail(reading.statistic, reading.particles) && scale > 1e-9 && error / scale > UNREADABLE_RATIO;
   const text = `±${figureText(error)}`;
@@ -211,17 +214,17 @@ type ExactFigure = NodeFigure & { exactness: ReturnType<typeof figureExactness> 
 
 function exactRow(
   { model, network, statistic }: Reading,
-  { node, ss, value, exactness }: ExactFigure,
+  { node, statistics, value, exactness }: ExactFigure,
 ): CardRow {
-  const median = numberOf(ss.median) ?? numberOf(ss.percentiles?.['50']);
+  const median = numberOf(statistics.median) ?? numberOf(statistics.percentiles?.['50']);
   const isMedian = value === undefined && statistic === 'mean' && median !== undefined;
   const { bound } = mergedRouting(model, network.id).nodes[node.id] ?? {};
   const row = statistic === 'mean' ? statisticNamed(statistic) : percentileStatistic(Number(statistic));
-  const sampling = ss.standardDeviation ? ss.standardDeviation / Math.sqrt(1000) : undefined;
+  const sampling = statistics.standardDeviation ? statistics.standardDeviation / Math.sqrt(1000) : undefined;
   return {
     ...named(node),
     value: isMedian ? `median ${figureText(median)} · no mean` : figureText(value),
-    ...(isMedian && { valueTip: `${ss.momentsReason ?? 'no finite mean'}: its median is shown.` }),
+    ...(isMedian && { valueTip: `${statistics.momentsReason ?? 'no finite mean'}: its median is shown.` }),
     error: exactMark(exactness),
     errorTip: exactErrorText(statisticValueOf(bound, row), sampling) ?? exactTooltip(exactness),
     mark: 'exact',
@@ -229,14 +232,14 @@ function exactRow(
 }
 
 /** Null for a node whose figures are precise enough. */
-function remainingRow(reading: Reading, { node, result, ss, value }: NodeFigure): CardRow | null {
+function remainingRow(reading: Reading, { node, result, statistics, value }: NodeFigure): CardRow | null {
   const { model, network, dataSet } = reading;
   const states = result?.resultValues ?? [];
   const isNumeric = isContinuousNode(node);
   const { top, rare } = isNumeric ? {} : shownState(states);
   const source = node.configuration.input ? sourceOf(model, network.id, node.id) : undefined;
-  const errors = stateErrors(ss, dataSet, source);
-  const { unresolvedState: unresolved } = ss;
+  const errors = stateErrors(statistics, dataSet, source);
+  const { unresolvedState: unresolved } = statistics;
   const target = refineTargetOf(model.settings?.particle) || DEFAULT_REFINE_TARGET;
   const probabilities = states.map((state) => state.value);
   if (!isNumeric && !stateErrorTooWide(probabilities, errors, !!unresolved, target)) return null;
@@ -247,7 +250,7 @@ function remainingRow(reading: Reading, { node, result, ss, value }: NodeFigure)
     rare && Number.isFinite(rareError) ? rareError : known.length ? Math.max(...known) : undefined;
   const errorText = worst === undefined ? '' : `±${figureText(errorOf(reading, worst))}`;
   const hasError = worst !== undefined && (worst > 0 || !!rare);
-  const bound = unresolved && stateBoundOf(ss, unreachedStateBound(model, dataSet, network.id));
+  const bound = unresolved && stateBoundOf(statistics, unreachedStateBound(model, dataSet, network.id));
   const fedFrom = source?.words;
   const shown = rare ?? top;
   const row = {
@@ -303,8 +306,8 @@ function sourceOf(model: Model, networkId: string, nodeId: string): Source | und
 }
 
 /** A fed node without errors of its own has those of its source. */
-function stateErrors(ss: SummaryStatistics, dataSet: Case | undefined, source: Source | undefined) {
-  const own = ss.stateSamplingErrors;
+function stateErrors(statistics: SummaryStatistics, dataSet: Case | undefined, source: Source | undefined) {
+  const own = statistics.stateSamplingErrors;
   const errors = own?.length
     ? own
     : source &&
@@ -333,12 +336,12 @@ export function convergenceRows({ model, network, dataSet, observed }: CalcCardF
   return network.nodes
     .filter((node) => isSimulationNode(node) && !observed.has(node.id))
     .map((node) => {
-      const ss = findObservationEntry(dataSet?.results, network.id, node.id)?.summaryStatistics;
+      const statistics = findObservationEntry(dataSet?.results, network.id, node.id)?.summaryStatistics;
       return {
         ...named(node),
         target: node.configuration.simulationConvergence ?? target,
-        entropyError: numberOf(ss?.entropyError),
-        entropy: numberOf(ss?.entropy),
+        entropyError: numberOf(statistics?.entropyError),
+        entropy: numberOf(statistics?.entropy),
       };
     })
     .sort((a, b) => size(b) - size(a));

@@ -18,7 +18,7 @@ const fixed = (value: unknown, decimals: number) => (isNumber(value) ? value.toF
 interface Figures {
   node: Node;
   name: string;
-  ss: SummaryStatistics;
+  statistics: SummaryStatistics;
 }
 
 /** How the calculation of a network in a case went, as a table for a spreadsheet. */
@@ -76,7 +76,7 @@ function unobservedFigures({ id, nodes }: Network, { observations, results }: Ca
     .map((node) => ({
       node,
       name: node.name || node.id,
-      ss: found.get(node.id)?.summaryStatistics ?? {},
+      statistics: found.get(node.id)?.summaryStatistics ?? {},
     }));
 }
 
@@ -90,10 +90,12 @@ function particleRows(
   const { evidenceGroups = 0, refilled = 0, ladderSteps, observationSurprise = {} } = diagnostics;
   const count = diagnostics.particles ?? model.settings?.particle?.count ?? 1000;
   const numeric = all.filter(({ node }) => node.configuration.type !== 'Ranked');
-  const errors = numeric.flatMap(({ ss }) => relativeError(ss) ?? []).sort((a, b) => a - b);
+  const errors = numeric.flatMap(({ statistics }) => relativeError(statistics) ?? []).sort((a, b) => a - b);
   const p90 = listQuantile(errors, 0.9);
-  const exact = all.filter(({ ss }) => ss.exact).map(({ name }) => name);
-  const unresolved = all.filter(({ ss }) => isNumber(ss.distinctFraction) && ss.distinctFraction < 0.5);
+  const exact = all.filter(({ statistics }) => statistics.exact).map(({ name }) => name);
+  const unresolved = all.filter(
+    ({ statistics }) => isNumber(statistics.distinctFraction) && statistics.distinctFraction < 0.5,
+  );
   const nameOf = (id: string) => nodes.find((node) => node.id === id)?.name || id;
   const introduced =
     evidenceGroups > 1
@@ -130,7 +132,10 @@ function particleRows(
     unresolved.length > 0 && [
       'Unresolved distributions (treat with caution)',
       unresolved
-        .map(({ name, ss }) => `${name} (${fixed(100 * ss.distinctFraction!, 0)}% distinct particle values)`)
+        .map(
+          ({ name, statistics }) =>
+            `${name} (${fixed(100 * statistics.distinctFraction!, 0)}% distinct particle values)`,
+        )
         .join('; '),
     ],
   ];
@@ -151,27 +156,27 @@ function surpriseRow(name: string, log: number): Row {
 /** The numeric nodes with their errors, the least certain first. */
 function nodeTable(numeric: Figures[], replicates: number | undefined, count: number): Row[] {
   const listed = numeric
-    .filter(({ ss }) => (ss.particleSamplingError ?? 0) > 0 || ss.exact)
-    .sort((a, b) => (b.ss.particleSamplingError ?? 0) - (a.ss.particleSamplingError ?? 0));
-  const keys = new Set(listed.flatMap(({ ss }) => Object.keys(ss.percentiles ?? {})));
+    .filter(({ statistics }) => (statistics.particleSamplingError ?? 0) > 0 || statistics.exact)
+    .sort((a, b) => (b.statistics.particleSamplingError ?? 0) - (a.statistics.particleSamplingError ?? 0));
+  const keys = new Set(listed.flatMap(({ statistics }) => Object.keys(statistics.percentiles ?? {})));
   const percentiles = [...keys].sort((a, b) => Number(a) - Number(b));
-  const moved = listed.some(({ ss }) => isNumber(ss.moveFraction));
+  const moved = listed.some(({ statistics }) => isNumber(statistics.moveFraction));
   const header = [
     ...['Node', 'Mean', '± sampling error', '± 90% interval', 'Std dev'],
     ...percentiles.flatMap((p) => [`P${Number(p)}`, `± P${Number(p)}`]),
     ...(moved ? ['Moved (%)', 'Distinct (%)'] : []),
   ];
   const share = (part: number | undefined) => (isNumber(part) ? fixed(100 * part, 1) : undefined);
-  const rows = listed.map(({ name, ss }): Row => {
-    const { exact, particleSamplingError: error = 0, percentileSamplingErrors: errors } = ss;
+  const rows = listed.map(({ name, statistics }): Row => {
+    const { exact, particleSamplingError: error = 0, percentileSamplingErrors: errors } = statistics;
     return [
       name,
-      ss.mean ?? undefined,
+      statistics.mean ?? undefined,
       exact ? 'exact' : error,
       exact ? 'exact' : intervalHalfWidth(error, replicates, count),
-      ss.standardDeviation ?? undefined,
-      ...percentiles.flatMap((p) => [ss.percentiles?.[p], exact ? undefined : errors?.[p]]),
-      ...(moved ? [share(ss.moveFraction), share(ss.distinctFraction)] : []),
+      statistics.standardDeviation ?? undefined,
+      ...percentiles.flatMap((p) => [statistics.percentiles?.[p], exact ? undefined : errors?.[p]]),
+      ...(moved ? [share(statistics.moveFraction), share(statistics.distinctFraction)] : []),
     ];
   });
   return [header, ...rows];
@@ -179,7 +184,7 @@ function nodeTable(numeric: Figures[], replicates: number | undefined, count: nu
 
 /** Of a discretised calculation: how far each node's intervals were refined. */
 function entropyRows(model: Model, network: Network, all: Figures[]): Row[] {
-  const errorOf = ({ ss }: Figures) => ss.entropyError ?? ss.entropy ?? undefined;
+  const errorOf = ({ statistics }: Figures) => statistics.entropyError ?? statistics.entropy ?? undefined;
   const target = network.settings?.convergence ?? model.settings?.convergence ?? 0.01;
   const rows = all
     .filter(({ node }) => isSimulationNode(node))

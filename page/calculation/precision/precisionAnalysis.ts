@@ -230,11 +230,11 @@ type WeighedFigure = Omit<PrecisionOffender, keyof FigurePlace | 'rel'> & {
 };
 
 function statesFigure(
-  { resultValues, summaryStatistics: ss = {} }: NodeResult,
+  { resultValues, summaryStatistics: statistics = {} }: NodeResult,
   diagnostics: NetworkDiagnostics,
   sharpened: SharpenedRef | null,
 ): WeighedFigure | null {
-  const { unresolvedState: unreached, particleRelativeError: error } = ss;
+  const { unresolvedState: unreached, particleRelativeError: error } = statistics;
   if (!unreached && !isNumber(error)) return null;
   const { particles, replicates } = diagnostics;
   const mean = resultValues.length ? Math.max(...resultValues.map(({ value }) => value)) : Number.NaN;
@@ -250,20 +250,20 @@ function statesFigure(
     ...figure,
     rel,
     ...(evidenceReason(diagnostics, rel) ?? { why }),
-    ...(unreached && { unreached: unreachedState(ss, particles) }),
+    ...(unreached && { unreached: unreachedState(statistics, particles) }),
   };
 }
 
-function unreachedState(ss: SummaryStatistics, networkParticles: number | undefined) {
-  const { state, particles = networkParticles } = ss.unresolvedState!;
+function unreachedState(statistics: SummaryStatistics, networkParticles: number | undefined) {
+  const { state, particles = networkParticles } = statistics.unresolvedState!;
   const fallback = particles === undefined ? undefined : wilsonUpperBound(0, particles);
-  return { state, particles, bound: stateBoundOf(ss, fallback) };
+  return { state, particles, bound: stateBoundOf(statistics, fallback) };
 }
 
-function meanFigure(ss: SummaryStatistics, diagnostics: NetworkDiagnostics): WeighedFigure | null {
-  const { particleSamplingError: error, standardDeviation } = ss;
+function meanFigure(statistics: SummaryStatistics, diagnostics: NetworkDiagnostics): WeighedFigure | null {
+  const { particleSamplingError: error, standardDeviation } = statistics;
   if (!isNumber(error) || error <= 0) return null;
-  const mean = ss.mean!;
+  const mean = statistics.mean!;
   const deviation = standardDeviation ?? 0;
   const halfWidth = intervalHalfWidth(error, diagnostics.replicates, diagnostics.particles);
   const scale = Math.max(Math.abs(mean), deviation);

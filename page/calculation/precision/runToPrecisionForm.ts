@@ -127,14 +127,14 @@ export function currentFigure(
   { network, node, statistic, state, percentile }: PrecisionForm,
 ): CurrentFigure {
   const result = dataSet && findObservationEntry<NodeResult>(dataSet.results, network, node);
-  const ss = result?.summaryStatistics;
-  if (statistic === 'mean') return { value: ss?.mean ?? undefined, ruledOut: false };
+  const statistics = result?.summaryStatistics;
+  if (statistic === 'mean') return { value: statistics?.mean ?? undefined, ruledOut: false };
   if (statistic === 'percentile')
-    return { value: ss?.percentiles?.[String(Number(percentile))], ruledOut: false };
+    return { value: statistics?.percentiles?.[String(Number(percentile))], ruledOut: false };
   const value = result?.resultValues.find(({ label }) => label === state)?.value;
   if (value !== 0) return { value, ruledOut: false };
-  if (ss?.impossibleStates?.includes(state)) return { value, ruledOut: true };
-  const own = ss?.unresolvedState?.state === state ? ss : undefined;
+  if (statistics?.impossibleStates?.includes(state)) return { value, ruledOut: true };
+  const own = statistics?.unresolvedState?.state === state ? statistics : undefined;
   const bound = stateBoundOf(own, unreachedStateBound(model, dataSet, network));
   return { value, bound: dataSet?.engine === 'particle' ? bound : undefined, ruledOut: false };
 }

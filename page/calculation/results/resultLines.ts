@@ -23,25 +23,25 @@ export interface PrecisionBasis {
 /** "mean 4.1 · var 1.2" and "P5 2.1 · P95 6.3". With a precision basis the sampled figures carry their errors. */
 export function meanAndIntervalLines(
   bins: MarginalBins,
-  ss: SummaryStatistics | null | undefined,
+  statistics: SummaryStatistics | null | undefined,
   percents: readonly [low: number, high: number],
   precision?: PrecisionBasis,
 ): { meanLine: string; intervalLine: string } {
-  const summary = binsSummary(bins, ss);
+  const summary = binsSummary(bins, statistics);
   const scale = distributionScale(summary);
   const format = (value: number) => formatRelativeToScale(value, scale, 4);
   const withError = (text: string, statistic: 'mean' | number) =>
     precision
       ? withErrorSuffix(
           text,
-          statisticDisplayedError(ss, statistic, precision.basis, precision.display),
+          statisticDisplayedError(statistics, statistic, precision.basis, precision.display),
           format,
         )
       : text;
   const { mean, variance } = summary;
   const spread = Number.isFinite(variance) ? `var ${format(variance)}` : 'no finite variance';
   const reading = (percent: number) => {
-    const read = valueAtPercentile(percent, { ss, mb: bins });
+    const read = valueAtPercentile(percent, { statistics, bins });
     const text = quantileReadText(read, format);
     return `P${percent} ${typeof read.value === 'number' ? withError(text, percent) : text}`;
   };

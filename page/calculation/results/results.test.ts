@@ -34,10 +34,10 @@ test('choice models by state', () => {
 
 test('mean and interval of a result, with errors where they are asked for', () => {
   const bins = marginalBins([{ label: '0 - 10', value: 1 }])!;
-  const ss = { mean: 5, particleSamplingError: 0.1, percentiles: { 10: 1, 90: 9 } };
+  const statistics = { mean: 5, particleSamplingError: 0.1, percentiles: { 10: 1, 90: 9 } };
   const precision = { basis: { sampled: true, reps: 4, particles: 1000 }, display: 'interval' as const };
   expect(
-    meanAndIntervalLines(bins, { ...ss, variance: Number.POSITIVE_INFINITY }, [5, 90], precision),
+    meanAndIntervalLines(bins, { ...statistics, variance: Number.POSITIVE_INFINITY }, [5, 90], precision),
   ).toEqual({
     meanLine: 'mean 5 ± 0.2353 · no finite variance',
     intervalLine: 'P5 below P10 · P90 9',

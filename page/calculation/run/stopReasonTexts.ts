@@ -49,13 +49,13 @@ export function timesText(count = 0): string {
 export function stopReasonNames(
   { networks }: Model,
   { network, nodeNetwork, node }: RunStopReason,
-): { net: string; owner: string; node?: string } {
+): { network: string; owner: string; node?: string } {
   const find = (id?: string) => networks.find((each) => each.id === id);
   const ownerId = nodeNetwork ?? network;
   const owner = find(ownerId);
   const nameOf = (id?: string) => find(id)?.name || id || '';
   return {
-    net: nameOf(network),
+    network: nameOf(network),
     owner: nameOf(ownerId),
     ...(node && { node: owner?.nodes.find(({ id }) => id === node)?.name || node }),
   };
@@ -118,7 +118,7 @@ export function precisionStopText(
 
 /** Names the widest figure, and counts the other networks that fell short. */
 function placeOfStop(model: Model, reason: RunStopReason, caseId: string | null | undefined) {
-  const { net, owner, node } = stopReasonNames(model, reason);
+  const { network, owner, node } = stopReasonNames(model, reason);
   const suffix = caseId && reason.case && reason.case !== caseId ? `, case ${reason.case}` : '';
   const together =
     !node && reason.network
@@ -130,7 +130,7 @@ function placeOfStop(model: Model, reason: RunStopReason, caseId: string | null 
   const place = { comma: suffix && ',' };
   if (!together) {
     const others = short.length > 1 ? `; ${short.length} networks short in all` : '';
-    return { ...place, where: (node ? `${node} (${owner})` : net) + suffix, others };
+    return { ...place, where: (node ? `${node} (${owner})` : network) + suffix, others };
   }
   const { networkIds, networkNames } = together;
   const names = networkNames.slice(0, 3).join(', ') + (networkNames.length > 3 ? ', …' : '');

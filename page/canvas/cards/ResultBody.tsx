@@ -75,7 +75,7 @@ export const ResultBody = memo(function ResultBody({ nodeId, data }: ResultBodyP
 
 function SingleResult({ nodeId, data }: ResultBodyProps) {
   const styles = useStyles();
-  const { continuous, marginals, summaryStatistics: ss, stale, chart } = data;
+  const { continuous, marginals, summaryStatistics, stale, chart } = data;
   const input = useChartInput(data);
   if (input)
     return (
@@ -83,11 +83,13 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
         <CompactMarginalChart input={input} width={CHART_WIDTH} height={CHART_HEIGHT} />
       </Faded>
     );
-  if (continuous && Number.isFinite(ss?.mean)) {
-    const deviation = ss!.standardDeviation ?? 0;
+  if (continuous && Number.isFinite(summaryStatistics?.mean)) {
+    const deviation = summaryStatistics!.standardDeviation ?? 0;
     const format = (x: number) => formatRelativeToScale(x, Math.abs(deviation || x), 4);
     return (
-      <div className={styles.line}>{meanVarianceText(ss!.mean, ss!.variance ?? deviation ** 2, format)}</div>
+      <div className={styles.line}>
+        {meanVarianceText(summaryStatistics!.mean, summaryStatistics!.variance ?? deviation ** 2, format)}
+      </div>
     );
   }
   if (marginals?.length)
@@ -111,11 +113,11 @@ function particleBounds(networkId: string, nodeId: string) {
   const { model, activeCaseId } = useModelStore.getState();
   const each = model.dataSets.find(({ id }) => id === activeCaseId);
   if (each?.engine !== 'particle') return {};
-  const ss = findObservationEntry(each.results, networkId, nodeId)?.summaryStatistics;
-  const exactness = figureExactness(model, each, networkId, nodeId, ss);
+  const summaryStatistics = findObservationEntry(each.results, networkId, nodeId)?.summaryStatistics;
+  const exactness = figureExactness(model, each, networkId, nodeId, summaryStatistics);
   return {
-    zeroBound: stateBoundOf(ss, unreachedStateBound(model, each, networkId)),
-    impossibleStates: ss?.impossibleStates,
+    zeroBound: stateBoundOf(summaryStatistics, unreachedStateBound(model, each, networkId)),
+    impossibleStates: summaryStatistics?.impossibleStates,
     exact: exactness.state !== 'sampled',
   };
 }
@@ -125,22 +127,22 @@ function useChartInput(data: CanvasNodeData) {
   const { continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart } =
     data;
   return useMemo(() => {
-    const mb = continuous ? marginalBins(rawMarginals, integer) : null;
-    return mb && { mb, smoothCurve, summaryStatistics, axisBounds, curveShape, chart, integer };
+    const bins = continuous ? marginalBins(rawMarginals, integer) : null;
+    return bins && { bins, smoothCurve, summaryStatistics, axisBounds, curveShape, chart, integer };
   }, [continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart]);
 }
 
 /** The figures of the chart, worked out when the tip opens. */
 function ChartTip({ data }: { data: CanvasNodeData }) {
-  const { rawMarginals, integer, summaryStatistics: ss, chart, stale } = data;
+  const { rawMarginals, integer, summaryStatistics, chart, stale } = data;
   const bins = marginalBins(rawMarginals, integer);
-  const figures = bins && meanAndIntervalLines(bins, ss, chart?.interval ?? [5, 95]);
+  const figures = bins && meanAndIntervalLines(bins, summaryStatistics, chart?.interval ?? [5, 95]);
   const lines = [
     figures?.meanLine,
     figures?.intervalLine,
     isExactResult(data) && 'exact — closed form, no sampling error',
     stale && PREVIOUS_RESULT,
-    ss?.viewNote && 'Shown smoothed: its calculation gave no filtered answer for this node.',
+    summaryStatistics?.viewNote && 'Shown smoothed: its calculation gave no filtered answer for this node.',
   ];
   return <span style={{ whiteSpace: 'pre-line' }}>{lines.filter(Boolean).join('\n')}</span>;
 }

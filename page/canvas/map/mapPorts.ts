@@ -68,7 +68,7 @@ export function networkPorts(
 }
 
 interface DefaultPort {
-  net: string;
+  network: string;
   node: string;
   role: PortRole;
   side: Side;
@@ -83,9 +83,14 @@ export function defaultPortSides(
   return networks.flatMap((network) => {
     const { inputs, outputs } = networkPorts(network, linked, compact);
     return [
-      ...inputs.map(({ id }) => ({ net: network.id, node: id, role: 'in' as const, side: 'left' as const })),
+      ...inputs.map(({ id }) => ({
+        network: network.id,
+        node: id,
+        role: 'in' as const,
+        side: 'left' as const,
+      })),
       ...outputs.map(({ id }) => ({
-        net: network.id,
+        network: network.id,
         node: id,
         role: 'out' as const,
         side: 'right' as const,
@@ -121,9 +126,9 @@ export function placePorts(
     const [cx, cy] = boxCentre(box);
     put(networkId, side, { key, angle: angleAlong(side, x - cx, y - cy) });
   }
-  for (const { net, node, role, side } of defaults) {
-    const key = portKey(net, node, role);
-    if (boxes.has(net) && !aims.has(key)) put(net, side, { key, angle: Number.POSITIVE_INFINITY });
+  for (const { network, node, role, side } of defaults) {
+    const key = portKey(network, node, role);
+    if (boxes.has(network) && !aims.has(key)) put(network, side, { key, angle: Number.POSITIVE_INFINITY });
   }
   return new Map(
     [...bySide].flatMap(([key, ports]) => {

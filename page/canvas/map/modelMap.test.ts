@@ -75,7 +75,7 @@ test('ports look at the networks that they are linked with, in the order of thei
     ['above', box(0, 0)],
   ]);
   const links = ['a.s > south.i', 'a.n > north.i', 'above.o > a.i'].map(link);
-  const placed = placePorts(boxes, links, [{ net: 'a', node: 'free', role: 'out', side: 'right' }]);
+  const placed = placePorts(boxes, links, [{ network: 'a', node: 'free', role: 'out', side: 'right' }]);
   const onRight = ['n', 's', 'free'].map((id) => placed.get(portKey('a', id, 'out')));
   expect(onRight).toEqual([1, 3, 5].map((sixth) => ({ side: 'right', frac: sixth / 6 })));
   expect(placed.get(portKey('a', 'i', 'in'))).toEqual({ side: 'top', frac: 0.5 });

@@ -363,7 +363,7 @@ function entryWarning(
     network.entryValidation,
     reference?.values,
     reference?.caseId,
-    reference?.ss,
+    reference?.statistics,
   );
   const place = { value, nodeName: node.name, caseId, networkName: network.name || network.id };
   return check && entryCheckMessage(check, place);

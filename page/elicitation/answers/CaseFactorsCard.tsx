@@ -27,35 +27,35 @@ const useStyles = makeStyles({
 });
 
 interface CaseFactorsCardProps {
-  net: Network;
+  network: Network;
   node: Node;
-  el: ElicitationRecord;
+  record: ElicitationRecord;
   config: ElicitationCase;
   /** The case that this one is compared with; nothing for the baseline. */
   previous?: ElicitationCase;
 }
 
 /** Which case a question is about, factor by factor, and what it changes from the baseline. */
-export function CaseFactorsCard({ net, node, el, config, previous }: CaseFactorsCardProps) {
+export function CaseFactorsCard({ network, node, record, config, previous }: CaseFactorsCardProps) {
   const styles = useStyles();
-  if (!el.parents.length)
+  if (!record.parents.length)
     return <MutedText>{node.name} has no parents: one question, about cases in general.</MutedText>;
-  const reference = partReferenceConfig(el, config);
-  const isBaseline = el.parents.every(({ id }) => config[id] === reference[id]);
-  const isPartitioned = isPartitionedRecord(el);
-  const key = partKeyOf(el, config);
+  const reference = partReferenceConfig(record, config);
+  const isBaseline = record.parents.every(({ id }) => config[id] === reference[id]);
+  const isPartitioned = isPartitionedRecord(record);
+  const key = partKeyOf(record, config);
   return (
     <div className={styles.card}>
       {isPartitioned && (
         <span>
-          Partition: {partLabel(net, el, { key, states: config })}
-          {isPartFixed(el, key) && ' (fixed)'}
+          Partition: {partLabel(network, record, { key, states: config })}
+          {isPartFixed(record, key) && ' (fixed)'}
         </span>
       )}
       <MutedText>{comparisonText(isPartitioned, isBaseline)}</MutedText>
       <div className={styles.chips}>
-        {el.parents.map(({ id }) => {
-          const parent = factorNode(net, id);
+        {record.parents.map(({ id }) => {
+          const parent = factorNode(network, id);
           const words = factorValueWords(parent, config[id]);
           const isChanged = !!previous && config[id] !== previous[id];
           const note = previous ? 'as in the baseline' : config[id] === reference[id] && 'usual';

@@ -24,23 +24,26 @@ const useStyles = makeStyles({
 });
 
 interface RankedHandOffNoteProps {
-  net: Network;
+  network: Network;
   node: Node;
-  el: ElicitationRecord;
+  record: ElicitationRecord;
   fit: AnswersFit | undefined;
   onCommit(record: ElicitationRecord): void;
 }
 
 /** Where no ranked function follows the answers: offers a table that does, and the way back. */
-export function RankedHandOffNote({ net, node, el, fit, onCommit }: RankedHandOffNoteProps) {
+export function RankedHandOffNote({ network, node, record, fit, onCommit }: RankedHandOffNoteProps) {
   const styles = useStyles();
   if (elicitationKind(node) !== 'ranked') return null;
-  if (isRankedLogit(node, el))
+  if (isRankedLogit(node, record))
     return (
       <span className={styles.line}>
         {node.name}’s table is filled from the answers by multiplying odds, and kept as that fitted odds
         model.
-        <Button size="small" onClick={() => onCommit({ ...el, model: { ...el.model, link: 'auto' } })}>
+        <Button
+          size="small"
+          onClick={() => onCommit({ ...record, model: { ...record.model, link: 'auto' } })}
+        >
           Go back to a ranked function
         </Button>
       </span>
@@ -58,7 +61,7 @@ export function RankedHandOffNote({ net, node, el, fit, onCommit }: RankedHandOf
           size="small"
           appearance="primary"
           className={styles.button}
-          onClick={() => onCommit(toRankedLogit(net, el))}
+          onClick={() => onCommit(toRankedLogit(network, record))}
         >
           Fill the table from the answers instead
         </Button>

@@ -31,9 +31,9 @@ const useStyles = makeStyles({
 });
 
 interface DrawAcrossFactorProps {
-  net: Network;
+  network: Network;
   node: Node;
-  el: ElicitationRecord;
+  record: ElicitationRecord;
   kind: ElicitationKind;
   fit: AnswersFit | undefined;
   /** The factor across the chart. */
@@ -49,18 +49,18 @@ interface DrawAcrossFactorProps {
 
 /** The answers along a factor that is a number, drawn and changed on a chart. */
 export function DrawAcrossFactor(props: DrawAcrossFactorProps) {
-  const { net, node, el, kind, fit, drawParent, context, onContext, onDraft, onCommit } = props;
+  const { network, node, record, kind, fit, drawParent, context, onContext, onDraft, onCommit } = props;
   const styles = useStyles();
-  const factors = el.parents.filter(isContinuousFactor);
+  const factors = record.parents.filter(isContinuousFactor);
   const factor = factors.find(({ id }) => id === drawParent) ?? factors[0];
   if (!factor || !(kind === 'binary' || isNumericKind(kind))) return null;
 
-  const section: Section = { node, kind, record: el, factor, context };
-  const isFunction = el.model.family === 'function';
+  const section: Section = { node, kind, record, factor, context };
+  const isFunction = record.model.family === 'function';
   const isUsual = isAtReference(section);
   const answers = sectionAnswers(section);
   const awaitsPoint = !isUsual && !answers.length;
-  const name = factorNode(net, factor.id)?.name ?? factor.id;
+  const name = factorNode(network, factor.id)?.name ?? factor.id;
   const numbers = answers
     .flatMap(({ typical, low10, high10, high100, value }) => [typical, low10, high10, high100, value])
     .filter((value) => value !== undefined);
@@ -68,13 +68,19 @@ export function DrawAcrossFactor(props: DrawAcrossFactorProps) {
     <div className={styles.root}>
       <div className={styles.pickers}>
         <FactorPicker {...props} factors={factors} factor={factor} />
-        {el.parents
+        {record.parents
           .filter(({ id }) => id !== factor.id)
           .map((held) => (
-            <HeldAtPicker key={held.id} net={net} factor={held} context={context} onContext={onContext} />
+            <HeldAtPicker
+              key={held.id}
+              network={network}
+              factor={held}
+              context={context}
+              onContext={onContext}
+            />
           ))}
         {!isUsual && (
-          <Button size="small" onClick={() => onContext(referenceConfig(el))}>
+          <Button size="small" onClick={() => onContext(referenceConfig(record))}>
             Back to the reference
           </Button>
         )}
@@ -88,14 +94,14 @@ export function DrawAcrossFactor(props: DrawAcrossFactorProps) {
             : {
                 kind: 'value',
                 label: node.name,
-                log: el.scale === 'log' && numbers.every((value) => value > 0),
+                log: record.scale === 'log' && numbers.every((value) => value > 0),
                 bounds: continuousFactorRange(node),
               }
         }
-        points={answerPoints(net, section, fit)}
+        points={answerPoints(network, section, fit)}
         curve={awaitsPoint ? [] : fittedPoints(section, context, fit)}
         curveNote={awaitsPoint ? 'The fitted line appears once you have placed a point here' : undefined}
-        ghost={isUsual ? [] : fittedPoints(section, referenceConfig(el), fit)}
+        ghost={isUsual ? [] : fittedPoints(section, referenceConfig(record), fit)}
         whiskers={kind === 'binary' ? 'range' : isFunction ? 'none' : 'quantiles'}
         connect={isFunction}
         onChange={(x, patch, final) => (final ? onCommit : onDraft)(withPointChanged(section, x, patch))}
@@ -116,9 +122,9 @@ interface FactorPickerProps extends DrawAcrossFactorProps {
   factor: ElicitationFactor;
 }
 
-function FactorPicker({ net, factors, factor, onDrawParent }: FactorPickerProps) {
+function FactorPicker({ network, factors, factor, onDrawParent }: FactorPickerProps) {
   const styles = useStyles();
-  const nameOf = (id: string) => factorNode(net, id)?.name ?? id;
+  const nameOf = (id: string) => factorNode(network, id)?.name ?? id;
   return (
     <span className={styles.picker}>
       Across
@@ -141,17 +147,17 @@ function FactorPicker({ net, factors, factor, onDrawParent }: FactorPickerProps)
 }
 
 interface HeldAtPickerProps {
-  net: Network;
+  network: Network;
   factor: ElicitationFactor;
   context: ElicitationCase;
   onContext(config: ElicitationCase): void;
 }
 
-function HeldAtPicker({ net, factor, context, onContext }: HeldAtPickerProps) {
+function HeldAtPicker({ network, factor, context, onContext }: HeldAtPickerProps) {
   const styles = useStyles();
-  const parent = factorNode(net, factor.id);
+  const parent = factorNode(network, factor.id);
   const name = parent?.name ?? factor.id;
-  const values = heldAtValues(net, factor);
+  const values = heldAtValues(network, factor);
   const words = (value: FactorValue) =>
     factorValueWords(parent, value) + (value === factor.reference ? ' (reference)' : '');
   const held = context[factor.id] ?? factor.reference;
@@ -179,8 +185,8 @@ function HeldAtPicker({ net, factor, context, onContext }: HeldAtPickerProps) {
 }
 
 /** A number is held at one of the values that are asked about. */
-function heldAtValues(net: Network, factor: ElicitationFactor): FactorValue[] {
-  if (!isContinuousFactor(factor)) return factorValues(net, factor.id);
+function heldAtValues(network: Network, factor: ElicitationFactor): FactorValue[] {
+  if (!isContinuousFactor(factor)) return factorValues(network, factor.id);
   const { reference, values = [], range = [] } = factor;
   return [...new Set([reference, ...values, ...range])].sort((one, other) => one - other);
 }

@@ -49,9 +49,9 @@ const useStyles = makeStyles({
 });
 
 interface FittedCurvesChartProps {
-  net: Network;
+  network: Network;
   node: Node;
-  el: ElicitationRecord;
+  record: ElicitationRecord;
   fit: AnswersFit | undefined;
   plan: ElicitationQuestion[];
   /** The question whose curve stands out. */
@@ -60,10 +60,18 @@ interface FittedCurvesChartProps {
 }
 
 /** What the fitted table has for every case, as curves on one scale. */
-export function FittedCurvesChart({ net, node, el, fit, plan, current, log }: FittedCurvesChartProps) {
+export function FittedCurvesChart({
+  network,
+  node,
+  record,
+  fit,
+  plan,
+  current,
+  log,
+}: FittedCurvesChartProps) {
   const styles = useStyles();
   const [frame, width] = useMeasuredWidth();
-  const cases = useMemo(() => caseCurves(el, plan, fit), [el, plan, fit]);
+  const cases = useMemo(() => caseCurves(record, plan, fit), [record, plan, fit]);
   const axis = useMemo(() => {
     const range = fittedCurvesRange(
       cases.map(({ figures }) => figures),
@@ -95,7 +103,7 @@ export function FittedCurvesChart({ net, node, el, fit, plan, current, log }: Fi
             />
           ))}
           <Curves node={node} cases={cases} axis={axis} series={series} current={current} width={width} />
-          <CurvesKey net={net} el={el} cases={cases} current={current} />
+          <CurvesKey network={network} record={record} cases={cases} current={current} />
           <MutedText>
             Each case’s curve in the table, on one scale, numbered as the questions are; the figure is its
             typical value. Solid: fitted through the expert’s answer. Dashed: inferred from the other answers,
@@ -233,18 +241,18 @@ function tickAnchor(place: number, width: number) {
 }
 
 interface CurvesKeyProps {
-  net: Network;
-  el: ElicitationRecord;
+  network: Network;
+  record: ElicitationRecord;
   cases: CaseCurve[];
   current: string | undefined;
 }
 
-function CurvesKey({ net, el, cases, current }: CurvesKeyProps) {
+function CurvesKey({ network, record, cases, current }: CurvesKeyProps) {
   const styles = useStyles();
   const ink = useInk();
   const headings = partHeadings(
-    net,
-    el,
+    network,
+    record,
     cases.map(({ question }) => question),
   );
   return (
@@ -267,7 +275,7 @@ function CurvesKey({ net, el, cases, current }: CurvesKeyProps) {
                   strokeDasharray={inferred ? '5 3' : undefined}
                 />
               </svg>
-              <span className={styles.label}>{questionLabel(net, el, question)}</span>
+              <span className={styles.label}>{questionLabel(network, record, question)}</span>
               <span className={styles.figure}>
                 {figures.typical !== undefined && formatThreeSignificant(figures.typical)}
               </span>

@@ -18,8 +18,8 @@ const useStyles = makeStyles({
 });
 
 interface FittedShapesAtCasesProps {
-  net: Network;
-  el: ElicitationRecord;
+  network: Network;
+  record: ElicitationRecord;
   fit: AnswersFit | undefined;
   plan: ElicitationQuestion[];
   /** A question's key. */
@@ -27,10 +27,10 @@ interface FittedShapesAtCasesProps {
 }
 
 /** The fitted shape of the baseline beside that of the selected case. */
-export function FittedShapesAtCases({ net, el, fit, plan, selected }: FittedShapesAtCasesProps) {
+export function FittedShapesAtCases({ network, record, fit, plan, selected }: FittedShapesAtCasesProps) {
   const styles = useStyles();
-  const predictions = predictionsByKey(el, fit);
-  const baseline = answerKey(referenceConfig(el), el);
+  const predictions = predictionsByKey(record, fit);
+  const baseline = answerKey(referenceConfig(record), record);
   const cases = [...new Set([baseline, selected])].flatMap((key) => {
     const question = plan.find((each) => each.key === key);
     const prediction = question && predictions.get(question.key);
@@ -42,7 +42,7 @@ export function FittedShapesAtCases({ net, el, fit, plan, selected }: FittedShap
       <div className={styles.lines}>
         {cases.map(({ question, prediction }) => (
           <span key={question.key}>
-            {caseDescription(net, el, question.config)}:{' '}
+            {caseDescription(network, record, question.config)}:{' '}
             {figuresText(prediction, (low, high) => `, 1 in 10 below ${low} and above ${high}`)}
           </span>
         ))}
@@ -52,7 +52,7 @@ export function FittedShapesAtCases({ net, el, fit, plan, selected }: FittedShap
     <div className={styles.row}>
       {cases.map(({ question, prediction, law }) => {
         const heading =
-          question.key === baseline ? 'Baseline' : caseDescription(net, el, question.config, true);
+          question.key === baseline ? 'Baseline' : caseDescription(network, record, question.config, true);
         return (
           <div key={question.key} className={styles.case}>
             <AppTooltip content={heading} whenTruncated>

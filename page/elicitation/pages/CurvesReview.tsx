@@ -27,9 +27,9 @@ export function CurvesReview(props: ReviewProps) {
       {hasCurves(session) && (
         <div style={{ maxWidth: 640 }}>
           <FittedCurvesChart
-            net={network}
+            network={network}
             node={node}
-            el={record}
+            record={record}
             fit={fit}
             plan={plan}
             current={undefined}

@@ -186,9 +186,9 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
           <aside className={styles.side}>
             <QuestionPicture session={session} question={question} grid={grid} onColumn={goToColumn} />
             <RankedHandOffNote
-              net={network}
+              network={network}
               node={node}
-              el={record}
+              record={record}
               fit={fitting.fit}
               onCommit={session.commit}
             />

@@ -223,7 +223,7 @@ function WrittenTable({ session, grid, onRevise }: WrittenTableProps) {
         {node.name}’s table, written from {count} answer{count !== 1 && 's'}
         {writtenOn(session)}. The expression it came from is kept behind it.
       </span>
-      <ElicitedTablePanel net={network} node={node} el={record} probabilities={grid} />
+      <ElicitedTablePanel network={network} node={node} record={record} probabilities={grid} />
       <div>
         <Button size="small" onClick={onRevise}>
           Revise the answers

@@ -50,9 +50,9 @@ export function EstimatedCard({ session, question }: EstimatedCardProps) {
         <MutedText>{what ?? `one of ${states.length} states: ${states.join(', ')}`}</MutedText>
       </div>
       <CaseFactorsCard
-        net={network}
+        network={network}
         node={node}
-        el={record}
+        record={record}
         config={config}
         previous={role === 'baseline' ? undefined : partReferenceConfig(record, config)}
       />

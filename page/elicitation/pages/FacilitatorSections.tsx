@@ -88,9 +88,9 @@ export function FacilitatorSections({ session }: { session: ElicitationSession }
         {isDrawable && (
           <FoldingSection {...section('draw')} title="Draw across a continuous factor">
             <DrawAcrossFactor
-              net={network}
+              network={network}
               node={node}
-              el={record}
+              record={record}
               kind={kind}
               fit={fit}
               drawParent={session.drawFactor}

@@ -45,13 +45,19 @@ export function FitFindings({ session, onQuestion }: FitFindingsProps) {
       <FitVerdictTable {...{ network, node, record, kind, plan, fit }} onGo={onQuestion} />
       {fit && (
         <>
-          <RankedHandOffNote net={network} node={node} el={record} fit={fit} onCommit={session.commit} />
+          <RankedHandOffNote
+            network={network}
+            node={node}
+            record={record}
+            fit={fit}
+            onCommit={session.commit}
+          />
           <OpenPoints session={session} fit={fit} />
           {hasCurves(session) && (
             <FittedCurvesChart
-              net={network}
+              network={network}
               node={node}
-              el={record}
+              record={record}
               fit={fit}
               plan={plan}
               current={session.selected}
@@ -136,9 +142,9 @@ function TableSoFar({ session, fit }: FindingProps) {
           : 'The columns answered so far; the rest fill in once the answers pin every effect down.'}
       </MutedText>
       <ElicitedTablePanel
-        net={network}
+        network={network}
         node={node}
-        el={record}
+        record={record}
         probabilities={grid}
         current={question && columnIndexOf(network, node, question.config)}
         intro="The outlined column is the selected question; click a column to select its question."
@@ -182,7 +188,7 @@ function FitDetails({ session, fit }: FindingProps) {
           <MutedText key={i}>{message}</MutedText>
         ))}
         {hasCurves(session) && (
-          <FittedShapesAtCases net={network} el={record} fit={fit} plan={plan} selected={selected} />
+          <FittedShapesAtCases network={network} record={record} fit={fit} plan={plan} selected={selected} />
         )}
         {fit.expression && <ExpressionText className={styles.expression} expr={fit.expression} round />}
       </div>

@@ -28,9 +28,9 @@ export function QuestionPicture({ session, question, grid, onColumn }: QuestionP
           </span>
         </div>
         <FittedCurvesChart
-          net={network}
+          network={network}
           node={node}
-          el={record}
+          record={record}
           fit={fitting.fit}
           plan={plan}
           current={question.key}
@@ -43,9 +43,9 @@ export function QuestionPicture({ session, question, grid, onColumn }: QuestionP
       <h3 className={styles.heading}>{node.name}’s table</h3>
       {grid && (
         <ElicitedTablePanel
-          net={network}
+          network={network}
           node={node}
-          el={record}
+          record={record}
           probabilities={grid}
           current={columnIndexOf(network, node, question.config)}
           intro="The outlined column is this question; click any column to go to it."

@@ -108,9 +108,9 @@ export function TableReview(props: TableReviewProps) {
         </div>
       )}
       <ElicitedTablePanel
-        net={network}
+        network={network}
         node={node}
-        el={record}
+        record={record}
         probabilities={grid}
         current={shown?.column}
         initialView="bars"
@@ -140,7 +140,7 @@ export function TableReview(props: TableReviewProps) {
       ) : (
         <span>Every answer is in the table as the expert gave it.</span>
       )}
-      <RankedHandOffNote net={network} node={node} el={record} fit={fitting.fit} onCommit={commit} />
+      <RankedHandOffNote network={network} node={node} record={record} fit={fitting.fit} onCommit={commit} />
       {status}
     </div>
   );

@@ -116,7 +116,7 @@ const useStyles = makeStyles({
 });
 
 interface ElicitedColumnsGridProps {
-  net: Network;
+  network: Network;
   node: Node;
   probabilities: number[][];
   given: GivenColumns;
@@ -130,7 +130,7 @@ interface ElicitedColumnsGridProps {
 
 /** An elicited table whose columns show where they come from. Only those in view are drawn. */
 export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
-  net,
+  network,
   node,
   probabilities,
   given,
@@ -140,7 +140,7 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
   parts,
 }: ElicitedColumnsGridProps) {
   const styles = useStyles();
-  const layout = useMemo(() => tableGridWith(net, node, probabilities), [net, node, probabilities]);
+  const layout = useMemo(() => tableGridWith(network, node, probabilities), [network, node, probabilities]);
   const sums = useMemo(() => columnSums(layout), [layout]);
   const { columnHeaders, rowHeaders, rows, columns } = layout;
   const widths = useMemo(() => new Array<number>(columns).fill(COLUMN_WIDTH), [columns]);

@@ -38,9 +38,9 @@ const MODES = [
 ] as const;
 
 interface ElicitedTablePanelProps {
-  net: Network;
+  network: Network;
   node: Node;
-  el: ElicitationRecord;
+  record: ElicitationRecord;
   probabilities: number[][];
   /** The column to outline. */
   current?: number;
@@ -54,17 +54,17 @@ interface ElicitedTablePanelProps {
 
 /** The table that the answers make, with where each column comes from. */
 export function ElicitedTablePanel(props: ElicitedTablePanelProps) {
-  const { net, node, el, current, onColumnClick, intro, initialView, onCommit } = props;
+  const { network, node, record, current, onColumnClick, intro, initialView, onCommit } = props;
   const styles = useStyles();
   const [mode, setMode] = useTableViewMode(initialView);
   const probabilities = useSteadyGrid(props.probabilities);
-  const parts = useMemo(() => partitionColumnLayout(net, node, el), [net, node, el]);
-  const given = useMemo(() => answersByColumn(net, node, el), [net, node, el]);
+  const parts = useMemo(() => partitionColumnLayout(network, node, record), [network, node, record]);
+  const given = useMemo(() => answersByColumn(network, node, record), [network, node, record]);
   const grid = useMemo(
-    () => fillFixedParts(net, node, el, probabilities, parts),
-    [net, node, el, probabilities, parts],
+    () => fillFixedParts(network, node, record, probabilities, parts),
+    [network, node, record, probabilities, parts],
   );
-  const columns = tableColumnCount(net, node);
+  const columns = tableColumnCount(network, node);
   const { kinds, open } = useMemo(() => summaryOf(grid, columns, given), [grid, columns, given]);
   return (
     <div className={styles.panel}>
@@ -72,15 +72,15 @@ export function ElicitedTablePanel(props: ElicitedTablePanelProps) {
         <SegmentedChoice ariaLabel="View of the table" value={mode} options={MODES} onChange={setMode} />
         {intro && <MutedText>{intro}</MutedText>}
       </div>
-      {onCommit && <ColumnOrderControl network={net} node={node} record={el} onCommit={onCommit} />}
-      {isPartitionedRecord(el) && !parts && <SplitFactorsFirst node={node} el={el} />}
+      {onCommit && <ColumnOrderControl network={network} node={node} record={record} onCommit={onCommit} />}
+      {isPartitionedRecord(record) && !parts && <SplitFactorsFirst node={node} record={record} />}
       {open > 0 && (
         <i>
           {open} of the {columns} columns are not fitted yet: they fill in when the fit is done.
         </i>
       )}
       <ElicitedColumnsGrid
-        net={net}
+        network={network}
         node={node}
         probabilities={grid}
         given={given}
@@ -112,7 +112,7 @@ function summaryOf(grid: number[][], columns: number, given: GivenColumns) {
   };
 }
 
-function SplitFactorsFirst({ node, el }: { node: Node; el: ElicitationRecord }) {
+function SplitFactorsFirst({ node, record }: { node: Node; record: ElicitationRecord }) {
   const styles = useStyles();
   const networkId = useCurrentNetworkId();
   const setParentOrder = useModelStore((state) => state.setParentOrder);
@@ -126,7 +126,7 @@ function SplitFactorsFirst({ node, el }: { node: Node; el: ElicitationRecord }) 
         onClick={() =>
           setParentOrder(
             node.id,
-            partitionFactors(el).map(({ id }) => id),
+            partitionFactors(record).map(({ id }) => id),
             networkId,
           )
         }

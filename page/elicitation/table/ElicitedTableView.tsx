@@ -4,14 +4,14 @@ import { columnSums, ProbabilityGrid, useColumnsInView } from '../../tables/grid
 import { tableGridWith } from './elicitedColumns';
 
 interface ElicitedTableViewProps {
-  net: Network;
+  network: Network;
   node: Node;
   probabilities: number[][];
 }
 
 /** Probabilities over the node's states and its parents', to read. */
-export function ElicitedTableView({ net, node, probabilities }: ElicitedTableViewProps) {
-  const layout = useMemo(() => tableGridWith(net, node, probabilities), [net, node, probabilities]);
+export function ElicitedTableView({ network, node, probabilities }: ElicitedTableViewProps) {
+  const layout = useMemo(() => tableGridWith(network, node, probabilities), [network, node, probabilities]);
   const sums = useMemo(() => columnSums(layout), [layout]);
   return <ProbabilityGrid layout={layout} sums={sums} view={useColumnsInView(layout.columns)} />;
 }

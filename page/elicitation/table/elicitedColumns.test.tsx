@@ -41,9 +41,9 @@ test('the panel counts the columns that are neither answered nor fitted, and dra
   const full = answered(record, {}, 0.7, 0.3);
   const html = renderToStaticMarkup(
     <ElicitedTablePanel
-      net={network}
+      network={network}
       node={node}
-      el={full}
+      record={full}
       probabilities={answeredGridWithFallback(network, node, full, undefined)!}
       initialView="numbers"
     />,

@@ -114,9 +114,9 @@ function tidied(
   types: NumericTypes,
   diagnostics: Record<string, NetworkDiagnostics> | undefined,
 ): NodeResult {
-  const { network = '', node, resultValues, smoothCurve, summaryStatistics: ss } = result;
+  const { network = '', node, resultValues, smoothCurve, summaryStatistics } = result;
   const type = types.get(`${network}|${node}`);
-  if (ss?.exact || ss?.exactForm) return result;
+  if (summaryStatistics?.exact || summaryStatistics?.exactForm) return result;
   if (type === 'IntegerInterval' && !smoothCurve) {
     const { ess, particles } = diagnostics?.[network] ?? {};
     const curve =

@@ -147,18 +147,18 @@ export async function stepWithDraws(
   const fetchDraws = async () =>
     new Map(
       await Promise.all(
-        sources.map(async ({ net, node }) => {
+        sources.map(async ({ network, node }) => {
           const options = { max: PARAMETER_DRAWS, model };
-          return [keyOf(net, node), await fetchNodeValueSamples(node, net, caseId, options)] as const;
+          return [keyOf(network, node), await fetchNodeValueSamples(node, network, caseId, options)] as const;
         }),
       ),
     );
   let draws = await fetchDraws();
   const missing = sources.filter(
-    ({ net, node }) => !draws.get(keyOf(net, node)) && isDrawn(model, caseId, net),
+    ({ network, node }) => !draws.get(keyOf(network, node)) && isDrawn(model, caseId, network),
   );
   if (missing.length) {
-    await drawAgain(model, caseId, [...new Set(missing.map(({ net }) => net))], signal);
+    await drawAgain(model, caseId, [...new Set(missing.map(({ network }) => network))], signal);
     draws = await fetchDraws();
   }
   return plannedStepIn(model, networkId, caseId, (network, node) => draws.get(keyOf(network, node)) ?? null);

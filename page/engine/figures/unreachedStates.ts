@@ -26,9 +26,9 @@ export function unreachedStateBound(
 }
 
 export function stateBoundOf(
-  ss: SummaryStatistics | null | undefined,
+  statistics: SummaryStatistics | null | undefined,
   fallback?: number,
 ): number | undefined {
-  const bound = ss?.unresolvedState?.bound;
+  const bound = statistics?.unresolvedState?.bound;
   return Number.isFinite(bound) && bound! > 0 ? bound : fallback;
 }

@@ -1,6 +1,6 @@
 import type { EngineName, Model } from '../../../common/document/documentTypes';
-import { isCombineAll } from '../../../common/document/engineChoice';
 import type { RunRecord, RunResources } from '../../../common/document/resultTypes';
+import { engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { EngineRun } from '../client/runResources';
 
@@ -90,7 +90,7 @@ export function recordCalcRun({ ms, parts, dataSets, networks, source, particles
     ...runActionField(),
   });
   const onParticles = engine === 'particle' || (engine === 'mixed' && particle);
-  const mode = onParticles ? (isCombineAll(model) ? 'tpx+' : 'tpx') : 'dd';
+  const mode = engineModeOf(model, onParticles);
   useModelStore.setState(({ engineCalcMs }) => ({
     lastCalcMs: ms,
     engineCalcMs: { ...engineCalcMs, [mode]: ms },

@@ -40,13 +40,13 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
   const shown = useShownResult(node);
   const { networkId, dataSet, step, result } = shown;
   const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
-  const ss = result?.summaryStatistics;
+  const statistics = result?.summaryStatistics;
   const sampled = dataSet?.engine === 'particle' && !step.dynamic;
-  const exactness = sampled ? figureExactness(model, dataSet, networkId, node.id, ss) : undefined;
+  const exactness = sampled ? figureExactness(model, dataSet, networkId, node.id, statistics) : undefined;
   const exact = !!exactness && isExactState(exactness);
-  const errors = sampled && !exact ? ss?.stateSamplingErrors : undefined;
+  const errors = sampled && !exact ? statistics?.stateSamplingErrors : undefined;
   const hasValues = !!result?.resultValues.length;
-  const hasNotes = !!errors || !!ss?.impossibleStates?.length;
+  const hasNotes = !!errors || !!statistics?.impossibleStates?.length;
   return (
     <div className={figureStyles.card}>
       <div className={figureStyles.head}>
@@ -87,7 +87,7 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
                   display,
                   error: errors?.[i],
                   sampled: !!errors,
-                  impossible: !!ss?.impossibleStates?.includes(label),
+                  impossible: !!statistics?.impossibleStates?.includes(label),
                 });
                 return (
                   <tr key={label}>

@@ -78,17 +78,19 @@ function NumericStatistics({ node }: { node: Node }) {
   const shown = useShownResult(node);
   const { networkId, dataSet, step } = shown;
   const result = (!step.dynamic && dataSet && settledResult(dataSet, networkId, node)) || shown.result;
-  const ss = result?.summaryStatistics;
+  const summaryStatistics = result?.summaryStatistics;
   const context = samplingContextOf(dataSet, networkId, step.dynamic);
   const isParticle = dataSet?.engine === 'particle' && !step.dynamic;
-  const exactness = isParticle ? figureExactness(model, dataSet, networkId, node.id, ss) : undefined;
-  const exact = !!ss?.exact || (!!exactness && isExactState(exactness));
+  const exactness = isParticle
+    ? figureExactness(model, dataSet, networkId, node.id, summaryStatistics)
+    : undefined;
+  const exact = !!summaryStatistics?.exact || (!!exactness && isExactState(exactness));
   const bins = marginalBins(result?.resultValues, node.configuration.type === 'IntegerInterval');
   const statistics =
     bins &&
     statisticsOf({
       bins,
-      ss,
+      statistics: summaryStatistics,
       display,
       percentiles: node.chart?.percentiles ?? DEFAULT_PERCENTILES,
       context: exact ? { ...context, sampled: false } : context,
@@ -120,10 +122,10 @@ function NumericStatistics({ node }: { node: Node }) {
           extra=" Its per-particle draws are still available for correlations and sensitivity."
         />
       )}
-      {!exact && ss && (
+      {!exact && summaryStatistics && (
         <SamplingNotes
-          {...{ ss, isParticle }}
-          unsettled={!!statistics && isMeanUnsettled(ss, statistics.summary.mean, context)}
+          {...{ summaryStatistics, isParticle }}
+          unsettled={!!statistics && isMeanUnsettled(summaryStatistics, statistics.summary.mean, context)}
           effective={dataSet?.diagnostics?.[networkId]?.ess}
           particles={particles || (model.settings?.particle?.count ?? 1000)}
         />
@@ -137,8 +139,8 @@ function NumericStatistics({ node }: { node: Node }) {
       ) : (
         <MutedText>{noMarginalsText(shown)}</MutedText>
       )}
-      {statistics && !exact && !!ss?.distinctDraws && (
-        <MutedText>{distinctDrawsText(ss.distinctDraws, step.dynamic)}</MutedText>
+      {statistics && !exact && !!summaryStatistics?.distinctDraws && (
+        <MutedText>{distinctDrawsText(summaryStatistics.distinctDraws, step.dynamic)}</MutedText>
       )}
       {statistics && sharpened?.network === networkId && sharpened.node === node.id && (
         <SharpenedBox figure={sharpened} format={statistics.format} />
@@ -215,7 +217,7 @@ function EngineBuildNote({ dataSet, networkId }: { dataSet?: Case; networkId: st
 }
 
 interface SamplingNotesProps {
-  ss: SummaryStatistics;
+  summaryStatistics: SummaryStatistics;
   isParticle: boolean;
   unsettled: boolean;
   effective?: number;
@@ -223,11 +225,17 @@ interface SamplingNotesProps {
 }
 
 /** What makes a sampled result less than it seems. */
-function SamplingNotes({ ss, isParticle, unsettled, effective, particles }: SamplingNotesProps) {
+function SamplingNotes({
+  summaryStatistics,
+  isParticle,
+  unsettled,
+  effective,
+  particles,
+}: SamplingNotesProps) {
   const styles = useStyles();
-  const { distinctFraction, moveFraction } = ss;
+  const { distinctFraction, moveFraction } = summaryStatistics;
   const few = isParticle && fewDistinctParticlesNote(effective, particles);
-  const undefinedNote = undefinedShareNote(ss.undefined);
+  const undefinedNote = undefinedShareNote(summaryStatistics.undefined);
   const moved =
     moveFraction === undefined ? '' : ` (the step changed ${(100 * moveFraction).toFixed(0)}% of them)`;
   return (

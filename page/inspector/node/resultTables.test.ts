@@ -77,7 +77,7 @@ const sampled: SummaryStatistics = {
 const statistics = (changes: Partial<StatisticsSource>) =>
   statisticsOf({
     bins,
-    ss: sampled,
+    statistics: sampled,
     percentiles: [95, 99],
     context: { sampled: true, reps: 4, particles: 1000 },
     display: 'interval',
@@ -100,7 +100,7 @@ test('statistics keep the order typed, carry their errors, and say what they can
 
 test('each statistic of an exact result has the numerical error that belongs to it', () => {
   const { rows } = statistics({
-    ss: { ...sampled, exact: true },
+    statistics: { ...sampled, exact: true },
     percentiles: [95],
     bound: { mean: 0.001, sd: 0.002, percentile: 0.003 },
   });
@@ -117,9 +117,9 @@ test('each statistic of an exact result has the numerical error that belongs to 
 
 test('an exact figure tells its numerical error, a missing moment its reason', () => {
   const exact = { ...sampled, exact: true };
-  const { rows } = statistics({ ss: exact, bound: { mean: 3.4e-4 } });
+  const { rows } = statistics({ statistics: exact, bound: { mean: 3.4e-4 } });
   expect(rows[0]).toMatchObject({ tip: expect.stringContaining('at most ±0.0003') });
   expect(statisticsTsv(rows, 'se').split('\n')[0]).toBe('Statistic\tValue');
-  const heavy = statistics({ ss: { momentsReason: 'the tail is too heavy' } }).rows[0];
+  const heavy = statistics({ statistics: { momentsReason: 'the tail is too heavy' } }).rows[0];
   expect(heavy).toMatchObject({ text: 'no finite mean', tip: 'the tail is too heavy' });
 });

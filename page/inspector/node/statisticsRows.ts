@@ -46,7 +46,7 @@ export interface StatisticRow {
 
 export interface StatisticsSource {
   bins: MarginalBins;
-  ss?: SummaryStatistics;
+  statistics?: SummaryStatistics;
   percentiles: readonly number[];
   context: SamplingContext;
   display: AccuracyDisplay;
@@ -63,13 +63,13 @@ export interface Statistics {
 
 export function statisticsOf({
   bins,
-  ss,
+  statistics,
   percentiles,
   context,
   display,
   bound,
 }: StatisticsSource): Statistics {
-  const summary = binsSummary(bins, ss);
+  const summary = binsSummary(bins, statistics);
   const { std } = summary;
   const scale = distributionScale(summary);
   const format = (value: number) => formatRelativeToScale(value, scale, 5);
@@ -77,7 +77,8 @@ export function statisticsOf({
   const row = (statistic: Statistic, value: number, missing = statistic.missing ?? '—') => {
     const known = Number.isFinite(value);
     const { sampled } = statistic.error ?? {};
-    const error = sampled === undefined ? undefined : statisticDisplayedError(ss, sampled, context, display);
+    const error =
+      sampled === undefined ? undefined : statisticDisplayedError(statistics, sampled, context, display);
     const size = Math.max(Math.abs(value) || 0, std || 0);
     const exactTip =
       bound &&
@@ -85,7 +86,7 @@ export function statisticsOf({
         statisticValueOf(bound, statistic),
         Number.isFinite(std) ? std / Math.sqrt(1000) : undefined,
       );
-    const missingTip = statistic.missing ? missingMomentText(statistic, ss) : missing;
+    const missingTip = statistic.missing ? missingMomentText(statistic, statistics) : missing;
     return {
       label: statistic.label,
       value,
@@ -101,7 +102,7 @@ export function statisticsOf({
     rows: [
       ...STATISTICS.map((statistic) => row(statistic, statistic.read(summary))),
       ...percentiles.map((percent) => {
-        const read = valueAtPercentile(percent, { ss, mb: bins });
+        const read = valueAtPercentile(percent, { statistics, bins });
         return row(percentileStatistic(percent), read.value ?? Number.NaN, quantileReadText(read, format));
       }),
     ],
@@ -122,12 +123,12 @@ export function statisticsTsv(rows: readonly StatisticRow[], display: AccuracyDi
 
 /** A mean that rests on a few extreme draws: its error is larger than itself and than where most draws lie. */
 export function isMeanUnsettled(
-  ss: SummaryStatistics | undefined,
+  statistics: SummaryStatistics | undefined,
   mean: number,
   context: SamplingContext,
 ): boolean {
-  const error = statisticSamplingError(ss, 'mean', context);
+  const error = statisticSamplingError(statistics, 'mean', context);
   if (error === undefined || !Number.isFinite(mean)) return false;
-  const [low, high] = [5, 95].map((percent) => valueAtPercentile(percent, { ss }).value ?? mean);
+  const [low, high] = [5, 95].map((percent) => valueAtPercentile(percent, { statistics }).value ?? mean);
   return error > Math.max(Math.abs(mean), high - low);
 }

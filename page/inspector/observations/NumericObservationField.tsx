@@ -109,6 +109,6 @@ function useEntryHint({ node, networkId }: EntryPlace) {
     node,
     reference?.values,
     resolvedNetworkEngine(model, network, particle),
-    reference?.ss,
+    reference?.statistics,
   );
 }

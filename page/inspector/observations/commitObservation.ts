@@ -67,7 +67,7 @@ export function entryProblem(
     network?.entryValidation,
     reference?.values,
     reference?.caseId,
-    reference?.ss,
+    reference?.statistics,
   );
   const networkName = network?.name || network?.id || '';
   return (

@@ -36,7 +36,7 @@ export function GeneratedTablePreview({
           : 'A ranked node is defined by its expression, so this table is a view only: change the weights or the ' +
             'variance in the expression to change it.'}
       </Banner>
-      <ElicitedTableView net={network} node={node} probabilities={probabilities} />
+      <ElicitedTableView network={network} node={node} probabilities={probabilities} />
       <div className={styles.line}>
         {onConvert && (
           <Button size="small" appearance="primary" onClick={onConvert}>

@@ -270,7 +270,7 @@ function ManualTable({ node }: { node: Node }) {
           read-only here; change it by eliciting again.
         </Banner>
         <ElicitedTableView
-          net={network}
+          network={network}
           node={node}
           probabilities={node.configuration.table?.probabilities ?? []}
         />

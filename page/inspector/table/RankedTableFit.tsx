@@ -82,7 +82,7 @@ export function RankedTableFit({ network, node, networkId }: RankedTableFitProps
           }
         />
       )}
-      <ElicitedTableView net={network} node={node} probabilities={probabilities} />
+      <ElicitedTableView network={network} node={node} probabilities={probabilities} />
       <div className={styles.note}>
         {node.name || node.id}: {probabilities.length} × {columns.toLocaleString('en-US')} cells, stored with
         the model, read-only.

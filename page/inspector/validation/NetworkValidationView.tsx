@@ -185,7 +185,7 @@ function isBeyond(current: ValueBounds, { min, max }: ValueBounds) {
 
 function expectedText(model: Model, network: Network, nodeId: string) {
   const reference = referenceCaseMarginal(model, network, nodeId);
-  const read = reference && resultQuantiles(reference.values, [0.05, 0.5, 0.95], reference.ss);
+  const read = reference && resultQuantiles(reference.values, [0.05, 0.5, 0.95], reference.statistics);
   if (!read) return undefined;
   const [low, median, high] = read.map((value) => formatSignificant(value, 6));
   return `${median} (${low} – ${high})`;

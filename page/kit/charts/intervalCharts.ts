@@ -10,7 +10,7 @@ export interface DensityGrid {
 
 /** A curve over one interval, as the marginal chart draws further series. */
 export interface IntervalSeries {
-  mb: MarginalBins;
+  bins: MarginalBins;
   smoothCurve: CurvePoint[];
   integer: false;
   chart: Pick<NodeChartSettings, 'color' | 'type'>;
@@ -23,15 +23,15 @@ export function densityOnRange(
   hi: number,
   color: string,
 ): IntervalSeries | null {
-  const mb = marginalBins([{ label: `${lo} - ${hi}`, value: 1 }]);
+  const bins = marginalBins([{ label: `${lo} - ${hi}`, value: 1 }]);
   const points = density.x.map((x, i): CurvePoint => [x, density.y[i]]);
   const smoothCurve = [
     ...interpolated(points, lo),
     ...points.filter(([x]) => x >= lo && x <= hi),
     ...interpolated(points, hi),
   ];
-  if (!mb || smoothCurve.length < 2) return null;
-  return { mb, smoothCurve, integer: false, chart: { color, type: 'line' } };
+  if (!bins || smoothCurve.length < 2) return null;
+  return { bins, smoothCurve, integer: false, chart: { color, type: 'line' } };
 }
 
 /** The point at a place strictly between two others. */

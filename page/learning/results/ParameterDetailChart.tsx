@@ -52,12 +52,12 @@ export function ParameterDetailChart({
   level,
 }: ParameterDetailChartProps) {
   const styles = useStyles();
-  const priorSeries = usePriorSeries(prior, frame?.lo ?? input.mb.vmin, frame?.hi ?? input.mb.vmax);
+  const priorSeries = usePriorSeries(prior, frame?.lo ?? input.bins.vmin, frame?.hi ?? input.bins.vmax);
   const items = parameterLegendItems({
     ...overlay,
     level,
     prior: priorSeries.length > 0,
-    points: input.mb.bins.filter(({ point, mass }) => point && mass > 0),
+    points: input.bins.bins.filter(({ point, mass }) => point && mass > 0),
   });
   return (
     <div className={styles.column}>

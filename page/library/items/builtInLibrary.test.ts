@@ -8,6 +8,7 @@ import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
 import { loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { parseModelText } from '../../model/document/readModelText';
+import { repairModelAfterOpen } from '../../model/files/openRepairs';
 import { useModelStore } from '../../model/store/modelStore';
 import { findModelProblems } from '../../rules/problems/modelProblems';
 import { libraryModelFileKeys, suggestedAnalyses } from './openLibraryItem';
@@ -108,7 +109,10 @@ const models = items.flatMap((item) =>
 test.each(models)(
   '%s calculates without a problem, and says what its story tells',
   async (file, { id, path }) => {
-    store().setModel(parseModelText(read(path, file)), {});
+    const stored = parseModelText(read(path, file));
+    // Whoever opens it is told of no repair.
+    expect(repairModelAfterOpen(stored, file, null).model).toEqual(stored);
+    store().setModel(stored, {});
     expect(findModelProblems(store().model, await loadFunctionsMeta())).toEqual([]);
     await calculateCommand();
     const { model, calcError } = store();

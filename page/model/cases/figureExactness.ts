@@ -29,12 +29,12 @@ export function figureExactness(
   dataSet: Case,
   networkId: string,
   nodeId: string,
-  ss: SummaryStatistics | null | undefined,
+  statistics: SummaryStatistics | null | undefined,
 ): FigureExactness {
   const recordOf = (id: string) => dataSet.diagnostics?.[id]?.routing?.nodes ?? {};
   const entries = recordOf(networkId);
   const entry = entries[nodeId];
-  if (ss?.exact) return { state: 'exact' };
+  if (statistics?.exact) return { state: 'exact' };
   if (!entry?.unlawed) return { state: 'sampled' };
   const { missingLaw, unlawedRoot, unlawedRootNetwork } = entry;
   if (!entry.upstream) return { state: 'unverified', own: true, missingLaw };

@@ -207,7 +207,7 @@ it('hands on what another network says of a value that holds for the whole run',
   expect(step?.nodes[0].expression).toBe('Normal(2, 1)');
   expect(approximationNotes(model, 'run', step)[0]).toMatch(/^X \(from Source\): approximated as Normal/);
   expect(planned(null).problems).toEqual(['X takes its value from Source: calculate Source first.']);
-  expect(sourcesNeedingDraws(model, 'run')).toEqual([{ net: 'source', node: 's' }]);
+  expect(sourcesNeedingDraws(model, 'run')).toEqual([{ network: 'source', node: 's' }]);
 });
 
 it('brings the laws of single steps into one form', () => {

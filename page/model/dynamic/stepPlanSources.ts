@@ -29,7 +29,7 @@ export interface LinkedNode {
 }
 
 /** The sources whose draws a run fetches before it makes its plan. */
-export function sourcesNeedingDraws(model: Model, networkId: string): { net: string; node: string }[] {
+export function sourcesNeedingDraws(model: Model, networkId: string): { network: string; node: string }[] {
   const sources = (model.links ?? []).flatMap((link) => {
     if (link.targetNetwork !== networkId || isStepLink(link)) return [];
     const target = nodeOf(model, networkId, link.targetNode);
@@ -38,7 +38,7 @@ export function sourcesNeedingDraws(model: Model, networkId: string): { net: str
     return drawn ? [[`${link.sourceNetwork} ${link.sourceNode}`, link] as const] : [];
   });
   return [...new Map(sources).values()].map(({ sourceNetwork, sourceNode }) => ({
-    net: sourceNetwork,
+    network: sourceNetwork,
     node: sourceNode,
   }));
 }

@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { isCombineAll } from '../../../common/document/engineChoice';
 import { withMembers } from '../networkEdits/editedNodes';
+import { engineModeOf } from '../store/engineModes';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
 import { withNetwork } from '../store/storeModelHelpers';
@@ -57,8 +57,7 @@ export function calculationOutcomeActions(tools: StoreTools): CalculationOutcome
     },
     setAutoCalculate: (autoCalculate) => setKept({ autoCalculate }),
     switchEngine(particle) {
-      const onParticles = isCombineAll(get().model) ? 'tpx+' : 'tpx';
-      get().switchEngineMode(particle ? onParticles : 'dd');
+      get().switchEngineMode(engineModeOf(get().model, particle));
     },
     clearAllEngineOverrides() {
       const { model } = get();

@@ -65,9 +65,9 @@ function isOutside(value: number, { min, max }: ValueBounds) {
 function referenceCheck(
   value: number,
   values: readonly ResultValue[],
-  ss?: SummaryStatistics | null,
+  statistics?: SummaryStatistics | null,
 ): { lo: number; median: number; hi: number; far: boolean } | null {
-  const read = resultQuantiles(values, [0.05, 0.5, 0.95], ss);
+  const read = resultQuantiles(values, [0.05, 0.5, 0.95], statistics);
   if (!read) return null;
   const [lo, median, hi] = read;
   const far =

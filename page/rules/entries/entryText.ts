@@ -54,9 +54,9 @@ function expectationWords(
   hard: ValueBounds | null,
   values: readonly ResultValue[] | null | undefined,
   engine: EngineName,
-  ss: SummaryStatistics | null | undefined,
+  statistics: SummaryStatistics | null | undefined,
 ): string | null {
-  const read = values?.length ? resultQuantiles(values, [0.05, 0.5, 0.95], ss) : null;
+  const read = values?.length ? resultQuantiles(values, [0.05, 0.5, 0.95], statistics) : null;
   if (read) {
     const [low, median, high] = read.map(figure);
     return `expected about ${median} (90% between ${low} and ${high}, in the reference case)`;

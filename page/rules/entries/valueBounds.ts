@@ -50,7 +50,7 @@ export function referenceCaseId(
 interface ReferenceMarginal {
   caseId: string;
   values: ResultValue[];
-  ss?: SummaryStatistics;
+  statistics?: SummaryStatistics;
 }
 
 /** The node's result in that case; none for a node that is observed there. */
@@ -65,17 +65,17 @@ export function referenceCaseMarginal(
   if (findFindingEntry(reference.observations, network.id, nodeId)?.entries.length) return null;
   const result = findObservationEntry(reference.results, network.id, nodeId);
   if (!result?.resultValues.length) return null;
-  return { caseId: reference.id, values: result.resultValues, ss: result.summaryStatistics };
+  return { caseId: reference.id, values: result.resultValues, statistics: result.summaryStatistics };
 }
 
 /** Quantiles (0 to 1) of a result; null when they cannot all be read. */
 export function resultQuantiles(
   values: readonly ResultValue[],
   probabilities: readonly number[],
-  ss?: SummaryStatistics | null,
+  statistics?: SummaryStatistics | null,
 ): number[] | null {
-  if (hasPercentileGrid(ss)) {
-    const read = probabilities.map((p) => valueAtPercentile(100 * p, { ss }).value);
+  if (hasPercentileGrid(statistics)) {
+    const read = probabilities.map((p) => valueAtPercentile(100 * p, { statistics }).value);
     return read.every((value) => typeof value === 'number') ? (read as number[]) : null;
   }
   const intervals = values

@@ -4,7 +4,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { type EngineMix, engineMix, engineTitle } from '../../../common/document/engineChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
-import { type EngineMode, engineModeOf } from '../../model/store/engineModes';
+import { ENGINE_MODES, type EngineMode, engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
 import { EngineDefaultsPopover } from './EngineDefaultsPopover';
@@ -74,7 +74,7 @@ export function EngineSelector() {
         className={mergeClasses(styles.group, shown === 'mixed' && styles.mixed)}
       >
         {shown === 'mixed' && <span className={styles.badge}>Mixed</span>}
-        {(['dd', 'tpx', 'tpx+'] as const).map((mode) => {
+        {ENGINE_MODES.map((mode) => {
           const isSame = mode === 'tpx+' && !combines;
           return (
             <AppTooltip

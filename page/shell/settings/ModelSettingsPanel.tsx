@@ -34,7 +34,7 @@ export function ModelSettingsPanel() {
   return (
     <>
       <SettingsSection title="Engine">
-        <EngineSettingsNote engine={particle ? 'tpx' : 'dd'} scope="model" />
+        <EngineSettingsNote engine={particle ? 'particle' : 'dd'} scope="model" />
         <SettingsChoice
           label="Model default"
           hint="The engine every network runs on unless a network pins its own. Dynamic Discretisation (DD) discretises simulation nodes and builds a junction tree — exact on discrete models, but the tree can explode on many coupled continuous nodes. TRAVEX forward-samples particles — it handles those continuous models without discretisation, and its cross-network options (below) let several networks fuse into one joint calculation. A single network can override this from its Calculation card."

@@ -30,7 +30,7 @@ function ParticleNetwork({ network: { name } }: { network: Network }) {
   const settings = useModelStore(({ model }) => model.settings?.particle);
   return (
     <SettingsSection title="TRAVEX engine">
-      <EngineSettingsNote engine="tpx" scope="network" networkName={name} />
+      <EngineSettingsNote engine="particle" scope="network" networkName={name} />
       <div>
         <b>{name}</b> runs with the model's particle settings —{' '}
         {particleRunMode(settings) === 'adaptive' ? 'adaptive' : 'single shot'}:{' '}

@@ -1,8 +1,9 @@
+import type { EngineName } from '../../../common/document/documentTypes';
 import { SettingsNote } from './SettingsParts';
 
 interface EngineSettingsNoteProps {
   /** The engine in force. */
-  engine: 'tpx' | 'dd';
+  engine: EngineName;
   scope: 'model' | 'network';
   networkName?: string;
 }
@@ -10,7 +11,7 @@ interface EngineSettingsNoteProps {
 /** Why only the settings of one engine are shown. */
 export function EngineSettingsNote({ engine, scope, networkName }: EngineSettingsNoteProps) {
   const names = ['TRAVEX', 'Dynamic Discretisation'];
-  const [shown, other] = engine === 'tpx' ? names : names.toReversed();
+  const [shown, other] = engine === 'particle' ? names : names.toReversed();
   const ofNetwork = scope === 'network';
   return (
     <SettingsNote>

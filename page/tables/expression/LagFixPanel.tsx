@@ -20,24 +20,24 @@ const useStyles = makeStyles({
 });
 
 interface LagFixPanelProps {
-  net: Network;
+  network: Network;
   nodeId: string;
   expr: string;
 }
 
 /** Repairs the links of a dynamic node to what its expression reads. */
-export function LagFixPanel({ net, nodeId, expr }: LagFixPanelProps) {
+export function LagFixPanel({ network, nodeId, expr }: LagFixPanelProps) {
   const styles = useStyles();
   const setLinkLags = useModelStore((state) => state.setLinkLags);
   const apply = ({ parent, lags, add }: LagFix) => {
     // A link that would close a loop within the step reads the step before, as one drawn by hand does.
-    const closesLoop = add.includes(0) && reachesWithinStep(net.links, parent, nodeId);
-    setLinkLags(parent, nodeId, closesLoop && lags.length === 1 ? [1] : lags, net.id);
+    const closesLoop = add.includes(0) && reachesWithinStep(network.links, parent, nodeId);
+    setLinkLags(parent, nodeId, closesLoop && lags.length === 1 ? [1] : lags, network.id);
     if (closesLoop) tellOfEarlierStep(false);
   };
   return (
     <div className={styles.panel}>
-      {lagFixes(net, nodeId, expr).map((fix) => (
+      {lagFixes(network, nodeId, expr).map((fix) => (
         <Button
           key={fix.parent}
           size="small"

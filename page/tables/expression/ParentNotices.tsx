@@ -34,7 +34,7 @@ export function ParentNotices({ place, network, value, contextExprs, firstStep }
           {`You can also use ${names} in the formula — ${numericPartitionParents.length > 1 ? 'each takes' : 'it takes'} its value for the partition state (a Ranked parent contributes values across the state’s range).`}
         </MutedText>
       )}
-      {lagged && !firstStep && <LagFixPanel net={network} nodeId={node.id} expr={value} />}
+      {lagged && !firstStep && <LagFixPanel network={network} nodeId={node.id} expr={value} />}
     </>
   );
 }

@@ -7,7 +7,7 @@ import { quantileReadText } from '../../../common/results/resultTexts';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard, tsvFromRows } from '../../kit/text/clipboardText';
-import { type ListedCase, readSource } from './nodeChartView';
+import type { ListedCase } from './nodeChartView';
 import { useInk } from './useInk';
 
 const COPIED_MS = 1500;
@@ -93,9 +93,8 @@ export function CaseStatisticsTable(props: CaseStatisticsTableProps) {
 const percentileHead = (percent: number) => `P${Number(percent.toFixed(2))}`;
 
 function caseFigures(each: ListedCase, { interval, percentile, format }: CaseStatisticsTableProps) {
-  const source = readSource(each);
   const { mean, median, mode } = binsSummary(each.bins!, each.statistics);
-  const at = (percent: number) => quantileReadText(quantileAt(percent, source).read, format);
+  const at = (percent: number) => quantileReadText(quantileAt(percent, each).read, format);
   return {
     figures: [mean, median, mode].map((value) => (Number.isFinite(value) ? format(value) : '—')),
     ends: interval?.map(at),

@@ -26,7 +26,6 @@ import {
   chartWindow,
   isInteger,
   type ListedCase,
-  readSource,
   windowedCases,
 } from './nodeChartView';
 import { CHART_MARKER_COLORS } from './numberFormats';
@@ -64,12 +63,11 @@ export function DistributionChartView(props: ChartViewProps) {
   const seen = chartWindow(view.range, drawn.length ? drawn : [focus]);
   const main = drawn.includes(focus) ? focus : (drawn[0] ?? focus);
   const windowed = windowedCases(drawn.length ? drawn : [focus], main, seen);
-  const source = readSource(focus);
   const cursor = Number.isFinite(view.cursor) ? view.cursor! : summary.median;
-  const atCursor = percentileAt(cursor, source);
+  const atCursor = percentileAt(cursor, focus);
   const percentile = view.percentile ?? atCursor.pct;
   const reading = percentileReadText(atCursor.read, twoDecimals);
-  const interval = view.interval.map((percent) => quantileAt(percent, source));
+  const interval = view.interval.map((percent) => quantileAt(percent, focus));
   const intervalText = interval.map(({ read }) => quantileReadText(read, format)).join(' – ');
 
   const save = (format: PictureFormat) => {
@@ -239,7 +237,7 @@ function WindowedChart({
       focusLabel={comparing && view.showLegend ? main.id : undefined}
       caseMarkers={
         comparing && view.showPercentile
-          ? windowed.map((each) => ({ color: each.color, value: quantileAt(percentile, readSource(each)).x }))
+          ? windowed.map((each) => ({ color: each.color, value: quantileAt(percentile, each).x }))
           : undefined
       }
     />
@@ -273,7 +271,7 @@ function CursorControls({
   const { vmin, vmax } = focus.bins!;
   const goTo = (typed: number) => {
     const percent = Math.min(100, Math.max(0, typed));
-    onChange({ percentile: percent, cursor: quantileAt(percent, readSource(focus)).x });
+    onChange({ percentile: percent, cursor: quantileAt(percent, focus).x });
   };
   return (
     <div>
@@ -309,7 +307,7 @@ function CursorControls({
               className={each === focus ? styles.strong : undefined}
               style={{ color: ink(each.color) }}
             >
-              {each.id} {quantileReadText(quantileAt(percentile, readSource(each)).read, format)}
+              {each.id} {quantileReadText(quantileAt(percentile, each).read, format)}
             </span>
           ))}
         </div>

@@ -10,7 +10,7 @@ import type { MarginalChartProps } from './marginalChartScales';
 
 /** A node's numeric result, ready to be drawn in little room. */
 export interface NodeChartInput {
-  mb: MarginalBins;
+  bins: MarginalBins;
   smoothCurve?: Curve;
   summaryStatistics?: SummaryStatistics;
   axisBounds?: ValueBounds;
@@ -29,8 +29,8 @@ export function nodeChartInput(
   result: NodeResult | null | undefined,
 ): NodeChartInput | null {
   const integer = node.configuration.type === 'IntegerInterval';
-  const mb = marginalBins(result?.resultValues, integer);
-  if (!result || !mb) return null;
+  const bins = marginalBins(result?.resultValues, integer);
+  if (!result || !bins) return null;
   const own = node.configuration.input ? null : structuralEntryBounds(node);
   const { min = null, max = null } = own ?? modelValueBounds(model, node, network) ?? {};
   const known = latest.get(result);
@@ -42,7 +42,7 @@ export function nodeChartInput(
   if (isSame) return known;
   const { summaryStatistics, curveShape, resultValues } = result;
   const input: NodeChartInput = {
-    mb,
+    bins,
     smoothCurve: validatedDensityCurve(displayCurve(result, integer), resultValues, integer),
     summaryStatistics,
     axisBounds: min === null && max === null ? undefined : { min, max },
@@ -62,7 +62,7 @@ export function chartLook(chart: NodeChartSettings = {}) {
 
 /** The result as its node's chart settings want it; without a fixed range a narrow mass is drawn close up. */
 export function chartPropsFromInput({
-  mb,
+  bins,
   smoothCurve,
   summaryStatistics,
   axisBounds,
@@ -70,9 +70,9 @@ export function chartPropsFromInput({
   chart,
   integer,
 }: NodeChartInput): Omit<MarginalChartProps, 'width' | 'height'> {
-  const { bins, vmin, vmax, maxMass, maxDensity } = binsInRange(mb, chart?.domain ?? focusRange(mb));
   return {
-    ...{ bins, vmin, vmax, maxMass, maxDensity, summaryStatistics, integer },
+    ...binsInRange(bins, chart?.domain ?? focusRange(bins)),
+    ...{ summaryStatistics, integer },
     ...chartLook(chart),
     color: chart?.color ?? BRAND_BLUE,
     // A fixed range wins over everything that would widen it.

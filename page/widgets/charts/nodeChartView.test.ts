@@ -8,7 +8,6 @@ import {
   chartWindow,
   convertedRange,
   listedCases,
-  readSource,
   settledPoint,
   storedChartView,
 } from './nodeChartView';
@@ -50,7 +49,7 @@ test('an observed number has its own figures, not those of the interval that it 
   const results = [{ network: 'n', node: 'delay', resultValues: values(10), summaryStatistics }];
   const dataSets = [caseOf('seen', undefined, { ...observed, results })];
   const [seen] = listedCases({ ...model, dataSets }, model.networks[0], delay);
-  expect([5, 50, 95].map((percent) => quantileAt(percent, readSource(seen)).x)).toEqual([12, 12, 12]);
+  expect([5, 50, 95].map((percent) => quantileAt(percent, seen).x)).toEqual([12, 12, 12]);
   const forced = { ...dataSets[0], interventions: [{ network: 'n', node: 'delay', value: 11 }] };
   expect(settledPoint(forced, 'n', delay)).toEqual([{ label: '11', value: 1 }]);
 });

@@ -129,11 +129,6 @@ export function settledPoint(dataSet: Case, networkId: string, node: Node): Resu
   return points.get(source)!;
 }
 
-/** What a figure of a case is read from. */
-export function readSource({ bins, statistics }: Pick<ListedCase, 'bins' | 'statistics'>) {
-  return { ss: statistics, mb: bins };
-}
-
 export interface ChartWindow {
   unit: ChartRange['unit'];
   /** The ends as the range fields show them. */
@@ -149,7 +144,7 @@ export function chartWindow(range: ChartRange | undefined, drawn: readonly Liste
   const lowest = Math.min(...bins.map(({ vmin }) => vmin));
   const highest = Math.max(...bins.map(({ vmax }) => vmax));
   const slack = 1e-9 * (highest - lowest);
-  const valuesAt = (percent: number) => drawn.map((each) => quantileAt(percent, readSource(each)).x);
+  const valuesAt = (percent: number) => drawn.map((each) => quantileAt(percent, each).x);
   const valuesOf = ({ unit, lo, hi }: ChartRange): [number, number] => {
     const ends: [number, number] =
       unit === 'value' ? [lo, hi] : [Math.min(...valuesAt(lo)), Math.max(...valuesAt(hi))];
@@ -187,7 +182,7 @@ export function convertedRange(
   const convert = (value: number) =>
     unit === 'value'
       ? Number(formatSignificant(value, 5))
-      : Number(percentileAt(value, readSource(focus)).pct.toFixed(1));
+      : Number(percentileAt(value, focus).pct.toFixed(1));
   return { unit, lo: convert(from), hi: convert(to) };
 }
 
