@@ -196,7 +196,9 @@ function stateOf(places: string[]): string {
 function removeOldBundles(): void {
   mkdirSync(CACHE, { recursive: true });
   for (const name of readdirSync(CACHE).filter((name) => name.startsWith('engine-'))) {
-    if (Date.now() - statSync(join(CACHE, name)).mtimeMs < DAY_MS) continue;
+    // Another test may take one away just now.
+    const { mtimeMs = 0 } = statSync(join(CACHE, name), { throwIfNoEntry: false }) ?? {};
+    if (Date.now() - mtimeMs < DAY_MS) continue;
     rmSync(join(CACHE, name), { recursive: true, force: true });
   }
 }
