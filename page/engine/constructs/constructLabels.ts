@@ -48,7 +48,7 @@ export function hasValue({ y }: { y?: unknown }): boolean {
   return [y].flat().some((value) => value !== null && value !== undefined);
 }
 
-/** The kinds whose groups share one value unless the specification says otherwise. */
+/** The kinds whose groups share one value unless its settings say otherwise. */
 const SHARED_UNLESS_TOLD: readonly string[] = ['betaBinomial', 'eventRate', 'lifetime', 'distributionFit'];
 
 /** How the groups of the data go together; "" for what is no learning network. */
