@@ -232,8 +232,14 @@ describe('what draws show agrees with what is computed', () => {
       for (const percent of ['5', '50', '95'])
         expect(Math.abs(drawn[i].percentiles[percent] - point.percentiles[percent])).toBeLessThan(1.6);
     });
-    const swings = [...reports, results].map(({ tornadoGraphs: [mean] }) => mean.graphBars[0].diff);
-    for (const swing of swings) expect(Math.abs(swing - swings[0])).toBeLessThan(1.5);
+    const bars = [...reports, results].map(({ tornadoGraphs: [mean] }) => mean.graphBars[0]);
+    for (const { diff, valueMin, valueMax, inputMin, inputMax } of bars) {
+      expect(Math.abs(diff - bars[0].diff)).toBeLessThan(1.5);
+      // An end of a bar names where the input is there on average, not the middle of its range.
+      expect(Math.abs(valueMin - 3 * inputMin)).toBeLessThan(0.8);
+      expect(Math.abs(valueMax - 3 * inputMax)).toBeLessThan(0.8);
+    }
+    expect(bars[0].valueMax).toBeCloseTo(3 * bars[0].inputMax, 8);
   });
 
   test('percentiles of the user’s choice among the statistics', async () => {

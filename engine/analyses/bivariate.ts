@@ -16,6 +16,7 @@ import { countedTable, isNumeric, numbersOf } from './columns';
 import { errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
 import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
+import { effectiveDraws } from './sweep';
 
 /** How two nodes go together, drawn as their types allow. */
 export async function bivariateReport(request: AnalysisRequest<BivariateConfig>, context: RouteContext) {
@@ -109,9 +110,11 @@ function boxReport(states: ReadNode, numbers: ReadNode) {
   const { weights } = states.block;
   const values = numbersOf(numbers)!;
   const whole = numbers.type === 'IntegerInterval';
-  const groups = states.drawn.states!.flatMap((state, place) => {
-    const positions = Array.from(states.drawn.column.keys()).filter(
-      (i) => states.drawn.column[i] === place && (!weights || weights[i] > 0),
+  const { column, states: labels } = states.drawn;
+  const draws = effectiveDraws(column, labels!.length, states.block);
+  const groups = labels!.flatMap((state, place) => {
+    const positions = Array.from(column.keys()).filter(
+      (i) => column[i] === place && (!weights || weights[i] > 0),
     );
     const own = sortDraws(
       Float64Array.from(positions, (i) => values[i]),
@@ -120,7 +123,7 @@ function boxReport(states: ReadNode, numbers: ReadNode) {
     if (!own.values.length) return [];
     const { mean, quantile } = drawsDistribution(own, whole);
     const [min, q1, median, q3, max] = [0, 0.25, 0.5, 0.75, 1].map(quantile);
-    return [{ state, min, q1, median, q3, max, mean, count: own.values.length }];
+    return [{ state, min, q1, median, q3, max, mean, count: Math.round(draws[place]) }];
   });
   return { kind: 'box', ...namesOf([states, numbers]), groups };
 }

@@ -193,7 +193,7 @@ function partsOf(
     return found.length - 1;
   });
   const labels = categoryLabels(found);
-  return { parts: found.map(({ mid }, i) => ({ label: labels[i], x: mid })), of };
+  return { parts: found.map(({ mid }, i) => ({ label: labels[i], x: mid, mean: mid })), of };
 }
 
 /** The table with the bins of its second variable put together. */

@@ -73,6 +73,11 @@ export interface NormalPair {
   covariance: readonly (readonly number[])[];
 }
 
+/** The mean of a standard normal number that lies between two others. */
+export function standardNormalMean(from: number, to: number): number {
+  return (standardNormalDensity(from) - standardNormalDensity(to)) / standardNormalMass(from, to);
+}
+
 /** The second variable of a pair, given that the first lies between two numbers in units of its own spread. */
 export function normalGiven({ means, covariance }: NormalPair, from: number, to: number) {
   const [[own, both], [, other]] = covariance;
@@ -81,7 +86,7 @@ export function normalGiven({ means, covariance }: NormalPair, from: number, to:
   const [below, above] = [from, to].map(standardNormalDensity);
   const probability = standardNormalMass(from, to);
   // Mean and variance of the first one there.
-  const mean = (below - above) / probability;
+  const mean = standardNormalMean(from, to);
   const ends = (Number.isFinite(from) ? from * below : 0) - (Number.isFinite(to) ? to * above : 0);
   const variance = 1 + ends / probability - mean * mean;
   const { places, shares } = normalPlaces(from, to);

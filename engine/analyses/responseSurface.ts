@@ -86,18 +86,22 @@ function sampledCells(target: ReadNode, rows: Categories, columns: Categories): 
   const counts = new Float64Array(rows.parts.length * size);
   const sums = new Float64Array(counts.length);
   const shares = new Float64Array(counts.length);
+  const squares = new Float64Array(counts.length);
   for (let i = 0; i < values.length; i++) {
     const weight = weights ? weights[i] : 1;
     if (!(weight > 0) || rows.of[i] < 0 || columns.of[i] < 0 || !Number.isFinite(values[i])) continue;
     const cell = rows.of[i] * size + columns.of[i];
     counts[cell]++;
     shares[cell] += weight;
+    squares[cell] += weight * weight;
     sums[cell] += weight * values[i];
   }
   return rows.parts.map((_, row) =>
     columns.parts.map((__, column) => {
       const cell = row * size + column;
-      return { count: counts[cell], mean: counts[cell] ? sums[cell] / shares[cell] : null };
+      if (!counts[cell]) return { count: 0, mean: null };
+      // Draws that weigh next to nothing make no cell trustworthy.
+      return { count: Math.round(shares[cell] ** 2 / squares[cell]), mean: sums[cell] / shares[cell] };
     }),
   );
 }

@@ -18,7 +18,7 @@ import { spread } from '../work/spread';
 import { categoryLabels, isNumeric, numbersOf } from './columns';
 import { type ExactJoints, exactJoints } from './exactJoints';
 import { lawOfNode } from './nodeLaw';
-import { normalCuts, normalGiven } from './normalPairs';
+import { normalCuts, normalGiven, standardNormalMean } from './normalPairs';
 import { informationRows, type SweptInput, sensitivityReport } from './sensitivityReport';
 import {
   figuresOf,
@@ -211,6 +211,7 @@ function normalPoints(law: Parameters<typeof normalGiven>[0], wanted: WantedFigu
   return parts.map(({ mid }, i) => ({
     label: labels[i],
     x: mid,
+    mean: place(standardNormalMean(cuts[i], cuts[i + 1])),
     figures: figuresOf(normalGiven(law, cuts[i], cuts[i + 1]), wanted),
   }));
 }

@@ -94,6 +94,8 @@ function barOf(input: SweptInput, figure: number) {
     diff: figureAt(greatest) - figureAt(least),
     labelMin: points[least].label,
     labelMax: points[greatest].label,
+    inputMin: points[least].mean,
+    inputMax: points[greatest].mean,
     ...(exact && { exact, exactSource, ...figures }),
   };
 }

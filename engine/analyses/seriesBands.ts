@@ -1,6 +1,7 @@
 import { standardNormalCdf, standardNormalQuantile } from '../../common/laws/standardNormal';
 import type { SeriesBand } from '../../common/routes/seriesReportTypes';
 import type { Course } from '../learning/series/smoother';
+import { meanOf } from '../numeric/moments';
 
 const SHARES = [0.05, 0.25, 0.5, 0.75, 0.95];
 const SCORES = SHARES.map((share) => standardNormalQuantile(share));
@@ -41,18 +42,32 @@ export function mixtureBand(found: readonly Course[], row: number, back: Back): 
   if (!means.every(Number.isFinite)) return [];
   if (means.length === 1) return SCORES.map((z) => back(means[0] + z * spreads[0]));
   const widest = 8 * Math.max(...spreads);
-  return SHARES.map((share) => {
-    let [low, high] = [Math.min(...means) - widest, Math.max(...means) + widest];
+  const [lowest, highest] = [Math.min(...means) - widest, Math.max(...means) + widest];
+  const centre = meanOf(means);
+  const spread = Math.sqrt(
+    means.reduce((sum, mean, i) => sum + (mean - centre) ** 2 + spreads[i] ** 2, 0) / means.length,
+  );
+  return SHARES.map((share, k) => {
+    let [low, high] = [lowest, highest];
+    // One normal law in place of all is near, and each step from there a good one.
+    let place = centre + SCORES[k] * spread;
     for (let round = 0; round < 40 && high > low; round++) {
-      const middle = (low + high) / 2;
       let below = 0;
-      for (let i = 0; i < means.length; i++)
-        below +=
-          spreads[i] > 0 ? standardNormalCdf((middle - means[i]) / spreads[i]) : Number(means[i] <= middle);
-      if (below < share * means.length) low = middle;
-      else high = middle;
+      let density = 0;
+      for (let i = 0; i < means.length; i++) {
+        const z = (place - means[i]) / spreads[i];
+        below += spreads[i] > 0 ? standardNormalCdf(z) : Number(means[i] <= place);
+        if (spreads[i] > 0) density += Math.exp(-0.5 * z * z) / spreads[i];
+      }
+      const missing = share * means.length - below;
+      if (missing > 0) low = place;
+      else high = place;
+      const step = (missing * Math.sqrt(2 * Math.PI)) / density;
+      if (Math.abs(step) < 1e-7 * spread) break;
+      const next = place + step;
+      place = next > low && next < high ? next : (low + high) / 2;
     }
-    return back((low + high) / 2);
+    return back(place);
   });
 }
 

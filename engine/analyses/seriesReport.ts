@@ -16,6 +16,8 @@ import { seriesSummary } from './seriesSummary';
 /** Paths of the forecasts, and draws of the parameters behind bands. */
 const PATHS = 2000;
 const DRAWS = 200;
+/** Laws take the place of drawn values where they are known, so fewer draws say as much; passes over a long series add up. */
+const [FEWEST_LAWS, LAWS_WORK] = [50, 3e7];
 /** The first rows only tell where a series starts. */
 const FIRST_ROW = 3;
 /** Operations that bands from row to row may take where each row needs a pass of its own. */
@@ -79,9 +81,10 @@ function courseOf(
   if (model.linear) {
     const exact = answered || !isHeld;
     const known = withFindings(series, data.horizon, exact ? findings : { ...findings, points: new Map() });
-    const found = few.map((values) => {
+    const laws = Math.max(FEWEST_LAWS, Math.min(DRAWS, Math.floor(LAWS_WORK / model.work)));
+    const found = Array.from({ length: laws }, (_, i) => {
       stop.check();
-      return courses(model.linear!(values), known);
+      return courses(model.linear!(few[Math.floor((i * DRAWS) / laws)]), known);
     });
     const bands = (of: (each: (typeof found)[number]) => Course, from: number, to: number) =>
       Array.from({ length: to - from }, (_, i) => mixtureBand(found.map(of), from + i, back));
@@ -102,9 +105,21 @@ function courseOf(
     };
   }
 
-  // Each row needs a pass over those before it, so long series are followed at their end.
-  const followed = Math.min(rows - FIRST_ROW, Math.floor(MOST_WORK / (DRAWS * model.work)));
   const ahead: SeriesBand[][] = data.names.map(() => Array.from({ length: rows }, () => []));
+  const inOnePass = few.map((values) => {
+    stop.check();
+    return model.oneStep?.(values, random);
+  });
+  if (model.oneStep)
+    for (let row = FIRST_ROW; row < rows; row++)
+      ahead[0][row] = drawnBand(
+        inOnePass.map((next) => next![row]),
+        back,
+      );
+  // Else each row needs a pass over those before it, so long series are followed at their end.
+  const followed = model.oneStep
+    ? 0
+    : Math.min(rows - FIRST_ROW, Math.floor(MOST_WORK / (DRAWS * model.work)));
   for (let row = rows - followed; row < rows; row++) {
     stop.check();
     const before = model.before ? model.before(row) : modelBefore(row, upTo);

@@ -27,6 +27,8 @@ export interface SweepPoint {
   label: string;
   /** The number that stands for the input's value there. */
   x?: number;
+  /** Where the label is a range: the input's mean in it. */
+  mean?: number;
   /** Of a target with states the probability of each; else the statistics, then the percentiles. */
   figures: number[];
 }
@@ -94,8 +96,9 @@ export function sweepInputs({ target, numbers, inputs, wanted }: SweepInput, { s
     const usable = effectiveDraws(of, parts.length, block).map((draws) => draws >= LEAST_DRAWS);
     const found = figures(of, parts.length);
     const labels = categoryLabels(parts);
+    const means = meansIn(input, of, parts);
     const points = parts.flatMap((part, i) =>
-      usable[i] ? [{ label: labels[i], x: placeOf(part), figures: found[i] }] : [],
+      usable[i] ? [{ label: labels[i], x: placeOf(part), mean: means[i], figures: found[i] }] : [],
     );
     return { bits, points };
   });
@@ -108,9 +111,25 @@ export function placeOf(part: Category): number | undefined {
   return part.label.trim() && Number.isFinite(value) ? value : undefined;
 }
 
+/** The mean of a node's draws in each of its ranges; nothing for a state or a whole number. */
+function meansIn({ drawn, block }: SampledNode, of: Int16Array, parts: readonly Category[]) {
+  if (!parts.some((part) => 'mid' in part)) return [];
+  const weights = new Float64Array(parts.length);
+  const sums = new Float64Array(parts.length);
+  for (let i = 0; i < of.length; i++) {
+    const value = drawn.column[i];
+    if (of[i] < 0 || !Number.isFinite(value)) continue;
+    const weight = block.weights ? block.weights[i] : 1;
+    weights[of[i]] += weight;
+    sums[of[i]] += weight * value;
+  }
+  return Array.from(sums, (sum, part) => (weights[part] > 0 ? sum / weights[part] : undefined));
+}
+
 type Block = Pick<SampledNode['block'], 'weights'>;
 
-function effectiveDraws(of: Int16Array, count: number, { weights }: Block) {
+/** How many draws of equal weight each part is worth. */
+export function effectiveDraws(of: ArrayLike<number>, count: number, { weights }: Block): number[] {
   const sums = new Float64Array(count);
   const squares = new Float64Array(count);
   for (let i = 0; i < of.length; i++) {

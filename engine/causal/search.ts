@@ -1,4 +1,6 @@
 const STARTS = 3;
+/** The share of the budget that is spent after each start. */
+const SPENT_AFTER = [0.7, 0.85, 1];
 /** Levels of one variable that are tried before the search draws closer around the best. */
 const FIRST_LEVELS = 8;
 
@@ -11,7 +13,7 @@ export interface Search<Run> {
 
 /**
  * Tries every combination when the budget allows it. Else it goes from several starts along one variable after
- * another to the best level, until nothing gets better.
+ * another to the best level, and then on in ever smaller steps, until nothing gets better.
  */
 export async function searchPolicies<Level, Run>(
   levers: Level[][],
@@ -34,36 +36,56 @@ export async function searchPolicies<Level, Run>(
     return { runs: [...tried.values()], complete: true };
   }
 
+  const longest = Math.max(...levers.map(({ length }) => length));
+  const directions = searchDirections(levers.length);
   for (let start = 0; start < STARTS; start++) {
     let places = levers.map(({ length }) => Math.round(((length - 1) * [1, 0, 2][start]) / 2));
     let best = await tryAt(places);
-    // A part of the budget for each start.
-    const limit = Math.ceil((budget * (start + 1)) / STARTS);
-    for (let moved = true; moved && best && tried.size < limit; ) {
-      moved = false;
-      for (const [axis, { length }] of levers.entries()) {
-        let step = Math.ceil(length / FIRST_LEVELS);
-        let next = Array.from({ length: Math.ceil(length / step) }, (_, i) => i * step);
-        while (next.length) {
-          for (const place of next) {
-            if (tried.size >= limit) break;
-            const there = places.with(axis, place);
-            const run = await tryAt(there);
-            if (!run || !better(run, best!)) continue;
-            best = run;
-            places = there;
-            moved = true;
-          }
-          const finer = step > 1 ? Math.ceil(step / 2) : 0;
-          step = finer;
-          next = finer
-            ? [places[axis] - finer, places[axis] + finer].filter((place) => place >= 0 && place < length)
-            : [];
-        }
+    const limit = Math.ceil(budget * SPENT_AFTER[start]);
+    const isBetterAt = async (there: number[]) => {
+      const run = tried.size < limit ? await tryAt(there) : undefined;
+      if (!run || (best && !better(run, best))) return false;
+      best = run;
+      places = there;
+      return true;
+    };
+    const scan = async (axis: number) => {
+      const { length } = levers[axis];
+      let moved = false;
+      for (let place = 0; place < length; place += Math.ceil(length / FIRST_LEVELS))
+        if (await isBetterAt(places.with(axis, place))) moved = true;
+      return moved;
+    };
+    for (const axis of levers.keys()) await scan(axis);
+    for (let parts = FIRST_LEVELS; parts < 2 * longest; parts *= 2) {
+      const stepped = (direction: number[]) =>
+        places.map((place, axis) => {
+          const last = levers[axis].length - 1;
+          return Math.min(last, Math.max(0, place + direction[axis] * Math.ceil(last / parts)));
+        });
+      for (let moved = true; moved && tried.size < limit; ) {
+        moved = false;
+        for (const direction of directions) while (await isBetterAt(stepped(direction))) moved = true;
+        // Few levels may be names, whose neighbours say nothing of them.
+        for (const [axis, { length }] of levers.entries())
+          if (length <= FIRST_LEVELS && (await scan(axis))) moved = true;
       }
     }
   }
   return { runs: [...tried.values()], complete: false };
+}
+
+/**
+ * One variable up or down, or one up and another down: along a limit that they share, such as a sum of money, nothing
+ * else gets better.
+ */
+function searchDirections(count: number): number[][] {
+  const axes = Array.from({ length: count }, (_, axis) => axis);
+  const none = axes.map(() => 0);
+  return [
+    ...axes.flatMap((axis) => [none.with(axis, 1), none.with(axis, -1)]),
+    ...axes.flatMap((up) => axes.flatMap((down) => (up === down ? [] : [none.with(up, 1).with(down, -1)]))),
+  ];
 }
 
 function placesOf(number: number, levers: unknown[][]): number[] {

@@ -1,4 +1,5 @@
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
+import { isNewGroupParameter } from '../../../common/learning/groupIds';
 import { coefficientId, regressionTerms } from '../../../common/learning/regressionTerms';
 import type { ModelNetwork, ModelNode } from '../../document/networkModel';
 import { designOf, type Term } from '../../learning/regression/design';
@@ -27,7 +28,7 @@ export function parameterSetsOf(
   const isShare = ({ id }: ModelNode) =>
     kind === 'multinomial' && id.startsWith('p_') && roles[id]?.role === 'transform' && !roles[id]?.working;
   const nodes = network.nodes.filter(
-    (node) => (isShare(node) || roles[node.id]?.role === 'parameter') && !isFresh(node),
+    (node) => (isShare(node) || roles[node.id]?.role === 'parameter') && !isNewGroupParameter(node),
   );
   // "life (Pump A)" and "life (Pump B)" are one quantity of two groups, as "cor_a_b" and "cor_a_c" are of two pairs.
   const partsOf = ({ name }: ModelNode) => /^(.*) \((.*)\)$/.exec(name) ?? [];
@@ -66,11 +67,6 @@ const LABELS: Record<string, string> = {
   b: 'Effects',
   sigma: 'Residual spreads',
 };
-
-/** The parameter of a group that is not in the data. */
-export function isFresh({ name, id }: ModelNode): boolean {
-  return id.endsWith('_new') && name.endsWith('(a new group)');
-}
 
 /** How likely each regressor was to belong before the data, by node; nothing where all of them do. */
 export function inclusionChances(spec: GlmSpec): Map<string, number> | undefined {

@@ -1,4 +1,5 @@
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
+import { isNewGroupParameter } from '../../../common/learning/groupIds';
 import type { HypothesisConfig } from '../../../common/routes/analysisRouteTypes';
 import type { HypothesisReport, ParameterSetLabel } from '../../../common/routes/hypothesisRouteTypes';
 import type { TimeSeriesReport } from '../../../common/routes/seriesReportTypes';
@@ -32,7 +33,7 @@ import {
   parameterOf,
 } from './parameter';
 import { parameterReport } from './parameterReport';
-import { inclusionChances, isFresh, type ParameterSet, parameterSetsOf } from './parameterSets';
+import { inclusionChances, type ParameterSet, parameterSetsOf } from './parameterSets';
 import { type Population, populationForm } from './population';
 import { priorDraws } from './priorDraws';
 import { structureFactor } from './structureFactor';
@@ -63,7 +64,7 @@ export async function hypothesisReport(
   const population = construct && populationForm(construct, (node) => network.positions.has(node));
   const others = [
     ...(population?.nodes ?? []).map((id) => network.nodes[network.positions.get(id)!]),
-    ...(construct ? network.nodes.filter(isFresh) : []),
+    ...(construct ? network.nodes.filter(isNewGroupParameter) : []),
   ];
   const names = [...set.nodes, ...others].map(({ id }) => ({ node: id, network: network.id }));
   let nodes: Awaited<ReturnType<typeof readNodes>>;
@@ -247,7 +248,7 @@ function overallLaws(
     label,
     ...lawFigures(belief, level),
   });
-  const fresh = network.nodes.filter((node: ModelNode) => isFresh(node) && byNode.has(node.id));
+  const fresh = network.nodes.filter((node: ModelNode) => isNewGroupParameter(node) && byNode.has(node.id));
   return [
     ...(population ? [law('population', 'Population average', beliefFrom(population.average))] : []),
     ...fresh.map(({ id }) => law(id, 'A new group', beliefFrom(jointDraws(byNode.get(id)!)))),

@@ -22,7 +22,7 @@ import { AcrossResult } from './AcrossResult';
 import { ACROSS_TITLE } from './acrossKind';
 import { readAcross } from './acrossRead';
 import type { AcrossSettings } from './acrossSettings';
-import { dependenceNote, type SharedQuantity, sharedNodeIds } from './sharedQuantities';
+import { dependenceNote, type SharedQuantity, sameDataNote, sharedNodeIds } from './sharedQuantities';
 
 type AcrossAnalysis = AnalysisOf<'acrossNetworks'>;
 
@@ -58,6 +58,7 @@ export function AcrossNetworksPage({ analysis }: { analysis: AcrossAnalysis }) {
   };
   const isOther = hasReport && !read.running && !isSameComparison(asked, settings);
   const dependence = dependenceNote(model, networkIds);
+  const sameData = !dependence && sameDataNote(model, networkIds);
   const ready = networkIds.length >= 2 && !dependence && !margin.isWrong;
   const status = assessAnalysisStatus({ ...read, hasReport, stale, locked, configDirty: isOther, ready });
   const disabled = locked || read.running;
@@ -143,6 +144,7 @@ export function AcrossNetworksPage({ analysis }: { analysis: AcrossAnalysis }) {
         />
       </ChooserRow>
       {dependence && <Banner intent="warning">{dependence} Choose networks that share nothing.</Banner>}
+      {sameData && <Banner intent="warning">{sameData}</Banner>}
       {margin.isWrong && <Banner intent="error">The margin must be a number above 0, or blank.</Banner>}
       <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
       {!read.running && !read.error && (

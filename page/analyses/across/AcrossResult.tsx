@@ -58,7 +58,12 @@ export function AcrossResult({ analysis, report }: AcrossResultProps) {
           {counterpart && <b style={{ fontSize: 13, lineHeight: '20px' }}>{counterpart}</b>}
         </AnalysisSection>
       )}
-      <PairSections of="network" {...{ parameters, levelLabel, fileBase, particles }} pairs={pairwise} />
+      <PairSections
+        of="network"
+        {...{ parameters, levelLabel, fileBase, particles }}
+        pairs={pairwise}
+        factorBasis="“>” or “<”: the particles reach their limit; “≈”: approximate."
+      />
       <LargestSection of="network" largest={largest} note={spread && spreadNote(spread, levelLabel)} />
       {states && (
         <StatesSection label={label ?? 'the node'} states={states} pairs={report.statePairs ?? []} />

@@ -3,7 +3,7 @@ import type { Model, Network } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { acrossNetworksSpec } from './acrossRead';
 import { learnedQuantityData } from './learnedQuantityData';
-import { dependenceNote, sharedNodeIds } from './sharedQuantities';
+import { dependenceNote, sameDataNote, sharedNodeIds } from './sharedQuantities';
 
 const network = (id: string, nodes: string[], more: Partial<Network> = {}): Network => ({
   ...{ id, name: id.toUpperCase(), links: [], ...more },
@@ -41,6 +41,12 @@ test('networks that rest on one another are not compared as if apart', () => {
   expect(dependenceNote(fed, ['b', 'a'])).toMatch(/^A feeds B/);
   expect(dependenceNote(fed, ['b', 'c'])).toMatch(/^B and C are both fed by A/);
   expect(dependenceNote(modelOf(networks), ['a', 'b', 'c'])).toBeUndefined();
+
+  const learnedFrom = (id: string, x: number) => learned(id, 'betaBinomial', { rows: [{ n: 9, x }] }, ['p']);
+  const constructs = [learnedFrom('a', 2), learnedFrom('b', 3), learnedFrom('c', 2)];
+  const model = modelOf(networks, { constructs });
+  expect(sameDataNote(model, ['a', 'b', 'c'])).toMatch(/^A and C learn from the same data/);
+  expect(sameDataNote(model, ['a', 'b'])).toBeUndefined();
 });
 
 test('the classical tests get the rows of the node alone, and none with a blank', () => {

@@ -59,3 +59,20 @@ export function dependenceNote(model: Model, networkIds: readonly string[]): str
     }
   return undefined;
 }
+
+/** Says when networks learn from the same rows: to compare them as if apart would count the data twice. */
+export function sameDataNote(model: Model, networkIds: readonly string[]): string | undefined {
+  const firstWith = new Map<string, string>();
+  for (const id of networkIds) {
+    const { rows } = constructOfNetwork(model, id)?.spec ?? {};
+    if (!rows?.length) continue;
+    const data = JSON.stringify(rows);
+    const other = firstWith.get(data);
+    if (other) {
+      const [a, b] = [other, id].map((each) => networkById(model, each)?.name || each);
+      return `${a} and ${b} learn from the same data, which this comparison counts twice, as if each had data of its own. A model comparison tells which of them the data favour.`;
+    }
+    firstWith.set(data, id);
+  }
+  return undefined;
+}

@@ -1,6 +1,7 @@
 import { Button, makeStyles, Switch } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { runBivariate } from '../../engine/routes/analysisRoutes';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { MutedText } from '../../kit/text/MutedText';
@@ -155,7 +156,7 @@ function sampledNote(report: BivariateReport) {
   const error =
     pearson === undefined || pearsonSe === undefined
       ? ''
-      : ` Pearson r ${figureText(pearson)} ± ${figureText(pearsonSe)}.`;
+      : ` Pearson r ${figureText(pearson)} ± ${formatTwoSignificant(pearsonSe)}.`;
   return `${sampledLabel(report)}: the recorded exact-law draws of the two nodes.${error}`;
 }
 

@@ -44,6 +44,8 @@ export interface AnalysisDefinition<A extends Analysis = Analysis> {
   views?: Record<string, { label: string; icon: FluentIcon; keywords?: string }>;
   /** For a kind that can only be opened for some networks. */
   networks?: AnalysedNetworks;
+  /** It is about one node: a new one takes the node selected. */
+  hasTarget?: boolean;
   /** Adds a new one, where that takes more than the active network and case. Answers its id when it did. */
   add?(): string | undefined;
 
@@ -90,6 +92,8 @@ export interface Recomputed {
   engine: string;
   /** When it reads more than the analysis's own case. */
   caseIds?: string[];
+  /** Its figures are from none of the networks that the page of its kind generated, which go. */
+  replacesGenerated?: boolean;
 }
 
 /** A kind's definition, checked against its own settings. Lists hold the definitions of all kinds alike. */

@@ -62,6 +62,11 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
   const caseId = displayedCaseId(model, analysis, activeCaseId);
   const question = effectsQuestion(model, networkId, settings);
   const { scope, levers, policies, referenceIndex, outcome, outcomeNode, incomplete } = question;
+  const identification = useCausalIdentification(
+    model,
+    levers.map(scope.refOf),
+    levers.length && outcome !== undefined ? scope.refOf(outcome) : undefined,
+  );
   const answer = effectsIn(analysis, question, caseId);
   const { contrasts, outcomeLaws, overridden = [] } = answer ?? {};
   const figures = contrasts
@@ -106,7 +111,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
         under={
           outcome !== undefined && (
             <>
-              <Identifiability {...{ model, question }} hasFigures={!!answer} />
+              <Identifiability {...{ model, question, identification }} hasFigures={!!answer} />
               <CaseLine
                 facts={caseFacts(model, caseId, networkId)}
                 scope={scope}
@@ -146,7 +151,12 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
       <RunOutcome error={runs.errors[caseId]} cancelled={runs.cancelled && !runs.running}>
         {cancelledText(runs)}
       </RunOutcome>
-      {figures && <LargestEffect {...{ question, caseId, figures }} />}
+      {figures && (
+        <LargestEffect
+          {...{ question, caseId, figures }}
+          isDoubtful={identification.result?.identifiable === false && !identification.result.noPath}
+        />
+      )}
       {!answer && !runs.running && (
         <MutedText>
           The effect on the outcome of FORCING the policy variables to a policy — do(), not observing. Pick
@@ -260,21 +270,18 @@ const useStyles = makeStyles({
 interface IdentifiabilityProps {
   model: Model;
   question: EffectsQuestion;
+  identification: ReturnType<typeof useCausalIdentification>;
   hasFigures: boolean;
 }
 
 /** Whether the effect could be told from observed data, and what would have to be adjusted for. */
 function Identifiability({
   model,
-  question: { scope, levers, outcome, networkId },
+  question: { levers, networkId },
+  identification: { result, pending, error },
   hasFigures,
 }: IdentifiabilityProps) {
   const styles = useStyles();
-  const { result, pending, error } = useCausalIdentification(
-    model,
-    levers.map(scope.refOf),
-    levers.length ? scope.refOf(outcome!) : undefined,
-  );
   if (!levers.length) return null;
   if (pending) return <MutedText>Checking identifiability…</MutedText>;
   if (error) return <MutedText>{error}</MutedText>;

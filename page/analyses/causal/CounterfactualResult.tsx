@@ -57,7 +57,8 @@ export function CounterfactualResult({ record, scope, event, isOld, children }: 
     <>
       Under <b>{doText(interventions, scope.nameOf)}</b>
       <ArrowRightRegular className={styles.arrow} aria-hidden />
-      <b>{isNumber || !shift ? name : `${name} = ${shift.label}`}</b> would have been:
+      <b>{isNumber || !shift ? name : `${name} = ${shift.label}`}</b> would have been
+      {isNumber ? ` ${changeWord(read.meanEffect!)}:` : ':'}
     </>
   );
   return (
@@ -114,6 +115,11 @@ function NumberAnswer({ read, integer, sentence }: AnswerProps & { integer: bool
       {Number.isFinite(medianEffect ?? Number.NaN) && ` · median effect ${spokenChange(medianEffect)}`}
     </CausalAnswer>
   );
+}
+
+function changeWord(effect: number): string {
+  if (!effect) return 'the same';
+  return effect > 0 ? 'higher' : 'lower';
 }
 
 function StatesTable({ read: { shift } }: { read: CounterfactualRead }) {

@@ -19,26 +19,32 @@ interface AnswerProps {
   caseId: string;
 }
 
+interface LargestEffectProps extends AnswerProps {
+  figures: readonly PolicyFigures[];
+  /** An unmeasured common cause may have made them. */
+  isDoubtful: boolean;
+}
+
 /** The policy that changes the outcome most: its mean, or the chance of its event in per cent. */
-export function LargestEffect({
-  question,
-  caseId,
-  figures,
-}: AnswerProps & { figures: readonly PolicyFigures[] }) {
+export function LargestEffect({ question, caseId, figures, isDoubtful }: LargestEffectProps) {
   const { scope, outcome, referenceIndex } = question;
   const strengths = figures.map(({ effect }) => Math.abs(effect ?? Number.NaN) || 0);
   const largest = strengths.indexOf(Math.max(...strengths.filter((_, i) => i !== referenceIndex)), 0);
   const at = largest === referenceIndex ? strengths.findIndex((_, i) => i !== referenceIndex) : largest;
   const { effect, mean } = figures[at] ?? {};
+  const others = figures.filter((_, i) => i !== referenceIndex);
   const name = scope.nameOf(outcome!);
   const event = outcomeEvent(question);
   const textOf = (value: number | undefined) => spokenFigure(value) + (event ? '%' : '');
+  const [before, after] = effectWords(effect, !!event);
   return (
     <CausalAnswer
       sentence={
         <>
-          Largest effect on <b>{event ? `${name} = ${event}` : name}</b>, given {caseId}:{' '}
-          <b>{policyLabel(question, at)}</b>
+          {isDoubtful && 'If the tables told cause and effect: '}
+          {others.length > 1 && 'Of these policies one has the largest effect: '}
+          <b>{policyLabel(question, at)}</b> {before} <b>{event ? `${name} = ${event}` : name}</b>
+          {after}, given {caseId}.
         </>
       }
       figure={event ? `${spokenChange(effect)} points` : spokenChange(effect)}
@@ -47,6 +53,13 @@ export function LargestEffect({
       under the reference, {policyLabel(question, referenceIndex)}
     </CausalAnswer>
   );
+}
+
+/** What a policy does to the outcome: the words before its name and after it. */
+function effectWords(effect: number | undefined, isEvent: boolean): [before: string, after: string] {
+  if (!effect) return [effect === 0 ? 'does not change' : 'has an unknown effect on', ''];
+  if (isEvent) return ['makes', effect > 0 ? ' more likely' : ' less likely'];
+  return [`${effect > 0 ? 'raises' : 'lowers'} the mean of`, ''];
 }
 
 type Laws = NonNullable<CaseEffects['outcomeLaws']>;

@@ -2,6 +2,7 @@ import { Button, Dropdown, Input, makeStyles, mergeClasses, Option, Radio } from
 import { DismissRegular } from '@fluentui/react-icons';
 import type { Contrast, ResultValue } from '../../../common/document/resultTypes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { boundedNiceTicks } from '../../kit/charts/axisTicks';
 import { intervalAxisRange } from '../../kit/charts/intervalCharts';
 import { linearScale, type Scale } from '../../kit/charts/scales';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
@@ -93,7 +94,8 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
   const head = event ? `P(${name} = ${event})` : isSummary ? name : `E[${name}]`;
   const [unit, points] = event ? ['%', ' pts'] : ['', ''];
   const ranges = figures?.flatMap(({ range }) => (range ? [{ lo: range[0], hi: range[1] }] : [])) ?? [];
-  const axis = ranges.length ? linearScale(intervalAxisRange(ranges)) : undefined;
+  const ends = ranges.length ? intervalAxisRange(ranges) : undefined;
+  const axis = ends && linearScale(ends, boundedNiceTicks(...ends));
   const reference = figures?.[referenceIndex]?.mean;
   const set = (i: number, lever: string, value: string) =>
     onChange({

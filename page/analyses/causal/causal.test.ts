@@ -8,6 +8,7 @@ import { parseModelText } from '../../model/document/readModelText';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { recomputeAnalysis } from '../recompute/recomputeAnalysis';
+import { recomputeStaleAnalyses } from '../recompute/recomputeBatch';
 import { caseDataOf, caseFacts } from './causalCases';
 import { type CausalEffectsData, calculateEffects } from './causalEffectsRun';
 import { causalNodeEntries } from './causalScope';
@@ -146,6 +147,21 @@ test('a run is one undo step: networks, findings and the results of all cases', 
   expect(store().past).toHaveLength(past.length + 3);
   for (let step = 0; step < 3; step++) store().undo();
   expect([generated(), analysis('cf').data]).toEqual([[], undefined]);
+}, 60_000);
+
+test('recalculating all that is old is one undo step, generated networks included', async () => {
+  store().setModel(pipes(caseOf('a')));
+  await counterfactual('a');
+  await effects('a');
+  setNode(2, number('bursts', 'Normal(4 * pressure, 4)', 10));
+  const { model, past } = store();
+  const twins = generated();
+  expect(twins).toHaveLength(2);
+  await recomputeStaleAnalyses();
+  expect([generated(), store().past]).toEqual([[], [...past, model]]);
+  expect((analysis('ef').data as CausalEffectsData).contrasts!.byCase.a[1]![0].value).toBeCloseTo(-4, 6);
+  store().undo();
+  expect(generated()).toEqual(twins);
 }, 60_000);
 
 test('recalculating a counterfactual keeps what was asked of its causes', async () => {

@@ -5,7 +5,6 @@ import { effectsQuestion } from './causalEffectsQuery';
 import { askEffects, type CausalEffectsData, withEffects } from './causalEffectsRun';
 import { outcomeName } from './counterfactualKind';
 import type { Policy } from './effectPolicies';
-import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 
 export interface CausalEffectsSettings {
   wholeModel?: boolean;
@@ -37,7 +36,7 @@ export const causalEffectsKind = defineAnalysis({
   keywords: 'average causal effect, ace, policy, do, treatment effect, back door, confounding, intervention',
   subtitle: (model, { scope, settings }) => outcomeName(model, scope.networkId, settings),
   engines: { tpx: 'model' },
-  async recompute({ model, signal, calcId }, { id, scope, settings }) {
+  async recompute({ model, signal, calcId }, { scope, settings }) {
     const caseIds = analysisCases(model);
     let data: CausalEffectsData = {};
     for (const caseId of caseIds) {
@@ -50,7 +49,6 @@ export const causalEffectsKind = defineAnalysis({
         await askEffects({ model, signal, calcId, caseId }, question),
       );
     }
-    dropUnusedCausalNetworks(id, []);
-    return { data, engine: 'tpx', caseIds };
+    return { data, engine: 'tpx', caseIds, replacesGenerated: true };
   },
 });

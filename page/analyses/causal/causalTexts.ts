@@ -71,8 +71,11 @@ export function causalFigure(value: number | null | undefined, scale = 1): strin
 
 /** "+4.2", "−0.004" */
 export function signedFigure(value: number | null | undefined, scale = 1): string {
-  const text = causalFigure(value, scale);
-  return text === NO_FIGURE || text.startsWith('−') ? text : `+${text}`;
+  return withPlus(causalFigure(value, scale));
+}
+
+function withPlus(text: string): string {
+  return [NO_FIGURE, '0'].includes(text) || text.startsWith('−') ? text : `+${text}`;
 }
 
 /** Above figures of an effect that the observed data cannot tell. */
@@ -86,8 +89,7 @@ export function spokenFigure(value: number | null | undefined): string {
 }
 
 export function spokenChange(value: number | null | undefined): string {
-  const text = spokenFigure(value);
-  return text === NO_FIGURE || text.startsWith('−') ? text : `+${text}`;
+  return withPlus(spokenFigure(value));
 }
 
 /** "74%" */

@@ -7,7 +7,6 @@ import type { StoredIntervention } from './causalRequests';
 import { causalNodeEntries } from './causalScope';
 import { counterfactualQuestion } from './counterfactualQuery';
 import { askCounterfactual, type CounterfactualCaseData, NOTHING_ASKED } from './counterfactualRun';
-import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 
 export interface CounterfactualSettings {
   /** The outcome's key. */
@@ -38,7 +37,7 @@ export const counterfactualKind = defineAnalysis({
   keywords: 'what if, would have been, twin network, necessity, sufficiency, probability of causation, pns',
   subtitle: (model, { scope, settings }) => outcomeName(model, scope.networkId, settings),
   engines: { tpx: 'model' },
-  async recompute({ model, signal, calcId }, { id, scope, settings, data: before }) {
+  async recompute({ model, signal, calcId }, { scope, settings, data: before }) {
     const questions = analysisCases(model)
       .map((caseId) => counterfactualQuestion(model, scope.networkId, settings, caseId))
       .filter(({ forced }) => forced.length);
@@ -51,8 +50,7 @@ export const counterfactualKind = defineAnalysis({
       data = withCaseData(model, data, { ...answer, ...(necessity && { necessity }) });
     }
     const caseIds = questions.map(({ caseId }) => caseId);
-    dropUnusedCausalNetworks(id, []);
-    return { data, engine: 'tpx', caseIds };
+    return { data, engine: 'tpx', caseIds, replacesGenerated: true };
   },
 });
 

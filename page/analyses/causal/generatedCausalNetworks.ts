@@ -6,9 +6,9 @@ import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { inRunStep } from '../run/runStep';
 import { analysisCases, caseSuffix } from './causalCases';
 import { layoutCausalNetwork } from './causalNetworkLayout';
-import { inRunStep } from './runStep';
 
 export const GENERATED_FIGURES_NOTE =
   'These figures are read from the network generated for this analysis. The original network’s node cards come from the case’s own, separate calculation, so the two agree within their stated errors, not to the last digit.';

@@ -1,8 +1,8 @@
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
+import { inRunStep } from '../run/runStep';
 import { caseDataOf, withCaseData } from './causalCases';
-import { inRunStep } from './runStep';
 import type { CaseRun } from './useCaseRuns';
 
 type Origin = Pick<CaseRun, 'model' | 'signal' | 'caseId'>;

@@ -1,6 +1,6 @@
 import { Button, Checkbox, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
-import type { Model } from '../../../common/document/documentTypes';
+import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { LEARNING_KINDS } from '../../../common/learning/learningKinds';
 import { type LearningNetwork, learningNetworks } from '../../engine/constructs/learningNetworks';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
@@ -50,8 +50,10 @@ function CompareAnalysesDialog({ onClose }: { onClose(): void }) {
   const model = useModelStore((state) => state.model);
   const [chosen, setChosen] = useState<readonly string[]>([]);
   const networks = comparedNetworks(model);
-  const dataOf = ({ rec }: LearningNetwork) => dataTableOfConstruct(model, rec)?.id ?? rec.id;
-  const read = new Set(networks.filter(({ network }) => chosen.includes(network.id)).map(dataOf));
+  const [first, ...others] = networks
+    .filter(({ network }) => chosen.includes(network.id))
+    .map(({ rec }) => dataTableOfConstruct(model, rec));
+  const readsOther = others.some((table) => !hasSameData(first, table));
   return (
     <ModalFrame
       title="Compare analyses"
@@ -100,7 +102,7 @@ function CompareAnalysesDialog({ onClose }: { onClose(): void }) {
           );
         })}
       </div>
-      {read.size > 1 && (
+      {readsOther && (
         <WarningText>
           These analyses read different data sets. A comparison only means something on the same data; the
           comparison will say which differ.
@@ -108,4 +110,11 @@ function CompareAnalysesDialog({ onClose }: { onClose(): void }) {
       )}
     </ModalFrame>
   );
+}
+
+/** Each analysis may have a copy of the data. */
+function hasSameData(a: DataTable | undefined, b: DataTable | undefined): boolean {
+  if (!a || !b || a === b) return !!a && a === b;
+  const textOf = ({ columns, rows }: DataTable) => JSON.stringify([columns, rows]);
+  return a.rows.length === b.rows.length && textOf(a) === textOf(b);
 }

@@ -1,7 +1,7 @@
 import { WarningRegular } from '@fluentui/react-icons';
 import type { Model } from '../../../common/document/documentTypes';
 import { InShortBox, type ShortFinding } from '../../calculation/results/InShortBox';
-import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
+import { formatProbabilityAsPercent, formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
@@ -129,7 +129,9 @@ function BayesFactors({ candidates, nameOf }: BayesFactorsProps) {
                   {exact ? (
                     <ExactMark tip="Exact: this network's evidence in closed form (a fixed conjugate prior), no sampling error" />
                   ) : (
-                    isFiniteNumber(logEvidenceSe) && <MutedText> ± {figureText(logEvidenceSe)}</MutedText>
+                    isFiniteNumber(logEvidenceSe) && (
+                      <MutedText> ± {formatTwoSignificant(logEvidenceSe)}</MutedText>
+                    )
                   )}
                 </td>
                 <td align="right">{bayesFactorText(logBfBestOverThis)}</td>

@@ -52,11 +52,11 @@ interface StateNodePickerProps {
 }
 
 function StateNodePicker({ network, nodeId, disabled, onPick }: StateNodePickerProps) {
+  const nodes = network.nodes.filter(({ configuration }) => configuration.states?.length);
+  if (!nodes.length) return <MutedText>It has no node with states.</MutedText>;
   return (
     <NodePicker
-      eligible={network.nodes
-        .filter(({ configuration }) => configuration.states?.length)
-        .map((n) => ({ n, netId: network.id }))}
+      eligible={nodes.map((n) => ({ n, netId: network.id }))}
       selected={new Set(nodeId ? [nodeId] : [])}
       entryKey={({ n }) => n.id}
       disabled={disabled}

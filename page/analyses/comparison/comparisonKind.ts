@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { engineTitle, modelDefaultEngine } from '../../../common/document/engineChoice';
 import { comparableNetworkIds } from '../../engine/constructs/comparableNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -35,6 +35,8 @@ export const comparisonKind = defineAnalysis({
     return undefined;
   },
   hint: favouredText,
+  // The evidence of learning networks always comes from particles.
+  engineLabel: ({ settings }) => (settings.mode === 'facts' ? undefined : engineTitle('tpx')),
   engines: { tpx: 'results', dd: 'model' },
   async recompute(run, analysis) {
     if (analysis.settings.mode === 'facts') {

@@ -1,3 +1,4 @@
+import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { RowPager, usePagedRows } from '../../kit/blocks/RowPager';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { MutedText } from '../../kit/text/MutedText';
@@ -80,5 +81,5 @@ type Maybe = number | null | undefined;
 
 export function withError(figure: Maybe, error: Maybe): string {
   const isKnown = typeof figure === 'number' && typeof error === 'number';
-  return figureText(figure) + (isKnown ? ` ± ${figureText(error)}` : '');
+  return figureText(figure) + (isKnown ? ` ± ${formatTwoSignificant(error)}` : '');
 }

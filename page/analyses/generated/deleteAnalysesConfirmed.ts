@@ -21,7 +21,9 @@ export async function deleteAnalysesConfirmed(
     const asked = { message: question, confirmLabel: 'Delete', danger: true };
     if (!(await askConfirm(title ?? usualTitle(model, ids), asked))) return;
   }
+  const { model: before, past, squashUndoSince } = useModelStore.getState();
   for (const id of ids) deleteAnalysis(id);
+  squashUndoSince(before, past);
 }
 
 function usualTitle(model: Model, ids: readonly string[]) {

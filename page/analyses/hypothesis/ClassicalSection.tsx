@@ -91,6 +91,11 @@ function Tests({ tests, counterpart, parameters = [], pairs = [] }: TestsProps) 
   );
 }
 
+/** One that is too small for a number of the computer arrives as 0. */
+function pText(p: number) {
+  return p === 0 ? '< 10⁻³⁰⁰' : formatTwoSignificant(p);
+}
+
 function belowText(level: number) {
   return figureText(1 - level);
 }
@@ -104,7 +109,7 @@ function OverallTest({ test: { test, statistic, df, p, reading }, children }: Ov
   return (
     <div>
       <b>{test}</b>: statistic {figureText(statistic)}
-      {df !== undefined && `, ${figureText(df)} degrees of freedom`}, p {formatTwoSignificant(p)}
+      {df !== undefined && `, ${figureText(df)} degrees of freedom`}, p {pText(p)}
       <div>{reading}</div>
       {children}
     </div>
@@ -123,7 +128,7 @@ function coefficientColumns(
     { head: 'estimate', cell: ({ estimate }) => figureText(estimate) },
     { head: 'standard error', cell: ({ se }) => figureText(se) },
     { head: 'statistic', cell: ({ test, statistic }) => `${test} = ${figureText(statistic)}` },
-    { head: 'p', cell: ({ p }) => formatTwoSignificant(p) },
+    { head: 'p', cell: ({ p }) => pText(p) },
     { head: below, isText: true, cell: yes },
     ...(factors
       ? [
@@ -149,8 +154,8 @@ function pairColumns(pairs: readonly PairwiseComparison[], below: string): Figur
   return [
     { head: 'A vs B', isText: true, cell: ({ a, b }) => `${a} vs ${b}` },
     { head: 'test', isText: true, cell: ({ test }) => test },
-    { head: 'p', cell: ({ p }) => formatTwoSignificant(p) },
-    { head: 'p, Holm-corrected', cell: ({ pHolm }) => formatTwoSignificant(pHolm) },
+    { head: 'p', cell: ({ p }) => pText(p) },
+    { head: 'p, Holm-corrected', cell: ({ pHolm }) => pText(pHolm) },
     { head: below, isText: true, cell: yes },
     ...(hasPairFactors(pairs)
       ? [

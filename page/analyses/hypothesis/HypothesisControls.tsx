@@ -7,7 +7,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber } from '../../kit/text/typedNumber';
-import { credibleLevelOf, type HypothesisQuestion, type ThresholdText } from './hypothesisQuestion';
+import { credibleLevelOf, type HypothesisQuestion, marginOf, type ThresholdText } from './hypothesisQuestion';
 
 const useStyles = makeStyles({
   rows: { display: 'flex', flexDirection: 'column', gap: '12px' },
@@ -98,7 +98,7 @@ export function HypothesisControls(props: HypothesisControlsProps) {
             <NumberText
               ariaLabel="The difference that is too small to matter"
               value={question.margin}
-              isWrong={question.hasMargin && !((typedNumber(question.margin) ?? 0) > 0)}
+              isWrong={question.hasMargin && !marginOf(question)}
               disabled={disabled || !question.hasMargin}
               onChange={(margin) => onChange({ margin })}
             />

@@ -32,6 +32,7 @@ import { HypothesisResult } from './HypothesisResult';
 import {
   credibleLevelOf,
   isSameQuestion,
+  marginOf,
   settingsOfQuestion,
   useHypothesisQuestion,
 } from './hypothesisQuestion';
@@ -154,7 +155,7 @@ function NetworkTests({ analysis, networkId, of }: NetworkTestsProps) {
         disabled={read.running || locked}
         classical={data.classical && { isOn: hasClassical, onChange: setClassical }}
       >
-        {(!hasReport || read.running || isOther || stale || read.mustCalc) && (
+        {(!hasReport || read.running || isOther || stale || read.mustCalc || missing) && (
           <div className={styles.run}>
             <AnalysisRunBar
               inline
@@ -170,6 +171,12 @@ function NetworkTests({ analysis, networkId, of }: NetworkTestsProps) {
           </div>
         )}
       </HypothesisControls>
+      {question.hasMargin && !marginOf(question) && (
+        <WarningText>
+          The difference that is too small to matter must be a number above 0. Without it, nobody asks whether
+          parameters are practically the same.
+        </WarningText>
+      )}
       {onDd && (
         <Banner intent="warning">
           {onDd} Choose TRAVEX for it to test it.

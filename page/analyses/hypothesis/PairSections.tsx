@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import type { PairwiseComparison, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
 import { hasBayesFactor } from '../../engine/figures/bayesFactors';
-import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
+import { formatProbabilityAsPercent, formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { DownloadImage } from '../../kit/charts/ChartImageMenu';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -187,7 +187,7 @@ function pairColumns(
             p={pGreater}
             tail={pGreaterTail}
             particles={particles}
-            tip={pGreaterSe ? `Sampling error ± ${figureText(pGreaterSe)}` : undefined}
+            tip={pGreaterSe ? `Sampling error ± ${formatTwoSignificant(pGreaterSe)}` : undefined}
           />
           {exactnessMark(exact)}
         </>

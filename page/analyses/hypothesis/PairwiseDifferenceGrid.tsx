@@ -103,7 +103,8 @@ function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
         ))}
         {legend.map(([color, label, p], i) => {
           const y = 12 + LINE * (title.length + i);
-          const end = ` larger) = ${percentText(p)}`;
+          const share = percentText(p);
+          const end = ` larger) ${share.startsWith('>') ? '' : '= '}${share}`;
           const room = WIDTH - 14 - textWidth(`P(${end}`, `11px ${family}`);
           return (
             <g key={color}>

@@ -50,17 +50,23 @@ export function credibleLevelOf({ level }: Pick<HypothesisQuestion, 'level'>): n
   return share > 0.5 && share < 1 ? Number(share.toPrecision(12)) : undefined;
 }
 
+/** The difference that is too small to matter; nothing while the text is no number above 0. */
+export function marginOf({ margin }: Pick<HypothesisQuestion, 'margin'>): number | undefined {
+  const delta = typedNumber(margin) ?? 0;
+  return delta > 0 ? delta : undefined;
+}
+
 /** The question as it is asked and stored. What is not typed to its end is left out. */
 export function settingsOfQuestion(question: HypothesisQuestion): HypothesisSettings {
-  const { thresholds, hasMargin, margin, parameterSet, interceptTest, nodes } = question;
-  const delta = typedNumber(margin) ?? 0;
+  const { thresholds, hasMargin, parameterSet, interceptTest, nodes } = question;
+  const delta = marginOf(question);
   return {
     credibleLevel: credibleLevelOf(question) ?? 0.95,
     thresholds: thresholds.flatMap(({ text, ...which }) => {
       const value = typedNumber(text);
       return value === undefined ? [] : [{ ...which, value }];
     }),
-    equivalence: hasMargin && delta > 0 ? { delta } : null,
+    equivalence: hasMargin && delta ? { delta } : null,
     parameterSet,
     interceptTest: interceptTest || undefined,
     // Without nodes a learned network is asked about its own parameters again.

@@ -264,7 +264,9 @@ function ActOnShown({ shown }: { shown: readonly AnalysisRow[] }) {
   const ids = shown.filter(({ a }) => a.kind !== 'learningNetwork').map(({ a }) => a.id);
   const analyses = ids.length === 1 ? 'analysis' : 'analyses';
   const lock = (locked: boolean) => {
-    for (const id of ids) useModelStore.getState().setAnalysisLocked(id, locked);
+    const { model, past, setAnalysisLocked, squashUndoSince } = useModelStore.getState();
+    for (const id of ids) setAnalysisLocked(id, locked);
+    squashUndoSince(model, past);
   };
   const remove = () =>
     deleteAnalysesConfirmed(ids, {

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { useModelStore } from '../../model/store/modelStore';
+import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import type { AnalysesViewSettings } from './analysisRecordStatus';
 import { analysisScopeText, analysisSubtitle, resultAgeText } from './analysisTexts';
 import { analysisRows, groupAnalyses } from './groupAnalyses';
@@ -75,4 +77,13 @@ test.each([
   const now = Date.parse('2026-03-01T12:00:00Z');
   expect(resultAgeText(new Date(now - seconds * 1000).toISOString(), now)).toBe(text);
   expect(resultAgeText('soon', now)).toBe('');
+});
+
+test('several analyses are deleted in one undo step', async () => {
+  useModelStore.getState().setModel(structuredClone(model));
+  const { model: before, past } = useModelStore.getState();
+  await deleteAnalysesConfirmed(['old', 'new', 'never'], { confirmed: true });
+  const after = useModelStore.getState();
+  expect(after.model.analyses!.map(({ id }) => id)).toEqual(['all', 'lost']);
+  expect(after.past).toEqual([...past, before]);
 });

@@ -1,3 +1,4 @@
+import type { AnalysisScope } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -7,20 +8,29 @@ import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 export function newAnalysisOfKind(definition: AnalysisDefinition): string | undefined {
   const { kind, title, section, networks, add } = definition;
   if (add) return add();
-  const { model, activeNetworkId, activeCaseId: dataSetId, addAnalysis } = useModelStore.getState();
+  const { model, activeNetworkId, addAnalysis } = useModelStore.getState();
   if (!networkById(model, activeNetworkId)) return undefined;
   // One that is not for every network takes the first that it is for.
   const offered = networks?.list(model) ?? [];
   const isOffered = !offered.length || offered.some(({ id }) => id === activeNetworkId);
-  const scope = { networkId: isOffered ? activeNetworkId : offered[0].id, dataSetId };
+  const scope = scopeOfNew(definition, isOffered ? activeNetworkId : offered[0].id);
   return (
     addAnalysis({
       kind,
       title: section === 'Causal' ? numberedTitle(model, definition, scope.networkId) : title,
       scope,
-      ...(networks && { settings: { ...scope }, engine: 'tpx' }),
+      ...(networks && { settings: { ...scope } }),
+      ...(!definition.engines?.dd && { engine: 'tpx' }),
     }) || undefined
   );
+}
+
+/** A network in the active case. */
+export function scopeOfNew({ hasTarget }: AnalysisDefinition, networkId: string): AnalysisScope {
+  const { model, activeCaseId: dataSetId, selectedNodeIds } = useModelStore.getState();
+  const [targetNode, ...others] = selectedNodeIds;
+  const isThere = networkById(model, networkId)?.nodes.some(({ id }) => id === targetNode);
+  return { networkId, dataSetId, ...(hasTarget && isThere && !others.length && { targetNode }) };
 }
 
 /** "Tail and risk 2": the next one of a network. */

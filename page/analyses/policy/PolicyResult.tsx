@@ -51,7 +51,7 @@ export function PolicyResult({ question, record }: PolicyResultProps) {
       <CausalAnswer
         sentence={
           <>
-            Recommended policy{caseId && `, given ${caseId}`}:{' '}
+            The recommended policy{caseId && `, given ${caseId},`} is{' '}
             <b>{policyText(question, recommended.policy)}</b>
             <Badge
               appearance="tint"
@@ -68,8 +68,15 @@ export function PolicyResult({ question, record }: PolicyResultProps) {
         {figureWords(question)}
         {next && (
           <>
-            {' '}
-            vs <b>{spoken(next.figure)}</b> under the next best, {policyText(question, next.policy)}
+            {spoken(next.figure) === spoken(recommended.figure) ? (
+              ', hardly better than'
+            ) : (
+              <>
+                {' '}
+                vs <b>{spoken(next.figure)}</b> under
+              </>
+            )}{' '}
+            the next best, {policyText(question, next.policy)}
           </>
         )}
       </CausalAnswer>

@@ -16,10 +16,10 @@ import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RecomputeProgress } from '../../model/store/storeRecords';
 import type { AnalysisEngine, Recomputed } from '../catalogue/analysisDefinition';
-import { storeAnalysisResult } from '../run/storeAnalysisResult';
 import { isRecomputableKind, recomputeAnalysis } from './recomputeAnalysis';
 import { beginRecomputeAll } from './recomputeCancel';
 import { readsResults, recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
+import { storeRecomputed } from './storeRecomputed';
 
 export interface RecomputeOptions extends AnalysisRun {
   /** Calculates cases, all when none is named, and answers the model with their results. */
@@ -118,19 +118,20 @@ export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<v
   const onProgress = (progress: RecomputeProgress) => useModelStore.setState({ recompute: progress });
   const cancelAsked = beginRecomputeAll();
   const isCancelled = () => cancelAsked() || useModelStore.getState().model.id !== model.id;
+  // A cancel lets the request in hand come to its end.
+  const { signal } = new AbortController();
   const end = await recomputeAnalyses(model, stale, {
-    // A cancel lets the request in hand come to its end.
-    signal: new AbortController().signal,
+    signal,
     calcId: newUuid(),
     calculate,
     onProgress,
     isCancelled,
-    async setResult({ id, computedAt }, { data, engine, caseIds }) {
+    async setResult({ id, computedAt }, result) {
       await calculationEnded();
       const now = useModelStore.getState().model.analyses?.find((each) => each.id === id);
       // Its page may have run meanwhile, with other choices.
       if (now?.computedAt !== computedAt) return false;
-      return storeAnalysisResult(id, data, engine, { from: model, caseIds });
+      return storeRecomputed(id, result, { from: model, signal });
     },
   }).finally(() => useModelStore.setState({ recompute: null }));
   showNotice(...closingNotice(end, isCancelled()));

@@ -11,8 +11,8 @@ import { useModelStore } from '../../model/store/modelStore';
 import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
 import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 import { analysisDefinition } from '../catalogue/analysisKinds';
-import { storeAnalysisResult } from '../run/storeAnalysisResult';
 import { recomputeAnalyses } from './recomputeBatch';
+import { storeRecomputed } from './storeRecomputed';
 
 const store = useModelStore.getState;
 
@@ -95,8 +95,7 @@ async function refresh(networkId: string, run: AnalysisRun, isCancelled: () => b
     isCancelled,
     // The network was calculated just now.
     calculate: async (calculated) => calculated,
-    setResult: ({ id }, { data, engine, caseIds }) =>
-      storeAnalysisResult(id, data, engine, { from: model, caseIds }),
+    setResult: ({ id }, result) => storeRecomputed(id, result, { from: model, signal: run.signal }),
     onProgress({ current }) {
       const kind = analyses.find(({ title }) => title === current)?.kind ?? '';
       if (current) show(DEPENDENT_KINDS[kind] ?? `Calculating ${current}…`);

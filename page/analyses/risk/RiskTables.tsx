@@ -1,5 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { engineTitle } from '../../../common/document/engineChoice';
+import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
@@ -101,7 +102,7 @@ function FigureCell({ figure }: { figure: LevelFigure }) {
     <TipOnDemand content={failure ?? full} when={() => !!(failure ?? full)}>
       <td align="right">
         {levelFigureText(figure)}
-        {error !== undefined && <span className={styles.error}> ± {formatRiskFigure(error)}</span>}
+        {error !== undefined && <span className={styles.error}> ± {formatTwoSignificant(error)}</span>}
       </td>
     </TipOnDemand>
   );

@@ -154,7 +154,9 @@ function Bar({ bar, center, baseline, x, name, network, colors }: BarProps) {
     [Math.max(start, middle), Math.max(end, middle)],
   ];
   const tip = [name, `id: ${bar.sensitivityNode}`, network && `network: ${network}`, ...originLines(bar)];
-  const state = (label = '') => truncateText(rangeLabelMidpoint(label), 24);
+  // Older results only have the range.
+  const state = (label = '', mean?: number) =>
+    isFiniteNumber(mean) ? tornadoNumber(mean) : truncateText(rangeLabelMidpoint(label), 24);
   return (
     <g>
       <TipOnDemand content={<MultilineText text={tip.filter(Boolean).join('\n')} />}>
@@ -176,7 +178,7 @@ function Bar({ bar, center, baseline, x, name, network, colors }: BarProps) {
       </TipOnDemand>
       {(labelMin || labelMax) && (
         <text x={LABEL_END} y={center + 12} textAnchor="end" fontSize={9} fill={HINT}>
-          {state(labelMin)} → {state(labelMax)}
+          {state(labelMin, bar.inputMin)} → {state(labelMax, bar.inputMax)}
         </text>
       )}
       {halves.map(([from, to], i) => (

@@ -18,6 +18,7 @@ export const sensitivityKind = defineAnalysis({
   icon: TornadoIcon,
   page: async () => (await import('./SensitivityPage')).SensitivityPage,
   section: 'Analyses',
+  hasTarget: true,
   keywords: 'drivers, influence, what matters, swing, tornado',
   views: {
     tornado: { label: 'Tornado', icon: TornadoIcon, keywords: 'tornado, swing, driver, sensitivity' },

@@ -24,6 +24,9 @@ export interface TornadoBar extends ReportedInput {
   /** The states of the input that give the two ends. */
   labelMin?: string;
   labelMax?: string;
+  /** Where these are ranges: the input's means in them. */
+  inputMin?: number;
+  inputMax?: number;
 }
 
 /** One graph for each statistic, or for each state of the target. */

@@ -145,7 +145,7 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
     );
     if (!done || !from) return false;
     const stored = reportOfCase(presentAnalysis(analysis.id) ?? analysis, caseId);
-    setView((before) => viewAfterRun(stored, report ? before : undefined));
+    setView((before) => viewAfterRun(stored, before));
     setGraphIndex(0);
     setOptionsOpen(false);
     const further = now.selCases.filter((id) => id !== caseId);
@@ -215,16 +215,13 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
 }
 
 /** The view stays while it has something to show. */
-function viewAfterRun(
-  report: SensitivityReport | undefined,
-  before: SensitivityView | undefined,
-): SensitivityView {
+function viewAfterRun(report: SensitivityReport | undefined, before: SensitivityView): SensitivityView {
   const available: Record<SensitivityView, boolean> = {
     mi: !!report?.mutualInformation?.length,
     tornado: !!report?.tornadoGraphs?.length,
     curves: report?.engine === 'tpx' && !!report.sensitivityCurves?.length,
     table: !!report?.tables?.length,
   };
-  if (before && available[before]) return before;
+  if (available[before]) return before;
   return (['mi', 'tornado', 'curves'] as const).find((view) => available[view]) ?? 'table';
 }
