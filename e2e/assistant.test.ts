@@ -65,7 +65,8 @@ test('the assistant shows where a command is, and changes the model only when it
   await press(application, 'Allow once');
   await card(application, 'Leaking valves').waitFor();
   await reads(application, 'It is there.');
-  await press(application, 'Undo');
+  // The notice promises it, also to whoever is still in the message field.
+  await page.keyboard.press('Control+z');
   await reads(application, 'Undone');
   expect(await card(application, 'Leaking valves').count()).toBe(0);
   await press(application, 'Redo');

@@ -38,7 +38,7 @@ test('a model is calculated, and what was changed before a crash comes back', as
   await page.locator('footer').getByText('Calc (DD):').waitFor();
   await page.getByText('26.0%').waitFor();
 
-  await press(application, 'Cases');
+  await press(application, 'Cases: Case 1');
   await press(application, 'Add case');
   await page.locator('footer').getByText('Case: Case 2').waitFor();
   await titleShows(application, 'Weather.cmpx\n•');
@@ -49,7 +49,7 @@ test('a model is calculated, and what was changed before a crash comes back', as
   await asks(next, 'Unsaved changes to “Weather.cmpx”');
   await press(next, 'Restore');
   await titleShows(next, 'Weather.cmpx\n•');
-  await press(next, 'Cases');
+  await press(next, 'Cases: Case 1 +1');
   await next.page.getByRole('button', { name: 'Case 2', exact: true }).waitFor();
 });
 

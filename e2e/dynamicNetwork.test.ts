@@ -103,7 +103,7 @@ test('it is written out over its steps, calculated as such, and taken back', asy
   };
   await more('Unroll…');
   await press(application, 'Unroll');
-  await networksAre(application, ['River', 'River (unrolled) (River_unrolled)']);
+  await networksAre(application, ['River', 'River (unrolled), River_unrolled']);
   await calculateModel();
   await card(application, 'Gauge [2002]').getByText('11.5', { exact: true }).waitFor();
   await page.locator('[data-network-id="River"]').dblclick();

@@ -53,7 +53,7 @@ test('a diagnosis with a test is built by hand, and compared in three cases', as
   await table.getByRole('gridcell').first().click();
   await page.keyboard.press('Control+v');
 
-  await press(application, 'Cases');
+  await press(application, 'Cases: Case 1');
   await press(application, 'Add case');
   await press(application, 'Add case');
   await page.keyboard.press('Escape');

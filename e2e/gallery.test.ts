@@ -14,7 +14,7 @@ test('a model starts from a ready dynamic network, and one written as its matric
   await search.press('ArrowDown');
   await search.press('ArrowDown');
   await search.press('Enter');
-  await networksAre(application, ['A level with an input (A_level_with_an_input)']);
+  await networksAre(application, ['A level with an input, A_level_with_an_input']);
   await calculate();
   await page.getByRole('button', { name: 'Over time', exact: true }).waitFor();
 
@@ -33,5 +33,5 @@ test('a model starts from a ready dynamic network, and one written as its matric
   await create.click();
   await calculate();
   await card(application, 'Sales').getByText('◆').waitFor();
-  await networksAre(application, ['A level with an input (A_level_with_an_input)', 'Own model (Own_model)']);
+  await networksAre(application, ['A level with an input, A_level_with_an_input', 'Own model, Own_model']);
 });

@@ -24,5 +24,5 @@ test('a modeller that nobody has seen closes without a question, and its unsaved
   const next = await startApplication({ folder: hidden.folder });
   await asks(next, 'Recover unsaved work?');
   await press(next, 'Restore');
-  await networksAre(next, ['Storm (net)']);
+  await networksAre(next, ['Storm, net']);
 }, 120_000);

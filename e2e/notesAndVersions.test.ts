@@ -27,7 +27,7 @@ test('saving takes a checkpoint, and what a restored version replaces is kept', 
   await page.keyboard.press('Control+s');
   await titleShows(application, /Harbour.cmpx\s*· Sea/);
   await startNetwork(application, 'Add network');
-  await networksAre(application, ['Sea (sea)', 'Network 2 (Network_2)']);
+  await networksAre(application, ['Sea, sea', 'Network 2, Network_2']);
 
   await press(application, 'Version history');
   const history = page.getByRole('dialog', { name: 'Version history' });
@@ -37,7 +37,7 @@ test('saving takes a checkpoint, and what a restored version replaces is kept', 
   await history.getByRole('button', { name: 'Restore' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Restore' }).click();
   await press(application, 'OK');
-  await networksAre(application, ['Sea (sea)']);
+  await networksAre(application, ['Sea, sea']);
   await titleShows(application, /Harbour.cmpx\s*•/);
 
   await press(application, 'Version history');

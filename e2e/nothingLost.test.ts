@@ -79,7 +79,7 @@ test('unsaved work comes back after a reload, and after a crash in the middle of
   await application.page.evaluate(() => void setTimeout(() => location.reload()));
   await asks(application, 'Unsaved changes to “Harbour.cmpx”');
   await press(application, 'Restore');
-  await networksAre(application, ['Quay (quay)', 'Network 2 (Network_2)']);
+  await networksAre(application, ['Quay, quay', 'Network 2, Network_2']);
 
   const path = harbour(application, 10_000_000);
   await dropFile(application, path);
@@ -97,7 +97,7 @@ test('unsaved work comes back after a reload, and after a crash in the middle of
   const isOffered = (await snapshots(next)) === 2;
   await press(next, isOffered ? 'Restore' : 'Cancel');
   if (!isOffered) await dropFile(next, path);
-  await networksAre(next, ['Quay (quay)', 'Network 2 (Network_2)', 'Network 3 (Network_3)']);
+  await networksAre(next, ['Quay, quay', 'Network 2, Network_2', 'Network 3, Network_3']);
 });
 
 test('two windows with the same file neither overwrite nor discard each other’s work unasked', async () => {

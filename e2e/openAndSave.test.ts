@@ -51,7 +51,7 @@ test('a model is built, saved by keyboard, closed, and opened by mouse', async (
   await press(application, 'Open model');
   await dialogs.click('Bridge.cmpx', 2);
   await titleShows(application, /Bridge\.cmpx(\n·|$)/);
-  await networksAre(application, ['Hafenbrücke 橋 (only)']);
+  await networksAre(application, ['Hafenbrücke 橋, only']);
 });
 
 test('a write that fails is told, and the model stays unsaved as it was', async () => {
@@ -102,5 +102,5 @@ test('after a crash the next start finds the data of the last', async () => {
   const next = await crashed.startAgain();
   await press(next, 'Open model');
   await next.dialogs.click('Harbour.cmpx', 2);
-  await networksAre(next, ['Harbour (only)']);
+  await networksAre(next, ['Harbour, only']);
 });

@@ -35,7 +35,7 @@ test('find leads into another network, and a group takes the name that was typed
   await titleShows(application, /Road.cmpx.*Road$/s);
   await page.keyboard.press('Escape');
 
-  const group = (name: string) => page.getByRole('treeitem', { name, exact: true });
+  const group = (name: string) => page.getByRole('treeitem', { name: `${name}, 1`, exact: true });
   for (const [name, key, shown] of [
     ['Inside', 'Escape', 'Outside'],
     ['Around', 'Enter', 'Around'],

@@ -30,8 +30,10 @@ test('the canvas tells whether an effect is identifiable, and a policy search wh
   await page.getByRole('group', { name: 'Policy variables' }).waitFor();
   // The first button of the name is that of the workbench.
   await page.getByRole('button', { name: 'Calculate', exact: true }).last().click();
-  await page.getByText('Recommended policy, given Nothing known: do( Drill = True )').waitFor();
+  await page.getByText('The recommended policy, given Nothing known, is do( Drill = True )').waitFor();
   await page.getByRole('combobox', { name: 'Show case' }).click();
   await page.getByRole('option', { name: 'Sounding: no structure' }).click();
-  await page.getByText('Recommended policy, given Sounding: no structure: do( Drill = False )').waitFor();
+  await page
+    .getByText('The recommended policy, given Sounding: no structure, is do( Drill = False )')
+    .waitFor();
 });

@@ -5,6 +5,7 @@ import type {
   EngineProgress,
   EngineStatus,
 } from '../common/bridge/bridgeTypes';
+import { listNames } from '../common/bridge/repeatedLists';
 import { hostChannels } from './platform/inPage/hostChannels';
 import { guardPage, onWindowOpened } from './window/pageGuards';
 
@@ -144,6 +145,7 @@ window.desktop = desktop;
 /** Requests are numbered from 1 in each page load; progress reaches only the request it belongs to. */
 function engineBridge(): DesktopBridge['engine'] {
   const listeners = new Map<number, (value: unknown) => void>();
+  const names = listNames();
   let lastId = 0;
   host.subscribe<EngineProgress>('engine:progress', ({ id, value }) => listeners.get(id)?.(value));
 
@@ -151,9 +153,14 @@ function engineBridge(): DesktopBridge['engine'] {
     request(route, params = {}, onProgress) {
       const id = ++lastId;
       if (onProgress) listeners.set(id, onProgress);
-      const request: EngineBridgeRequest = { id, route, params };
-      const promise = host
-        .invoke<EngineBridgeResult>('engine:request', request)
+      const ask = (request: Pick<EngineBridgeRequest, 'params' | 'lists'>) =>
+        host.invoke<EngineBridgeResult | null>('engine:request', { id, route, ...request });
+      const askWhole = () => {
+        names.forget();
+        return ask({ params }) as Promise<EngineBridgeResult>;
+      };
+      const promise = ask(names.take(params))
+        .then((result) => result ?? askWhole())
         .finally(() => listeners.delete(id));
       return { id, promise };
     },

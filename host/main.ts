@@ -32,6 +32,8 @@ const checkout = existsSync(join(built, '..', '.git'));
 const agentMode = process.argv.includes(AGENT_SWITCH);
 const bridgeScript = readFileSync(join(built, 'host', 'bridge.js'), 'utf8');
 const NAME = 'Zorvik modeller';
+/** A program of its own looks whether the installed one is older: not while the window still loads. */
+const ROUTER_AFTER_MS = 3000;
 /** A browser that hangs does not keep the application alive. */
 const FAREWELL_MS = 2000;
 
@@ -75,7 +77,8 @@ async function run() {
   agents.attach(await createWindow(platform, { devtools, hidden: agentMode }));
   // Whoever started this program in a terminal may leave now.
   process.send?.('open');
-  if (!agentMode && !development) installAgentRouter(built, console.log);
+  if (!agentMode && !development)
+    setTimeout(() => installAgentRouter(built, console.log), ROUTER_AFTER_MS).unref();
   showLibraryNotice(platform);
   await platform.ended;
 }

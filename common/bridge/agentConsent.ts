@@ -6,6 +6,14 @@ export function agentKey({ script, publisher, name = '', path = '' }: AgentCalle
   return publisher ? `signed:${publisher}|${name.toLowerCase()}` : `path:${path.toLowerCase()}`;
 }
 
+/** A question that was asked longer ago stands no more: whoever asked it has ended. */
+export const QUESTION_MS = 10 * 60_000;
+
+/** Whether a question to the user that was asked at this time may still wait for its answer. */
+export function isQuestionOpen(asked: string | undefined): boolean {
+  return Date.now() - Date.parse(asked ?? '') < QUESTION_MS;
+}
+
 /** How the list names a program, and by whom it is signed. */
 export function agentDisplayName({ name = '', script, runtime, publisher }: AgentCaller): string {
   if (script)

@@ -2,6 +2,7 @@
 import type { DataFileFormat } from '../files/dataFileFormats';
 import type { AgentBridge, AiAppsBridge } from './agentTypes';
 import type { AssistantBridge } from './assistantTypes';
+import type { RepeatedList } from './repeatedLists';
 
 export type EngineStatus = 'starting' | 'ready' | 'restarting' | 'down';
 
@@ -36,6 +37,8 @@ export interface EngineBridgeRequest {
   /** A path below `public/v1/`, without that prefix. */
   route: string;
   params: Record<string, unknown>;
+  /** What stands in place of the params' long lists. */
+  lists?: RepeatedList[];
 }
 
 export interface EngineBridgeError {

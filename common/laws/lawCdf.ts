@@ -1,5 +1,6 @@
 import { LAWS, lawOf, lawParameters } from './lawTable';
 import { tabulatedCdf } from './tabulatedLaw';
+import { OPEN_BOUND } from './truncation';
 
 /** The laws that exact results are made of. */
 export const CDF_FAMILIES: ReadonlySet<string> = new Set([
@@ -23,5 +24,6 @@ export function distributionSupport(family: string, params: readonly number[]): 
   if (!law) return [-Infinity, Infinity];
   const parameters = lawParameters(law, params);
   const [lower, upper] = [law.lower(...parameters), law.upper(...parameters)];
-  return [Number.isNaN(lower) ? -Infinity : lower, Number.isNaN(upper) ? Infinity : upper];
+  // A bound that is no number, or so far away, leaves its end open.
+  return [lower > -OPEN_BOUND ? lower : -Infinity, upper < OPEN_BOUND ? upper : Infinity];
 }

@@ -49,6 +49,7 @@ describe('shares and supports', () => {
     expect(distributionSupport('GeneralisedPareto', [1, 2, -0.5])).toEqual([1, 5]);
     expect(distributionSupport('Hypergeometric', [10, 8, 5])).toEqual([3, 5]);
     expect(distributionSupport('Beta', [2, 3])).toEqual([0, 1]);
+    expect(distributionSupport('TNormal', [0, 1, 0, 1e30])).toEqual([0, Infinity]);
     expect(distributionSupport('Arithmetic', [])).toEqual([-Infinity, Infinity]);
   });
 });

@@ -94,7 +94,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) = c + φ1·y(t−1) + … + φp·y(t−p) + noise; stationary when the φs make it return to its average ' +
       '(for AR(1), |φ1| < 1).',
-    example: exampleSeriesCsv('ar'),
+    get example() {
+      return exampleSeriesCsv('ar');
+    },
   },
   {
     value: 'ma',
@@ -104,7 +106,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
       'Each value is the average plus this step’s surprise and a share of the last few surprises: ' +
       'a short memory and no cycles. Exact for thousands of values.',
     assumption: 'y(t) = μ + e(t) + θ1·e(t−1) + … + θq·e(t−q), e ~ Normal(0, σ²), the θs kept invertible.',
-    example: exampleSeriesCsv('ma'),
+    get example() {
+      return exampleSeriesCsv('ma');
+    },
   },
   {
     value: 'arma',
@@ -116,7 +120,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) − μ = φ1·(y(t−1) − μ) + … + e(t) + θ1·e(t−1) + …; every draw is stationary and invertible ' +
       '(the φs and θs come from partial coefficients in (−1, 1)).',
-    example: exampleSeriesCsv('arma'),
+    get example() {
+      return exampleSeriesCsv('arma');
+    },
   },
   {
     value: 'arima',
@@ -128,7 +134,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'The d-th differences are a stationary ARMA(p, q), with a drift when chosen; ' +
       'forecasts are the differences added back up.',
-    example: exampleSeriesCsv('arima'),
+    get example() {
+      return exampleSeriesCsv('arima');
+    },
   },
   {
     value: 'localLevel',
@@ -140,7 +148,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'level(t) = level(t−1) + level noise, y(t) = level(t) + observation noise; ' +
       'no trend, so the forecast is flat with a widening band.',
-    example: exampleSeriesCsv('localLevel'),
+    get example() {
+      return exampleSeriesCsv('localLevel');
+    },
   },
   {
     value: 'localTrend',
@@ -152,7 +162,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'level(t) = level(t−1) + slope(t−1) + level noise, slope(t) = slope(t−1) + slope noise, ' +
       'y(t) = level(t) + observation noise.',
-    example: exampleSeriesCsv('localTrend'),
+    get example() {
+      return exampleSeriesCsv('localTrend');
+    },
   },
   {
     value: 'dampedTrend',
@@ -164,7 +176,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'level(t) = level(t−1) + φ·slope(t−1) + level noise, slope(t) = φ·slope(t−1) + slope noise, ' +
       'y(t) = level(t) + observation noise, 0 < φ ≤ 1.',
-    example: exampleSeriesCsv('dampedTrend'),
+    get example() {
+      return exampleSeriesCsv('dampedTrend');
+    },
   },
   {
     value: 'seasonal',
@@ -177,7 +191,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) = level(t) + season(t) + noise; the effects of one period sum to about 0 and each drifts a little every ' +
       'period (with harmonics: a few smooth waves that drift); level and slope as in the local level and trend.',
-    example: exampleSeriesCsv('seasonal'),
+    get example() {
+      return exampleSeriesCsv('seasonal');
+    },
   },
   {
     value: 'garch',
@@ -187,7 +203,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
       'Returns whose volatility comes in bursts: large moves follow large moves. ' +
       'For returns of stocks and currencies, not for their prices.',
     assumption: 'y(t) = μ + e(t), e(t) ~ Normal(0, h(t)), h(t) = ω + α·e(t−1)² + β·h(t−1), α + β < 1.',
-    example: exampleSeriesCsv('garch'),
+    get example() {
+      return exampleSeriesCsv('garch');
+    },
   },
   {
     value: 'stochasticVolatility',
@@ -199,7 +217,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) ~ Normal(0, exp(h(t))), h(t) = μ + φ·(h(t−1) − μ) + σ·noise, 0 < φ < 1; the path of h is summed out ' +
       'by a Laplace approximation, so thousands of returns cost one pass.',
-    example: weeklyReturnsCsv(),
+    get example() {
+      return weeklyReturnsCsv();
+    },
     exampleNote: WEEKLY_RETURNS_NOTE,
   },
   {
@@ -212,7 +232,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) ~ Normal(μk, σk²) in segment k; the change times are equally likely anywhere, ' +
       'and every placement is summed out exactly.',
-    example: exampleSeriesCsv('changePoint'),
+    get example() {
+      return exampleSeriesCsv('changePoint');
+    },
   },
   {
     value: 'changeRate',
@@ -221,7 +243,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     description:
       'Counts per period at one rate, then another from a time to be learned: up to three changes.',
     assumption: 'y(t) ~ Poisson(λk) in segment k; every placement of the changes is summed out exactly.',
-    example: coalDisastersCsv(),
+    get example() {
+      return coalDisastersCsv();
+    },
     exampleNote: `${COAL_DISASTERS_NOTE} The rate fell around 1890.`,
   },
   {
@@ -233,7 +257,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) ~ Poisson(exposure(t)·rate(t)), the log rate a random walk; ' +
       'its path is summed out by a Laplace approximation.',
-    example: coalDisastersCsv(),
+    get example() {
+      return coalDisastersCsv();
+    },
     exampleNote:
       'Real data: coal-mining disasters in Britain each year, 1851–1962 (published 1952, corrected 1979).',
   },
@@ -247,7 +273,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'positives(t) ~ Binomial(tested(t), p(t)), with a test p = sensitivity·prevalence + ' +
       '(1 − specificity)·(1 − prevalence), else p = prevalence; logit prevalence a random walk.',
-    example: prevalenceExampleCsv(),
+    get example() {
+      return prevalenceExampleCsv();
+    },
     exampleNote:
       'Made-up example data: a weekly survey whose infected share rises from 1% to 6% and falls back, tested with a ' +
       'test of sensitivity 0.9 and specificity 0.995 (validation: 180 of 200 infected detected, ' +
@@ -264,7 +292,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'yᵢ(t) = cᵢ + Σⱼ aᵢⱼ·yⱼ(t−1) + … + eᵢ(t), e(t) ~ Normal(0, Σ) with learned SDs and correlations; ' +
       'exact given the parameters, the coefficients sampled.',
-    example: salesAdvertsExampleCsv(),
+    get example() {
+      return salesAdvertsExampleCsv();
+    },
     exampleNote:
       'Made-up example data: monthly sales and advertising spend; sales follow last month’s adverts, ' +
       'adverts follow their own course.',
@@ -280,7 +310,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
       'The regime is a Markov chain that stays with probability stay_k; y(t) in regime k is Normal(mu_k, sigma_k^2) or ' +
       'Poisson(rate_k); the regimes are ordered by level so that they cannot swap, ' +
       'and summed out exactly by the forward algorithm.',
-    example: coalDisastersCsv(),
+    get example() {
+      return coalDisastersCsv();
+    },
     exampleNote: `${COAL_DISASTERS_NOTE} Two regimes of the disaster rate, before and after about 1890.`,
     exampleSpec: { emission: 'poisson', states: 2 },
   },
@@ -294,7 +326,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) = mu(s(t)) + phi·(y(t−1) − mu(s(t−1))) + sigma(s(t))·noise; ' +
       'summed out exactly over each pair of neighbouring regimes.',
-    example: weeklyReturnsCsv(),
+    get example() {
+      return weeklyReturnsCsv();
+    },
     exampleNote: `${WEEKLY_RETURNS_NOTE} Two regimes: calm weeks and turbulent ones.`,
     exampleSpec: { states: 2 },
   },
@@ -308,7 +342,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'position(t) = position(t−dt) + velocity·dt, the velocity wandering with variance sa²·dt, ' +
       'y(t) = position(t) + noise (SD sv); the Kalman filter, exact at any spacing.',
-    example: trackingExampleCsv(),
+    get example() {
+      return trackingExampleCsv();
+    },
   },
   {
     value: 'timeVaryingRegression',
@@ -320,7 +356,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y(t) = b0(t) + b1(t)·x1(t) + … + noise (SD sv), each coefficient a random walk (SD sb_k); ' +
       'the Kalman filter, exact.',
-    example: driftingRegressionExampleCsv(),
+    get example() {
+      return driftingRegressionExampleCsv();
+    },
   },
   {
     value: 'commonTrend',
@@ -330,7 +368,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'y_i(t) = c_i + l_i·trend(t) + noise_i (SD sv_i), the trend a random walk (SD sw), ' +
       'the first series with loading 1; the Kalman filter, exact.',
-    example: gaugesExampleCsv(),
+    get example() {
+      return gaugesExampleCsv();
+    },
   },
   {
     value: 'stateSpace',
@@ -342,7 +382,9 @@ export const TimeSeriesCatalogue: readonly TimeSeriesKindEntry[] = [
     assumption:
       'state(t) = T·state(t−1) + noise (covariance Q), y(t) = Z·state(t) + noise (covariance H); entries are ' +
       'expressions over the parameters (learned, positive by default), dt (the time since the previous value) and t.',
-    example: trackingExampleCsv(),
+    get example() {
+      return trackingExampleCsv();
+    },
     exampleSpec: { matrices: DEFAULT_STATE_SPACE_MATRICES },
   },
 ];

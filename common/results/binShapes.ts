@@ -125,10 +125,15 @@ function groupedDraws(draws: readonly DrawCount[], factor: number): number[] {
   const total = factor * draws.reduce((sum, { count }) => sum + count, 0);
   const start = draws[0].x;
   const range = draws.at(-1)!.x - start;
-  const cell = range / (draws.length - 1);
-  const width = Math.max(cell * Math.ceil((DRAWS_IN_GROUP * draws.length) / total), range / MOST_GROUPS);
-  const groups = Array<number>(Math.floor(range / width) + 1).fill(0);
-  for (const { x, count } of draws) groups[Math.floor((x - start) / width)] += factor * count;
+  // Groups of unequally many values would be humps of their own.
+  const cell = draws.reduce((least, { x }, i) => (i ? Math.min(least, x - draws[i - 1].x) : least), range);
+  const cells = Math.round(range / cell) + 1;
+  const size = Math.ceil(Math.max((DRAWS_IN_GROUP * cells) / total, cells / MOST_GROUPS));
+  const groups = Array<number>(Math.ceil(cells / size)).fill(0);
+  for (const { x, count } of draws) {
+    const place = Math.floor(Math.round((x - start) / cell) / size);
+    groups[place] += factor * count;
+  }
   return groups;
 }
 

@@ -123,3 +123,14 @@ it('recognises plain laws, and nothing in others', () => {
     ),
   ).toBeNull();
 });
+
+it('sinks where the draws of a whole number thin out, and stays up where they end at once', () => {
+  const ends = (draw: () => number) => {
+    const curve = integerSmoothCurve(histogram(draws(4000, draw)), 1)!;
+    return [curve[0][1], curve.at(-1)![1]];
+  };
+  const bell = ends(() => Math.round(100 + 15 * normal()));
+  expect(Math.max(...bell)).toBeLessThan(0.001);
+  // A thirtieth of the draws stands at 0.
+  expect(ends(() => Math.floor(-30 * Math.log(1 - random())))[0]).toBeGreaterThan(0.025);
+});

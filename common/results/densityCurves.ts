@@ -19,10 +19,14 @@ export function curveOrUndefined(curve: Curve | null | undefined): Curve | undef
   return curve && curve.length >= 3 ? curve : undefined;
 }
 
-/** Rounded for storing. */
+/** Rounded for storing, so that a narrow curve far from 0 keeps its points apart. */
 export function roundCurve(curve: Curve): Curve {
   const rounded = (value: number, digits: number) => Number(formatSignificant(value, digits));
-  return curve.map(([x, density]) => [rounded(x, 6), rounded(density, 4)]);
+  const [from = 0] = curve[0] ?? [];
+  const [to = 0] = curve.at(-1) ?? [];
+  const distance = Math.max(Math.abs(from), Math.abs(to)) / (to - from);
+  const digits = distance > 10 && distance < Infinity ? Math.min(15, 5 + Math.ceil(Math.log10(distance))) : 6;
+  return curve.map(([x, density]) => [rounded(x, digits), rounded(density, 4)]);
 }
 
 /** Whether a smooth curve would tell the truth about the bins: one hump, no plateau, no narrow column. */
@@ -101,9 +105,19 @@ function latticeCurve(
   const lattice = latticeSamples(bins);
   if (!lattice) return undefined;
   const { samples, n, distinct } = lattice;
-  const curve = kernelDensity(samples, { effectiveN: Math.min(n, distinct), lower: min, upper: max });
+  const curve = kernelDensity(samples, {
+    effectiveN: Math.min(n, distinct),
+    ...kernelEnds({ min, max }, integer),
+  });
   const mass = massOf(bins.bins) || 1;
-  return curve?.map(([x, density]) => [x, density * mass]);
+  if (!curve) return undefined;
+  return trimmedCurve(curve, { min, max }).map(([x, density]) => [x, density * mass]);
+}
+
+/** A whole number stands for the unit around it. */
+function kernelEnds({ min, max }: ValueRange, integer: boolean) {
+  const half = integer ? 0.5 : 0;
+  return { lower: min === null ? null : min - half, upper: max === null ? null : max + half };
 }
 
 /** The curve of an integer node; `factor` is the share of its particles that count as independent. */
@@ -281,8 +295,8 @@ function continuousCurve(
   resultValues: readonly ResultValue[],
   integer: boolean,
 ) {
-  const { min, max } = occupiedRange(resultValues, integer);
-  const density = kernelDensity(samples, { effectiveN, lower: min, upper: max });
+  const ends = kernelEnds(occupiedRange(resultValues, integer), integer);
+  const density = kernelDensity(samples, { effectiveN, ...ends });
   if (!density) return undefined;
   const total = massOf(bins.bins);
   const share = total > 0 ? massOf(continuousBins(bins)) / total : 1;

@@ -57,7 +57,10 @@ function silverman(sorted: Float64Array, effective: number) {
   return 0.9 * spread * effective ** -0.2;
 }
 
-/** A bound that too many values pass, or one passes by far, is none. `inward` is 1 for the lower bound. */
+/**
+ * Where the values end at once. A bound that too many of them pass, or one passes by far, is none; and where they
+ * thin out towards it, the density sinks by itself. `inward` is 1 for the lower bound.
+ */
 function keptBound(
   sorted: Float64Array,
   bound: number | null | undefined,
@@ -68,7 +71,10 @@ function keptBound(
   if (typeof bound !== 'number' || !Number.isFinite(bound)) return open;
   const beyond = sorted.filter((value) => inward * (bound - value) > 0);
   const farthest = inward * (bound - (inward > 0 ? sorted[0] : sorted.at(-1)!));
-  return beyond.length <= 0.02 * sorted.length && farthest <= 3 * bandwidth ? bound : open;
+  if (beyond.length > 0.02 * sorted.length || farthest > 3 * bandwidth) return open;
+  const upTo = (reach: number) => sorted.filter((value) => inward * (value - bound) <= reach).length;
+  const atEnd = upTo(bandwidth);
+  return atEnd < 0.6 * (upTo(2 * bandwidth) - atEnd) ? open : bound;
 }
 
 /** The values near a bound once more on its other side, so that the density does not sink towards it. */

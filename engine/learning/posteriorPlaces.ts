@@ -123,6 +123,8 @@ export function posteriorPlaces(
   const chosen = chosenDraws(relative, count, random);
   return {
     places: places.map((column) => Float64Array.from(chosen, (i) => column[i])),
+    /** Which draw each place is: where draws are few, many places are the same one. */
+    chosen,
     logEvidence,
     effective: Math.min(count, tried * worthOf(weights)),
   };

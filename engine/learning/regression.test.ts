@@ -84,8 +84,17 @@ test('a line is learned exactly, the same from its rows and from their summary',
   expect(summary.diagnostics.logEvidence).toBeCloseTo(rows.diagnostics.logEvidence!, 8);
   expect(Math.abs(sampled.diagnostics.logEvidence! - rows.diagnostics.logEvidence!)).toBeLessThan(0.2);
   // Standardised: the outcome's mean at the covariate's mean, which is 9.
-  const [, slope] = summary.diagnostics.routing!.learning![0].coefficients!;
+  const [intercept, slope] = summary.diagnostics.routing!.learning![0].coefficients!;
   expect(slope.raw.mean).toBeCloseTo(0.5, 1);
+  // Both scales are as exact as the nodes: the spread of the covariate is √11.
+  const held = summary.figures('b_x');
+  expect(slope.standardised.sd).toBeCloseTo(held.standardDeviation!, 8);
+  expect(slope.raw.hi).toBeCloseTo(held.percentiles!['97.5']! / Math.sqrt(11), 5);
+  expect(intercept.raw.mean).toBeCloseTo(summary.figures('b0').mean! - 9 * slope.raw.mean, 8);
+  const unscaled = await learn('glm', { ...line, standardise: false });
+  const turned = unscaled.diagnostics.routing!.learning![0].coefficients!;
+  expect(turned[1].standardised.mean).toBeCloseTo(unscaled.figures('b_x').mean! * Math.sqrt(11), 8);
+  expect(turned[0].standardised.mean).toBeCloseTo(turned[0].raw.mean + 9 * turned[1].raw.mean, 8);
   expect(summary.figures('y_pred').mean).toBeCloseTo(8, 0);
 });
 

@@ -17,7 +17,7 @@ export interface SoughtModel {
   saddled?: boolean;
   /** What turns its sums into the evidence of the rows as they were given. */
   turn?: number;
-  /** Tells, for each place drawn, what the nodes show. */
+  /** Tells, for each place drawn, what the nodes show. The same place comes as the same values. */
   show(values: Float64Array, random: RandomStream, put: (id: string, value: number) => void): void;
 }
 
@@ -63,9 +63,13 @@ export function soughtPosterior(
         if (!column) columns.set(id, (column = new Float64Array(count)));
         column[at] = value;
       };
+      const drawn = new Map<number, Float64Array>();
       for (; at < count; at++) {
         if (at % 16 === 0) stop.check();
-        show(found ? valuesAt(found.places, at) : new Float64Array(), stream, put);
+        const which = found?.chosen[at] ?? 0;
+        let values = drawn.get(which);
+        if (!values) drawn.set(which, (values = found ? valuesAt(found.places, at) : new Float64Array()));
+        show(values, stream, put);
       }
       if (!found) return { columns, logEvidence: closed! };
       return { columns, logEvidence: found.logEvidence + turn, effective: found.effective };

@@ -51,20 +51,39 @@ export function newtonMaximum(
       settled = true;
       continue;
     }
-    const lengths = Array.from({ length: 24 }, (_, i) => 2 ** (1 - i));
-    const tried = Array.from(place, (from, i) =>
-      Float64Array.from(lengths, (length) => from + length * direction[i]),
+    const better = LENGTHS.reduce(
+      (found: ReturnType<typeof along>, lengths) => found ?? along(f, { place, value, direction }, lengths),
+      undefined,
     );
-    const values = f(tried, lengths.length);
-    let best = -1;
-    values.forEach((each, i) => {
-      if (each > (best < 0 ? value : values[best])) best = i;
-    });
-    if (best < 0) return { place, value, curvature, settled: gain < 1e-3 };
-    if (values[best] - value < SETTLED) settled = true;
-    place = Float64Array.from(tried, (column) => column[best]);
+    if (!better) return { place, value, curvature, settled: gain < 1e-3 };
+    if (better.value - value < SETTLED) settled = true;
+    place = better.place;
   }
   return { place, value, curvature, settled };
+}
+
+/** Parts of a step, the likely ones first: a place may take long to evaluate. */
+const LENGTHS = [
+  Array.from({ length: 6 }, (_, i) => 2 ** (1 - i)),
+  Array.from({ length: 18 }, (_, i) => 2 ** (-5 - i)),
+];
+
+/** The highest of the places on the way that lie above the start. */
+function along(
+  f: BatchFunction,
+  { place, value, direction }: { place: Float64Array; value: number; direction: Float64Array },
+  lengths: number[],
+) {
+  const tried = Array.from(place, (from, i) =>
+    Float64Array.from(lengths, (length) => from + length * direction[i]),
+  );
+  const values = f(tried, lengths.length);
+  let best = -1;
+  values.forEach((each, i) => {
+    if (each > (best < 0 ? value : values[best])) best = i;
+  });
+  if (best < 0) return undefined;
+  return { value: values[best], place: Float64Array.from(tried, (column) => column[best]) };
 }
 
 function derivatives(f: BatchFunction, place: Float64Array, width: Float64Array) {

@@ -24,15 +24,50 @@ export function drawnValues(
     value: count / draws.values.length,
   }));
   if (entries.length <= MOST_VALUES) return { resultValues: entries };
-  const size = Math.ceil(entries.length / MOST_VALUES);
-  const grouped: ResultValue[] = [];
-  for (let i = 0; i < told.length; i += size) {
-    const group = told.slice(i, i + size);
-    const [first, last] = [group[0].value, group[group.length - 1].value];
-    const count = group.reduce((sum, each) => sum + each.count, 0);
-    grouped.push({ label: rangeLabel(first, last), value: count / draws.values.length });
-  }
+  const grouped = wholeRanges(draws, told, effective);
   return { resultValues: grouped, compacted: { values: entries.length, bins: grouped.length } };
+}
+
+interface ToldValue {
+  value: number;
+  count: number;
+}
+
+/** Even ranges of whole numbers, between the values that many draws share. */
+function wholeRanges(draws: SortedDraws, told: readonly ToldValue[], effective: number): ResultValue[] {
+  const total = draws.values.length;
+  const finite = told.filter(({ value }) => Number.isFinite(value));
+  const [least, greatest] = [finite[0].value, finite[finite.length - 1].value];
+  const [from, to] = [0.005, 0.995].map((share) =>
+    Math.min(greatest, Math.max(least, drawsQuantile(draws, share, true))),
+  );
+  const size = Math.max(1, Math.ceil((to - from + 1) / innerRanges(effective)));
+  const groups: { lower: number; upper: number; count: number }[] = [];
+  /** Where the next range may begin. */
+  let free = -Infinity;
+  for (const { value, count } of told) {
+    const open = groups.at(-1);
+    if (!Number.isFinite(value) || (count > 2 && count >= POINT_SHARE * total)) {
+      if (open && open.upper >= value) open.upper = value - 1;
+      groups.push({ lower: value, upper: value, count });
+      free = value + 1;
+    } else if (open && value <= open.upper) open.count += count;
+    else {
+      // One range at either side holds all that lies far out.
+      const start =
+        value < from ? value : value > to ? value : from + size * Math.floor((value - from) / size);
+      const end = value < from ? from - 1 : value > to ? Infinity : start + size - 1;
+      groups.push({ lower: Math.max(start, free), upper: end, count });
+    }
+  }
+  return groups.map(({ lower, upper, count }) => ({
+    label: rangeLabel(lower, Number.isFinite(lower) ? Math.min(upper, greatest) : upper),
+    value: count / total,
+  }));
+}
+
+function innerRanges(effective: number): number {
+  return Math.round(Math.min(60, Math.max(20, 2 * effective ** (1 / 3)))) - 2;
 }
 
 export function rangeLabel(lower: number, upper: number): string {
@@ -73,7 +108,7 @@ function ranges(draws: SortedDraws, effective: number): ResultValue[] {
   while (values[finite.first] === -Infinity) finite.first++;
   while (values[finite.last] === Infinity) finite.last--;
   const [least, greatest] = [values[finite.first], values[finite.last]];
-  const count = Math.round(Math.min(60, Math.max(20, 2 * effective ** (1 / 3)))) - 2;
+  const count = innerRanges(effective);
   const inside = (x: number) => Math.min(greatest, Math.max(least, x));
   let [from, to] = [inside(drawsQuantile(draws, 0.005)), inside(drawsQuantile(draws, 0.995))];
   if (!(to > from)) [from, to] = [least, greatest];

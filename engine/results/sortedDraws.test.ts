@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { binsPeakCount } from '../../common/results/binShapes';
+import { marginalBins } from '../../common/results/marginalBins';
 import { randomStream } from '../numeric/random';
 import { rangesDistribution } from './distribution';
 import { drawnValues } from './drawnRanges';
@@ -70,6 +72,20 @@ describe('sampled results', () => {
     }
     expect(values.reduce((sum, { value }) => sum + value, 0)).toBeCloseTo(1, 9);
     expect(values.length).toBeLessThan(70);
+  });
+
+  test.each([1000, 5000])('whole numbers of which chance decides %i draws keep their shape', (count) => {
+    const column = numbers(count, (_, normal) => Math.round(10_000 * normal));
+    const sorted = sortDraws(column);
+    expect(Math.abs(drawsDistribution(sorted, true).mode)).toBeLessThan(6000);
+    const values = told(column, true);
+    expect(values.reduce((sum, { value }) => sum + value, 0)).toBeCloseTo(1, 9);
+    const isOne = binsPeakCount(marginalBins(values, true)!) === 1;
+    expect(isOne).toBe(true);
+    const few = numbers(count, (uniform) =>
+      uniform < 0.3 ? 2 : uniform < 0.5 ? 3 : Math.round(uniform * 50),
+    );
+    expect(drawsDistribution(sortDraws(few), true).mode).toBe(2);
   });
 
   test('counts of few values can be rebuilt, also from weights', () => {

@@ -133,7 +133,7 @@ export function drawsDistribution(draws: SortedDraws, whole = false): Distributi
   const count = values.length;
   const [mean, variance] = moments(draws);
   const quantile = (share: number) => drawsQuantile(draws, share, whole);
-  const { mode, entropy } = whole ? wholeShape(draws) : smoothShape(quantile);
+  const { mode, entropy } = whole ? wholeShape(draws, quantile) : smoothShape(quantile);
   return {
     mean,
     variance,
@@ -183,7 +183,10 @@ function moments(draws: SortedDraws): [mean: number, variance: number] {
   return weight > 0 ? [mean, squares / weight] : [Number.NaN, Number.NaN];
 }
 
-function wholeShape(draws: SortedDraws) {
+/** A value that fewer draws have is the most frequent one by chance. */
+const LEAST_AT_MODE = 30;
+
+function wholeShape(draws: SortedDraws, quantile: (share: number) => number) {
   let mode = Number.NaN;
   let highest = 0;
   let entropy = 0;
@@ -194,23 +197,46 @@ function wholeShape(draws: SortedDraws) {
     if (share > highest * (1 + 1e-9)) [highest, mode] = [share, value];
     if (share > 0) entropy -= share * Math.log(share);
   }
-  return { mode, entropy };
+  return { mode: wholeMode(draws, quantile, { mode, highest }), entropy };
 }
 
-/** The narrowest tenth of the draws holds the mode; the entropy is that of fifty even shares. */
+/** The value that most draws have, where it stands out; else the middle of where they lie closest. */
+function wholeMode(
+  { values }: SortedDraws,
+  quantile: (share: number) => number,
+  { mode, highest }: { mode: number; highest: number },
+) {
+  const { middle, width } = narrowestTenth(evenQuantiles(quantile));
+  const expected = (0.1 * values.length) / (width + 1);
+  const standsOut = highest * values.length > Math.max(LEAST_AT_MODE, expected + 4 * Math.sqrt(expected));
+  return standsOut || !Number.isFinite(middle) ? mode : Math.round(middle);
+}
+
+/** The entropy is that of fifty even shares. */
 function smoothShape(quantile: (share: number) => number) {
-  const steps = 50;
-  const span = 5;
-  const at = Array.from({ length: steps + 1 }, (_, i) => quantile(i / steps));
-  let mode = at[steps / 2];
-  let narrowest = Infinity;
-  let entropy = 0;
-  for (let i = 0; i < steps; i++) {
-    const width = at[i + 1] - at[i];
-    if (width > 0 && width < Infinity) entropy += Math.log(width * steps) / steps;
-    if (i + span > steps) continue;
-    const wide = at[i + span] - at[i];
-    if (wide < narrowest) [narrowest, mode] = [wide, (at[i] + at[i + span]) / 2];
-  }
-  return { mode, entropy };
+  const at = evenQuantiles(quantile);
+  const entropy = at.slice(1).reduce((sum, end, i) => {
+    const width = end - at[i];
+    return width > 0 && width < Infinity ? sum + Math.log(width * STEPS) / STEPS : sum;
+  }, 0);
+  return { mode: narrowestTenth(at).middle, entropy };
+}
+
+const STEPS = 50;
+
+function evenQuantiles(quantile: (share: number) => number): number[] {
+  return Array.from({ length: STEPS + 1 }, (_, i) => quantile(i / STEPS));
+}
+
+/** Where the draws lie closest. */
+function narrowestTenth(at: readonly number[]) {
+  const span = STEPS / 10;
+  const widths = at.slice(span).map((end, i) => end - at[i]);
+  // Between infinite values there is no width.
+  const width = Math.min(Infinity, ...widths.filter((each) => !Number.isNaN(each)));
+  if (width === Infinity) return { middle: at[STEPS / 2], width };
+  // Whole numbers often have several such places.
+  const places = widths.flatMap((each, i) => (each === width ? [i] : []));
+  const i = places[places.length >> 1];
+  return { middle: (at[i] + at[i + span]) / 2, width };
 }

@@ -1,9 +1,13 @@
 import { normalize } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { SidecarError } from '../../common/protocol/errorCodes';
 import type { Peer } from './peer';
 
 /** A tool that shows no sign of life for so long has failed; long ones and those that told progress may go on. */
 const ANSWER_MS = 60_000;
+/** A window that has just opened, or just come over from an older service, offers its tools within this time. */
+const OFFER_MS = 5000;
+const LOOK_MS = 50;
 const INVALID_PARAMS = -32602;
 
 interface OfferedTool {
@@ -70,6 +74,14 @@ export function createAppTools(answerMs = ANSWER_MS): AppTools {
     return call;
   };
 
+  const isOffered = (tool: string) =>
+    [...offers.values()].some(({ tools }) => tools.some(({ name }) => name === tool));
+
+  async function untilOffered(tool: string) {
+    for (const deadline = Date.now() + OFFER_MS; !isOffered(tool) && Date.now() < deadline; )
+      await pause(LOOK_MS);
+  }
+
   return {
     offer(peer, { app, tools, openFiles, focused, title, hidden }) {
       if (!Array.isArray(tools) || !tools.every((tool) => typeof tool?.name === 'string')) {
@@ -90,21 +102,25 @@ export function createAppTools(answerMs = ANSWER_MS): AppTools {
     call(tool, args, caller, progress) {
       if (tool === 'list_windows') return { result: Promise.resolve(windowList(offers)), cancel() {} };
       const callId = ++lastCall;
-      const result = new Promise((resolve, reject) => {
-        const peer = windowFor(offers, tool, args);
-        const long = offers.get(peer)?.tools.some(({ name, long }) => name === tool && long === true);
-        const late = () => {
-          take(callId);
-          peer.notify('$/app.cancelTool', { callId });
-          reject(new SidecarError(`The window did not answer ${tool} within ${answerMs / 1000} s.`));
-        };
-        const timer = long ? undefined : setTimeout(late, answerMs).unref();
-        calls.set(callId, { peer, timer, progress, resolve, reject });
-        peer.notify('$/app.callTool', { callId, tool, arguments: args, caller });
-      });
+      let isCancelled = false;
+      const passOn = () =>
+        new Promise((resolve, reject) => {
+          if (isCancelled) throw new SidecarError('Cancelled');
+          const peer = windowFor(offers, tool, args);
+          const long = offers.get(peer)?.tools.some(({ name, long }) => name === tool && long === true);
+          const late = () => {
+            take(callId);
+            peer.notify('$/app.cancelTool', { callId });
+            reject(new SidecarError(`The window did not answer ${tool} within ${answerMs / 1000} s.`));
+          };
+          const timer = long ? undefined : setTimeout(late, answerMs).unref();
+          calls.set(callId, { peer, timer, progress, resolve, reject });
+          peer.notify('$/app.callTool', { callId, tool, arguments: args, caller });
+        });
       return {
-        result,
+        result: isOffered(tool) ? passOn() : untilOffered(tool).then(passOn),
         cancel() {
+          isCancelled = true;
           const call = take(callId);
           call?.peer.notify('$/app.cancelTool', { callId });
           call?.reject(new SidecarError('Cancelled'));

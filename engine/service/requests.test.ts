@@ -282,9 +282,15 @@ test('a tool call reaches the window that it is for', async () => {
   await expect(lost).rejects.toThrow('closed');
   front.close();
   hidden.close();
-  await expect
-    .poll(() => engine.call('app.call', { tool: 'read' }).catch((e) => e.message))
-    .toBe('No open window offers read.');
+  await Promise.all([front.closed, hidden.closed]);
+
+  // A window that is just opening gets the call that came too early for it.
+  const early = engine.call('app.call', { tool: 'read' });
+  const opened = await window({});
+  await expect.poll(() => opened.notifications.at(-1)?.method).toBe('$/app.callTool');
+  opened.close();
+  await expect(early).rejects.toThrow('closed');
+  await expect(engine.call('app.call', { tool: 'read' })).rejects.toThrow('No open window offers read.');
 });
 
 /** Compares nested members by their part that is named. */

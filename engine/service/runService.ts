@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import type { EngineMachine } from '../../common/document/resultTypes';
 import { errorSentence } from '../../common/files/systemErrors';
 import { ENGINE_REPLACED, type SidecarError } from '../../common/protocol/errorCodes';
@@ -87,7 +87,7 @@ async function start({ program, workerFile, routes, idleMs = IDLE_MS }: ServiceP
   const server = createClientServer({
     service,
     routes,
-    slotFolder: join(home, 'shared'),
+    home,
     log,
     onClients(count) {
       clearTimeout(idle);

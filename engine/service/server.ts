@@ -60,7 +60,8 @@ const OPEN_METHODS = ['handshake', 'service.handOver'];
 interface ServerOptions {
   service: Service;
   routes: RouteTable;
-  slotFolder: string;
+  /** The service's own folder. */
+  home: string;
   log(line: string): void;
   /** The number of clients changed. */
   onClients(count: number): void;
@@ -80,7 +81,7 @@ export function createClientServer(options: ServerOptions): ClientServer {
   const tellAll = (method: string, params: object) => {
     for (const peer of peers) if (peer.shookHands) peer.notify(method, params);
   };
-  const slots = createSharedSlots(options.slotFolder, (change) => tellAll('$/sharedChanged', change));
+  const slots = createSharedSlots(options.home, (change) => tellAll('$/sharedChanged', change));
   const appTools = createAppTools();
   let replacedBy: string | undefined;
 

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname } from 'node:path';
 import { SidecarError } from '../../common/protocol/errorCodes';
+import { sharedSlotFile } from '../../common/protocol/sharedSlotFile';
 import { replaceFile } from './replaceFile';
 
 const INVALID_PARAMS = -32602;
@@ -25,11 +25,11 @@ export interface SharedSlots {
 
 /** `changed` is told of every slot that got a new value. */
 export function createSharedSlots(
-  folder: string,
+  home: string,
   changed: (change: { name: string; version: number }) => void,
 ): SharedSlots {
   const slots = new Map<string, Slot>();
-  const fileOf = (name: string) => join(folder, `${createHash('sha256').update(name).digest('hex')}.json`);
+  const fileOf = (name: string) => sharedSlotFile(home, name);
 
   const slotOf = (name: string): Slot => {
     const slot = slots.get(name) ?? readSlot(fileOf(name), name);
@@ -53,7 +53,7 @@ export function createSharedSlots(
       if (expectedVersion !== version) return { stored: false };
       const slot: Slot = { name, version: version + 1, value: value ?? undefined, persist: persist === true };
       // The disk comes first: what a failed write left out must not look stored.
-      if (slot.persist) writeSlot(folder, fileOf(name), slot);
+      if (slot.persist) writeSlot(fileOf(name), slot);
       else rmSync(fileOf(name), { force: true });
       slots.set(name, slot);
       changed({ name, version: slot.version });
@@ -82,8 +82,8 @@ function readSlot(file: string, name: string): Slot {
   return { name, version: 0, persist: false };
 }
 
-function writeSlot(folder: string, file: string, { version, value }: Slot): void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+function writeSlot(file: string, { version, value }: Slot): void {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   const whole = `${file}.${process.pid}.tmp`;
   writeFileSync(whole, JSON.stringify({ version, value }), { mode: 0o600 });
   replaceFile(whole, file);

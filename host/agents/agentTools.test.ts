@@ -67,6 +67,7 @@ function startHost({ agentMode = false } = {}) {
   let gone = new AbortController();
   return {
     ...agents.tools,
+    consentChanged: agents.consentChanged,
     platform,
     window,
     told,
@@ -149,9 +150,16 @@ test('the page never sees a call of an app that the user has not allowed, or has
   const first = call('read');
   await host.invoke('agent:reply', { id: (await host.called('read')).id, result: { text: 'ok' } });
   await first;
-  host.events.length = 0;
 
+  // Also what it has under way ends, such as a question to the user.
+  const open = call('edit');
+  const { id } = await host.called('edit');
   await allow(false);
+  host.consentChanged();
+  await expect(open).rejects.toThrow('Allow Writer');
+  expect(host.events.at(-1)).toEqual({ channel: 'agent:cancel', payload: { id } });
+
+  host.events.length = 0;
   await expect(call('read')).rejects.toThrow('Allow Writer');
   await expect(engine.call('app.call', { tool: 'read' })).rejects.toThrow('that it can name');
   expect(host.events).toEqual([]);

@@ -29,6 +29,8 @@ interface AgentToolsOptions {
 
 export interface AgentTools extends Required<Pick<EngineNeighbours, 'tools'>> {
   attach(window: PlatformWindow): void;
+  /** The user's list of AI apps has changed. */
+  consentChanged(): void;
 }
 
 /** Offers the page's tools to AI apps, and brings it their calls, which the engine service passes on. */
@@ -118,6 +120,7 @@ export function createAgentTools(options: AgentToolsOptions): AgentTools {
   platform.onRequest<AgentReply>('agent:reply', (reply) => calls.reply(reply));
 
   return {
+    consentChanged: () => void calls.endRefused(),
     tools: {
       connected(link, { protocol = '0.0' }) {
         current = { link, protocol };

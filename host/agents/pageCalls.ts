@@ -13,6 +13,7 @@ interface PageCallOptions {
 
 interface OpenCall {
   page: PageLoad;
+  caller: ToolCall['caller'];
   progress: ToolCall['progress'];
   /** Ends the call: only the first time counts. */
   answer(result: AppToolAnswer): void;
@@ -24,6 +25,8 @@ export interface PageCalls {
   /** Hands a call to the page that offered the tools; settles with its answer. */
   run(call: ToolCall, page: PageLoad): Promise<AppToolAnswer>;
   reply(reply: AgentReply): void;
+  /** Ends the calls of programs that the user no longer allows. */
+  endRefused(): Promise<void>;
   /** Fails the calls in flight, or only those that fit. */
   failAll(message: string, fits?: (page: PageLoad) => boolean): void;
 }
@@ -45,6 +48,7 @@ export function createPageCalls({ platform, log, refusal, onChange }: PageCallOp
       };
       open.set(id, {
         page,
+        caller,
         progress,
         answer: (result) => void (settle('answered') && resolve(result)),
         fail: (message, outcome = `failed: ${message}`) =>
@@ -90,6 +94,14 @@ export function createPageCalls({ platform, log, refusal, onChange }: PageCallOp
         call.answer(answerOf(reply.result));
       } else {
         call.fail(reply.error || 'The modeller could not run this.');
+      }
+    },
+    async endRefused() {
+      for (const [id, { caller, fail }] of [...open]) {
+        const refused = await refusal(caller).catch(() => undefined);
+        if (!refused || !open.has(id)) continue;
+        platform.push('agent:cancel', { id });
+        fail(refused);
       }
     },
     failAll(message, fits = () => true) {

@@ -44,7 +44,14 @@ export function registerAgents(
     refusal: consent.refusal,
     owner: startable ? { id: 'vedodive', name: 'Zorvik modeller', version, launch } : undefined,
   });
-  return { ...tools, concernsAgents: consent.concerns };
+  return {
+    ...tools,
+    concernsAgents(change) {
+      const concerns = consent.concerns(change);
+      if (concerns) tools.consentChanged();
+      return concerns;
+    },
+  };
 }
 
 /** Once at each start, except in a copy that the server itself started. */

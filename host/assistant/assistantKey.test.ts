@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testUserFolder } from '../files/testPlatform';
@@ -22,33 +22,21 @@ function writeShared(content: unknown, seconds: number) {
 }
 
 test.skipIf(process.platform === 'win32')(
-  'a saved key comes back, and no file holds it in the clear',
+  'a saved key comes back, in the file that the other applications read and only the user can',
   async () => {
     await writeLlmKey('  sk-secret-1 \n');
     expect([await hasLlmKey(), await readLlmKey()]).toEqual([true, 'sk-secret-1']);
-    for (const file of readdirSync(folder, { recursive: true }) as string[]) {
-      const path = join(folder, file);
-      if (statSync(path).isFile()) expect(readFileSync(path).includes('sk-secret')).toBe(false);
-    }
+    const file = join(folder, '.zorvik', 'llm', 'openrouter.json');
+    const stored = { version: 1, protection: 'file-permissions', key: 'sk-secret-1' };
+    expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual(stored);
+    expect(statSync(file).mode & 0o777).toBe(0o600);
 
-    vi.resetModules();
-    const restarted = await import('./assistantKey');
-    expect(await restarted.readLlmKey()).toBe('sk-secret-1');
-
+    writeShared({ ...stored, key: 'sk-theirs' }, 5);
+    expect(await readLlmKey()).toBe('sk-theirs');
     await writeLlmKey(' ');
     expect([await hasLlmKey(), await readLlmKey()]).toEqual([false, '']);
   },
 );
-
-test.skipIf(process.platform === 'win32')('of two applications, the key saved last counts', async () => {
-  await writeLlmKey('sk-ours');
-  writeShared({ version: 1, protection: 'file-permissions', key: 'sk-theirs' }, 5);
-  expect(await readLlmKey()).toBe('sk-theirs');
-  writeShared({ version: 1, protection: 'file-permissions', key: 'sk-older' }, -500);
-  expect(await readLlmKey()).toBe('sk-ours');
-  await writeLlmKey('');
-  expect(await hasLlmKey()).toBe(false);
-});
 
 test('a key that cannot be read counts as none but as saved, and the log does not quote it', async () => {
   const unreadable = [

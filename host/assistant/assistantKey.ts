@@ -1,11 +1,12 @@
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { writeFileWhole } from '../files/writeFileWhole';
-import { appPaths, secureStore } from '../platform/index';
+import { appPaths } from '../platform/index';
 import { powershell } from './powershell';
 
 /** The key file that the maker's applications share. */
-interface SharedKey {
+interface StoredKey {
   version: 1;
   /** "dpapi-user": `key` is protected for the Windows user, in Base64. "file-permissions": it is the key itself. */
   protection: 'dpapi-user' | 'file-permissions';
@@ -25,24 +26,23 @@ const [PROTECT, UNPROTECT] = [
     `[Console]::Out.Write(${output})`,
 ) as [string, string];
 
-const windows = process.platform === 'win32';
-const sharedFile = () => join(appPaths().home, '.zorvik', 'llm', 'openrouter.json');
-const ownFile = () => join(appPaths().userData, 'assistant-key.dat');
+const keyFile = () => join(appPaths().home, '.zorvik', 'llm', 'openrouter.json');
 
-let cached: { file: string; modified: number; key: string } | undefined;
+let cached: { modified: number; key: string } | undefined;
 
 /** The stored OpenRouter key; "" when there is none or it cannot be read. */
 export async function readLlmKey(): Promise<string> {
-  const stored = await newestFile();
-  if (!stored) {
+  const status = await stat(keyFile()).catch(() => undefined);
+  if (!status) {
     cached = undefined;
     return '';
   }
-  if (cached?.file === stored.file && cached.modified === stored.modified) return cached.key;
+  const modified = status.mtimeMs;
+  if (cached?.modified === modified) return cached.key;
   try {
-    const key = (stored.file === ownFile() ? await readOwn() : await readShared()).trim();
+    const key = (await readStored()).trim();
     if (key) checkKey(key);
-    cached = { ...stored, key };
+    cached = { modified, key };
     return key;
   } catch (error) {
     console.error('[llmKey] could not read the stored key', error);
@@ -55,55 +55,30 @@ export async function writeLlmKey(text: string): Promise<void> {
   const key = text.trim();
   if (!key) return removeKey();
   checkKey(key);
-  const file = windows ? sharedFile() : ownFile();
-  await mkdir(dirname(file), { recursive: true });
-  if (windows) {
-    const shared: SharedKey = {
-      version: 1,
-      protection: 'dpapi-user',
-      key: (await powershell(PROTECT, key)).trim(),
-    };
-    await writeFileWhole(file, JSON.stringify(shared, null, 2), { mode: 0o600 });
-  } else {
-    await secureStore(file).write(key);
-  }
-  cached = { file, modified: (await stat(file)).mtimeMs, key };
+  // The other applications could not read what only this one can decrypt: elsewhere the file's mode protects the key.
+  const stored: StoredKey =
+    process.platform === 'win32'
+      ? { version: 1, protection: 'dpapi-user', key: (await powershell(PROTECT, key)).trim() }
+      : { version: 1, protection: 'file-permissions', key };
+  const file = keyFile();
+  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+  await writeFileWhole(file, JSON.stringify(stored, null, 2), { mode: 0o600 });
+  cached = { modified: (await stat(file)).mtimeMs, key };
 }
 
 export async function hasLlmKey(): Promise<boolean> {
-  return Boolean(await newestFile());
+  return existsSync(keyFile());
 }
 
-/**
- * Only Windows can protect the shared file so that the other applications can read it. Elsewhere the key saved here is
- * encrypted in a file of our own, and the key that was saved last counts.
- */
-async function newestFile() {
-  const files = windows ? [sharedFile()] : [ownFile(), sharedFile()];
-  const found = await Promise.all(
-    files.map(async (file) => {
-      const status = await stat(file).catch(() => undefined);
-      return status ? [{ file, modified: status.mtimeMs }] : [];
-    }),
-  );
-  return found.flat().sort((one, other) => other.modified - one.modified)[0];
-}
-
-async function readOwn() {
-  const key = await secureStore(ownFile()).read();
-  if (key === null) throw new Error('It was encrypted for another user or computer, or the file is damaged.');
-  return key;
-}
-
-async function readShared() {
-  const { protection, key } = parsed(await readFile(sharedFile(), 'utf8'));
+async function readStored() {
+  const { protection, key } = parsed(await readFile(keyFile(), 'utf8'));
   if (typeof key !== 'string') return '';
   if (protection === 'dpapi-user') return powershell(UNPROTECT, key);
   return protection === 'file-permissions' ? key : '';
 }
 
 /** The parser's own message quotes the text, and with it the key. */
-function parsed(text: string): Partial<SharedKey> {
+function parsed(text: string): Partial<StoredKey> {
   try {
     return JSON.parse(text) ?? {};
   } catch {
@@ -112,11 +87,9 @@ function parsed(text: string): Partial<SharedKey> {
 }
 
 async function removeKey() {
-  for (const file of [ownFile(), sharedFile()]) {
-    await rm(file, { force: true }).catch((error) =>
-      console.error('[llmKey] could not remove the stored key', error),
-    );
-  }
+  await rm(keyFile(), { force: true }).catch((error) =>
+    console.error('[llmKey] could not remove the stored key', error),
+  );
   cached = undefined;
 }
 

@@ -137,6 +137,7 @@ function keptCutOff(models: string[]) {
       : `${models[0]} stopped`;
   return (
     `The reply kept getting cut off. ${stopped} part-way through. The model probably spent its output limit on ` +
-    'thinking. Choose a different model below, ideally a non-thinking one with a larger output limit, or try again.'
+    'thinking. Choose a different model in Application settings, under Assistant, ideally a non-thinking one with a ' +
+    'larger output limit, or try again.'
   );
 }

@@ -3,7 +3,7 @@ const RETRYABLE_STATUS = new Set([408, 429, 502, 503, 504, 524]);
 const BUSY_WORDS: Record<number, string> = { 429: 'rate-limited', 503: 'no provider available' };
 const RATE_LIMITED =
   'The model is rate-limited right now (429). Free endpoints are often busy. Try again in a moment, ' +
-  'or choose a different model with the model button.';
+  'or choose a different model in Application settings, under Assistant.';
 
 /** What the provider holds against the key or its account: no other model would answer either. */
 const KEY_FAULTS: Record<number, string> = {

@@ -11,6 +11,7 @@ import {
   type EngineProgress,
   type EngineRestartResult,
 } from '../../common/bridge/bridgeTypes';
+import { listKeeper } from '../../common/bridge/repeatedLists';
 import { errorSentence } from '../../common/files/systemErrors';
 import { defaultHeapGiB } from '../../common/protocol/engineMemory';
 import { METHOD_NOT_FOUND, REQUEST_CANCELLED, SidecarError } from '../../common/protocol/errorCodes';
@@ -33,8 +34,18 @@ export function registerEngineChannels(
   /** By page load and request id: every load of a page counts its requests from 1. */
   const running = new Map<string, EngineCall>();
   const keyOf = (page: PageLoad, id: number) => `${page.id}:${id}`;
+  const keepers = new WeakMap<AbortSignal, ReturnType<typeof listKeeper>>();
+  const wholeParams = ({ params, lists = [] }: EngineBridgeRequest, { gone }: PageLoad) => {
+    let keeper = keepers.get(gone);
+    if (!keeper) keepers.set(gone, (keeper = listKeeper()));
+    return keeper(params, lists);
+  };
 
-  platform.onRequest<EngineBridgeRequest>('engine:request', async (request, page) => {
+  platform.onRequest<EngineBridgeRequest>('engine:request', async (asked, page) => {
+    const params = wholeParams(asked, page);
+    // The page then sends them again.
+    if (!params) return null;
+    const request = { ...asked, params };
     const key = keyOf(page, request.id);
     const push = (progress: EngineProgress) => platform.push('engine:progress', progress, page);
     const stop = () => running.get(key)?.cancel();

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+import { promisify } from 'node:util';
 import type { StorePart } from '../../common/bridge/bridgeTypes';
 import { appPaths, type Platform } from '../platform/index';
 import { writeFileWhole } from './writeFileWhole';
@@ -77,11 +79,19 @@ async function belongsToOtherRun(file: string): Promise<boolean> {
   try {
     // Fails for a process that has ended, and for one of another user, which can't be ours.
     process.kill(owner, 0);
-    // The ids are given anew after each start of the computer.
+    // The ids are given anew after each start of the computer, which Windows' fast start does not count as one.
+    if (process.platform === 'win32' && !(await isModellerOnWindows(owner))) return false;
     return (await stat(file)).mtimeMs > Date.now() - 1000 * uptime();
   } catch {
     return false;
   }
+}
+
+/** Whether a process runs the same program as this one. Where the system does not tell, it may. */
+async function isModellerOnWindows(id: number): Promise<boolean> {
+  const list = ['/FO', 'CSV', '/NH', '/FI', `PID eq ${id}`];
+  const told = await promisify(execFile)('tasklist.exe', list, { windowsHide: true }).catch(() => undefined);
+  return !told || told.stdout.toLowerCase().startsWith(`"${basename(process.execPath).toLowerCase()}"`);
 }
 
 /** Undefined for a key that could lead out of the store. */

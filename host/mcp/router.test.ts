@@ -200,5 +200,27 @@ describe.skipIf(process.platform === 'win32')('the server that AI apps start', (
     expect(textsOf(await again)).toEqual(['Again.']);
     expect(started()).toHaveLength(1);
     expect(others.notifications.filter(({ method }) => method === '$/app.callTool')).toEqual([]);
+
+    // Another app calls while the user is just opening the modeller himself.
+    const early = (await startApp('other.mjs')).callTool({ name: TOOL.name });
+    (await nextQuestion('allow')).give();
+    await expect.poll(started, { timeout: 10_000 }).toHaveLength(2);
+    const shown = await openWindow({});
+    await shown.call('app.toolResult', { callId: (await nextCall(shown)).callId, result: { text: 'Here.' } });
+    expect(textsOf(await early)).toEqual(['Here.']);
+  });
+
+  test('a message that is too long to be read ends the connection in place of all further calls', async () => {
+    const client = await startApp('long.mjs');
+    const call = client.callTool({ name: TOOL.name, arguments: { node: 'x'.repeat(11e6) } });
+    await expect(call).rejects.toThrow('Connection closed');
+  });
+
+  test('for an app that the user refused, no modeller is started', async () => {
+    await engine.stop();
+    const before = readdirSync(home);
+    const called = await (await startApp('refused.mjs')).callTool({ name: TOOL.name });
+    expect(textsOf(called)[0]).toContain('does not allow refused.mjs');
+    expect(readdirSync(home)).toEqual(before);
   });
 });

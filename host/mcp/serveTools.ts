@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
-import { createAgentConsent } from '../agents/consentList';
+import { AGENTS_SLOT, createAgentConsent } from '../agents/consentList';
 import { identifyCaller } from './caller/callerProgram';
 import { askUser } from './calls/askUser';
 import { createModellerWindows } from './calls/modellerWindows';
@@ -39,6 +39,7 @@ export async function serveTools(): Promise<void> {
     link,
     consent,
     windows: createModellerWindows(link),
+    storedAnswers: createAgentConsent(() => link.stored(AGENTS_SLOT)).read,
   });
 
   const instructions = manifests().flatMap(({ instructions = [] }) => instructions);
@@ -99,6 +100,9 @@ export async function serveTools(): Promise<void> {
   process.stdin.on('end', end).on('close', end);
   process.stdout.on('error', end);
   process.on('SIGTERM', end).on('SIGINT', end);
+  server.onerror = (error) => console.error(error.message);
+  // After a message of more than ten megabytes nothing more is read: the app shall see that, and start the server anew.
+  server.onclose = end;
   await server.connect(new StdioServerTransport());
   watchTools(manifestFolder, listTools, () => void server.sendToolListChanged().catch(() => {}));
 }

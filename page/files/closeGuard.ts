@@ -3,7 +3,7 @@ import { readAppSettings } from '../model/storage/appSettings';
 import { agentWindowShown } from '../model/views/agentWindowShown';
 import { keepHiddenWork } from './autosave/autosave';
 import { confirmDiscardChanges, isUnsaved, unsavedChanges } from './discardChanges';
-import { writeEnded } from './fileActions';
+import { writeEnded } from './saveOpenModel';
 import { keepVersionOnClose } from './versions/versionHistory';
 
 /** The window closes over unsaved changes only when the user agrees. */

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readRecents } from '../model/storage/recentModels';
 import { useModelStore } from '../model/store/modelStore';
-import { closeModel, openModelFile, saveOpenModel } from './fileActions';
+import { closeModel, openModelFile } from './fileActions';
+import { saveOpenModel } from './saveOpenModel';
 
 const { getState, setState } = useModelStore;
 const stored = new Map<string, string>();
@@ -50,12 +51,19 @@ test('an opened model takes its file along, and saving writes there', async () =
   expect(getState().dirty).toBe(false);
 });
 
-test('what is changed during a save stays unsaved', async () => {
-  host(() => getState().addNetwork());
+test('what is changed during a save stays unsaved, until the save that was asked for meanwhile', async () => {
+  let next: Promise<void> | undefined;
+  const written = host(() => {
+    if (next) return;
+    getState().addNetwork();
+    next = saveOpenModel();
+  });
   await openModelFile();
   getState().addNetwork();
   await saveOpenModel();
   expect(getState().dirty).toBe(true);
+  await next;
+  expect([getState().dirty, written.length]).toEqual([false, 2]);
 });
 
 test('while the user calculates, opening leaves the model and its file as they are', async () => {

@@ -1,16 +1,11 @@
-import { cmpxNameFor } from '../../common/files/modelFormats';
-import { storeOpenEdits } from '../data/tables/openEdits';
-import { appDialogClosed } from '../model/files/dialogTurns';
 import { openLibraryModelDialog, openModelDialog, reopenRecentModel } from '../model/files/openModel';
 import type { OpenedModel } from '../model/files/openRepairs';
-import { type SaveResult, saveModelAs, saveModelToTarget } from '../model/files/saveModel';
 import { readyToReplaceModel } from '../model/modelEdits/replaceModel';
-import { addRecent, type RecentModel } from '../model/storage/recentModels';
+import type { RecentModel } from '../model/storage/recentModels';
 import { useModelStore } from '../model/store/modelStore';
-import type { SaveTarget } from '../model/store/storeRecords';
 import { showWorkspace } from '../model/views/workspaceViews';
 import { confirmDiscardChanges, unsavedChanges } from './discardChanges';
-import { keepAutoVersion } from './versions/versionHistory';
+import { adoptFile, writeEnded } from './saveOpenModel';
 
 const store = useModelStore.getState;
 
@@ -54,13 +49,6 @@ export async function adoptOpenedModel(opened: OpenedModel, { isRecent = true } 
   if (!(await readyToReplaceModel()) || !store().setModel(opened.model, opened)) return false;
   adoptFile(opened, isRecent);
   return true;
-}
-
-/** From now on the open model is known by this file. */
-function adoptFile({ name, model, target }: Pick<OpenedModel, 'name' | 'model' | 'target'>, isRecent = true) {
-  if (isRecent) addRecent(name, model, target?.kind === 'desktop' ? target.path : undefined);
-  store().setFileName(name);
-  store().setSaveTarget(target);
 }
 
 /** Opens a model of the recent list; false when the open one stays. */
@@ -111,88 +99,8 @@ export function exitApplication() {
 
 /** Before anything takes the place of the open model: true when no calculation and no wish of the user stands against it. */
 export async function mayReplaceModel(question: string, confirmLabel: string): Promise<boolean> {
-  await writing;
+  await writeEnded();
   return (
     (await readyToReplaceModel()) && (await confirmDiscardChanges(unsavedChanges(question), confirmLabel))
   );
-}
-
-/** To its file; a model without one, or whose file can't be written, asks where. */
-export const saveOpenModel = () => inTurn(() => storeOpenEdits().then(save));
-export const saveOpenModelAs = () => inTurn(() => storeOpenEdits().then(saveAs));
-
-async function save(): Promise<void> {
-  const { saveTarget, fileName, showNotice } = store();
-  if (!saveTarget) return saveAs();
-  const result = await saveToTarget(saveTarget);
-  if (result.ok) return;
-  if (result.reason === 'permission') {
-    showNotice(
-      'Not saved',
-      `The browser didn’t grant permission to edit “${fileName ?? 'this file'}”, so nothing was written.\n\nPress Ctrl+S again to retry (choose “Save changes” when it asks), or use “Save model as” to write a copy elsewhere.`,
-    );
-    return;
-  }
-  if (result.reason === 'changed') {
-    if (!(await mayOverwrite())) return;
-    if ((await saveToTarget(saveTarget, true)).ok) return;
-  }
-  if (result.reason !== 'unsupported') {
-    showNotice('Could not save model', result.message ?? 'The file could not be written.');
-    await appDialogClosed();
-  }
-  await saveAs();
-}
-
-/** Ends with the write to the model's file that is under way. */
-let writing: Promise<unknown> = Promise.resolve();
-export const writeEnded = () => writing;
-
-async function saveToTarget(target: SaveTarget, overwrite = false): Promise<SaveResult> {
-  const { model, buildSaveModel, markSaved } = store();
-  const write = saveModelToTarget(buildSaveModel(), target, overwrite).then((result) => {
-    if (result.ok) {
-      markSaved(model);
-      void keepAutoVersion();
-    }
-    return result;
-  });
-  writing = write;
-  return write;
-}
-
-function mayOverwrite() {
-  const { askConfirm, fileName } = store();
-  return askConfirm('The file has changed', {
-    message: `Another program or window has written “${fileName ?? 'the file'}” since you opened or saved it here.\nOverwrite it with your model? To keep both, cancel and use “Save model as”.`,
-    confirmLabel: 'Overwrite',
-    danger: true,
-  });
-}
-
-async function saveAs() {
-  const { fileName, model, buildSaveModel } = store();
-  const saved = await saveModelAs(buildSaveModel(), fileName ? modelFileName(fileName) : undefined);
-  // Another model may have been opened while this one was written.
-  if (!saved || store().model.id !== model.id) return;
-  adoptFile({ ...saved, model });
-  store().markSaved(model);
-  void keepAutoVersion();
-}
-
-/** A model that came from an older binary file is not written over it. */
-const modelFileName = (name: string) => (/\.(cmpx|json)$/i.test(name) ? name : cmpxNameFor(name));
-
-let lastSave: Promise<unknown> = Promise.resolve();
-let saves = 0;
-
-/** A save is under way; it may be waiting for the user. */
-export const isSaving = () => saves > 0;
-
-/** One save after the other: the file never ends up with the older of two contents. */
-export function inTurn(saving: () => Promise<void>): Promise<void> {
-  saves++;
-  const turn = lastSave.then(saving).finally(() => saves--);
-  lastSave = turn.catch(() => {});
-  return turn;
 }

@@ -27,6 +27,7 @@ export function SearchPicker({ placeholder, candidates, onPick }: SearchPickerPr
       clearable
       size="small"
       style={{ minWidth: 0 }}
+      input={{ style: { width: '100%', minWidth: 0 } }}
       aria-label={placeholder}
       placeholder={placeholder}
       value={text}

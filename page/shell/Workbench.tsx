@@ -4,7 +4,6 @@ import { useEffect } from 'react';
 import { useCloseGuard } from '../files/closeGuard';
 import { FOCUS_HOME } from '../kit/blocks/useFocusReturn';
 import { setMessageLogModel } from '../model/notices/messageLog';
-import { dismissAllNotes } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { useAboutModel } from '../model/views/aboutModelStore';
 import { useWorkCovered } from '../widgets/useWorkCovered';
@@ -19,6 +18,7 @@ import { GuardedView, LeftPane, RightPane } from './workbench/SidePanes';
 import { useShellKeys } from './workbench/shellKeys';
 import { useShownMode, useShownWorkspace } from './workbench/shownPlaces';
 import { TitleRow, useActiveNetworkName } from './workbench/TitleRow';
+import { useRoomForAssistant } from './workbench/useRoomForAssistant';
 import { CENTRE, FRAME, INSPECTOR } from './workbench/workbenchPanes';
 
 const useStyles = makeStyles({
@@ -53,6 +53,7 @@ export function WorkbenchShell() {
   useCloseGuard();
   useModeRules();
   usePanelRequests();
+  useRoomForAssistant();
   useModelNames();
   return (
     <>
@@ -120,12 +121,9 @@ function usePanelRequests() {
 
 /** The window's title and the message log follow the model. */
 function useModelNames() {
-  const modelId = useModelStore((state) => state.model.id);
   const fileName = useModelStore((state) => state.fileName);
   const dirty = useModelStore((state) => state.dirty);
   const network = useActiveNetworkName();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the notices were about the model before
-  useEffect(dismissAllNotes, [modelId]);
   useEffect(() => setMessageLogModel(fileName ?? ''), [fileName]);
   useEffect(() => {
     const file = `${dirty ? '• ' : ''}${fileName}${network ? ` · ${network}` : ''}`;

@@ -79,6 +79,13 @@ test('a grid that nobody typed, or that fits no more, never takes the place of a
   expect(generated).toBe(3);
 });
 
+test('a gate begins with all its parents, unless that would take a typed grid away', async () => {
+  open({ type: 'Manual', probabilities: [Array(4).fill(0.5), Array(4).fill(0.5)] });
+  expect((await switchTo('boolean')).boolean).toEqual({ fn: 'or', parentIds: ['a', 'b'] });
+  open({ type: 'Manual', probabilities: TYPED });
+  expect(await switchTo('boolean')).toMatchObject({ type: 'Manual', probabilities: TYPED });
+});
+
 test('partitions and a function come back as they were left', async () => {
   open({ type: 'Expression', expressions: ['Comparative("True")'] });
   const { setPartitions, setBooleanNpt } = useModelStore.getState();

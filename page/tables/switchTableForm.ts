@@ -2,8 +2,9 @@ import type { Node } from '../../common/document/documentTypes';
 import type { NodeTable, TableForm } from '../../common/document/tableTypes';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
+import { booleanParents } from '../model/tables/booleanFunctions';
 import type { TableFormInfo } from '../model/tables/tableForm';
-import { keptGrid } from '../model/tables/tableStash';
+import { keptGrid, manualStashOf } from '../model/tables/tableStash';
 
 interface FormSwitch {
   node: Node;
@@ -61,9 +62,15 @@ const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>>
     if (await confirmOverwriting('Re-opening the rules editor will overwrite', 'Use rules'))
       setAsymmetricNpt(id, asymmetric, undefined, networkId);
   },
-  async boolean({ node: { id }, networkId, table, info: { liveBooleanStash } }) {
+  async boolean({ node, networkId, table, info: { liveBooleanStash } }) {
+    const { id } = node;
     const { setTableMode, setBooleanNpt } = useModelStore.getState();
-    if (!liveBooleanStash) return setTableMode(id, 'boolean', { dropSpec: !!table.boolean }, networkId);
+    if (!liveBooleanStash) {
+      const parentIds = isGrid(table) && !manualStashOf(table) ? booleanParentIds(networkId, node) : [];
+      // Nothing of the user's is lost, and most gates read all their parents.
+      if (parentIds.length) return setBooleanNpt(id, { fn: 'or', parentIds }, undefined, networkId);
+      return setTableMode(id, 'boolean', { dropSpec: !!table.boolean }, networkId);
+    }
     if (!table.manualEdited) return setBooleanNpt(id, liveBooleanStash, AS_IT_WAS, networkId);
     if (await confirmOverwriting('Re-opening the function editor will overwrite', 'Use function'))
       setBooleanNpt(id, liveBooleanStash, undefined, networkId);
@@ -74,6 +81,11 @@ const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>>
     else setTableMode(id, 'rules', { dropSpec: !!table.rules }, networkId);
   },
 };
+
+function booleanParentIds(networkId: string, node: Node): string[] {
+  const network = networkById(useModelStore.getState().model, networkId);
+  return network ? [...new Set(booleanParents(network, node).map(({ id }) => id))] : [];
+}
 
 function confirmOverwriting(what: string, confirmLabel: string): Promise<boolean> {
   return useModelStore.getState().askConfirm('Discard manual edits?', {

@@ -15,7 +15,7 @@ import {
 import { createPortal } from 'react-dom';
 import type { Position } from '../../common/document/documentTypes';
 import { isTextTarget } from '../kit/blocks/editableTarget';
-import { useEscape } from '../kit/blocks/useEscape';
+import { onEscape } from '../kit/blocks/onEscape';
 import { useFocusReturn } from '../kit/blocks/useFocusReturn';
 import { isTopWindow, keptOnScreen, nextWindowZ, roomBelow } from '../kit/blocks/windowStacking';
 import { IconButton } from '../kit/controls/IconButton';
@@ -52,6 +52,8 @@ interface FloatingWindowProps {
   initial?: WindowPlace;
   /** The window is as high as what it holds. */
   fitContent?: boolean;
+  /** The keys are for the window as soon as it opens. */
+  takesKeyboard?: boolean;
 }
 
 const useStyles = makeStyles({
@@ -130,6 +132,7 @@ export function FloatingWindow({
   titleSize = 12,
   initial = { x: 160, y: 110, w: 600, h: 440 },
   fitContent = false,
+  takesKeyboard = !!onClose && !pinned,
 }: FloatingWindowProps) {
   const styles = useStyles();
   const titleId = useId();
@@ -140,14 +143,13 @@ export function FloatingWindow({
   const isCovered = useWorkCovered();
   const { frame, bar, position, drag } = useWindowPosition(initial, onPosChange);
   useFocusReturn(frame);
-  const takesKeyboard = !!onClose && !pinned;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only as it opens
   useLayoutEffect(() => {
     const isInside = frame.current?.contains(document.activeElement);
     if (takesKeyboard && !isInside) frame.current?.focus({ preventScroll: true });
   }, []);
   const leave = onClose ?? onDock;
-  const keys = useEscape(() => leave?.());
+  const onLeaveKey = onEscape(() => leave?.());
   return (
     <div
       ref={frame}
@@ -163,9 +165,8 @@ export function FloatingWindow({
         ...(fitContent ? { maxHeight: `min(80vh, ${room}px)` } : { height: Math.min(initial.h, room) }),
         zIndex: z,
       }}
-      onKeyDownCapture={keys.onKeyDownCapture}
       // In a field Escape ends what is typed there.
-      onKeyDown={(event) => leave && !isTextTarget(event.target) && keys.onKeyDown(event)}
+      onKeyDown={(event) => leave && !isTextTarget(event.target) && onLeaveKey(event)}
       onPointerDownCapture={() => !isTopWindow(z) && setZ(nextWindowZ())}
     >
       <div ref={bar} className={styles.bar} {...drag}>

@@ -7,6 +7,7 @@ import {
   SUPPORT_PHRASES,
   valuesFitSupport,
 } from '../../../common/learning/fitFamilies';
+import { NEW_GROUP } from '../../../common/learning/groupIds';
 import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
@@ -462,7 +463,7 @@ function parametersOf(spec: Spec, network: NetworkWriter, groups: RowGroup<unkno
   if (spec.pooling !== 'perGroup') return { nodes: [add(id, '')] };
   return {
     nodes: groups.map((group) => add(`${id}_${group.id}`, group.name)),
-    fresh: spec.predict && add(`${id}_new`, 'a new group'),
+    fresh: spec.predict && add(`${id}_new`, NEW_GROUP),
   };
 }
 

@@ -1,6 +1,7 @@
 import type { EventRateSpec } from '../../../common/document/learningTypes';
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
 import { logFactorial } from '../../../common/laws/specialFunctions';
+import { NEW_GROUP } from '../../../common/learning/groupIds';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
@@ -164,7 +165,7 @@ export function groupParameters(
     network.numeric({ id: network.id(own), name: groupLabel(name, group) }, law, { role: 'parameter' });
   if (isShared(spec)) return { nodes: [add(id, '')] };
   const nodes = groups.map((group) => add(`${id}_${group.id}`, group.name));
-  return { nodes, fresh: spec.predict ? add(`${id}_new`, 'a new group') : undefined };
+  return { nodes, fresh: spec.predict ? add(`${id}_new`, NEW_GROUP) : undefined };
 }
 
 /** Of the group at that position, or the one for all. */

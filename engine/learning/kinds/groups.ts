@@ -1,5 +1,5 @@
 import type { CasePrediction, LearningSpec } from '../../../common/document/learningTypes';
-import { groupId } from '../../../common/learning/groupIds';
+import { groupId, NEW_GROUP } from '../../../common/learning/groupIds';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
@@ -30,9 +30,6 @@ export function groupsOf<Row extends { group?: unknown }>(rows: readonly Row[] |
 export function groupLabel(name: string, group: string): string {
   return group ? `${name} (${group})` : name;
 }
-
-/** The parameter of a group that is not in the data. */
-export const NEW_GROUP = 'a new group';
 
 /**
  * The parameter that a prediction reads. With one parameter for all that is it; else a group is chosen by a labelled

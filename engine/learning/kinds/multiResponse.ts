@@ -37,11 +37,14 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
     const token = dataToken('multiResponse', spec, `${rows.length} rows`);
     const holder = network.numeric(
       { id: network.id('mr'), name: 'All outcomes' },
-      `MultiResponse("${token}"${inputs.map((id) => `, ${id}`).join('')})`,
+      `MultiResponse("${token}")`,
       { role: 'regression', working: true },
     );
-    const add = (id: string, name: string, role = 'parameter') =>
-      network.numeric({ id: network.id(id), name }, `MultiResponseValue(${holder}, "${id}")`, { role });
+    // Only a new row depends on the inputs.
+    const add = (id: string, name: string, role = 'parameter', reads: string[] = []) => {
+      const law = `MultiResponseValue(${[holder, `"${id}"`, ...reads].join(', ')})`;
+      network.numeric({ id: network.id(id), name }, law, { role });
+    };
     outcomes.forEach((outcome, i) => {
       add(`b0_${ids[i]}`, `Intercept of ${outcome}`);
       for (const [k, name] of covariates.entries())
@@ -52,7 +55,8 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
     if (!spec.independent)
       for (const [i, j] of pairs(outcomes.length))
         add(`cor_${ids[i]}_${ids[j]}`, `Correlation of what is left of ${outcomes[i]} and ${outcomes[j]}`);
-    for (const [i, outcome] of outcomes.entries()) add(`new_${ids[i]}`, `${outcome} (new row)`, 'prediction');
+    for (const [i, outcome] of outcomes.entries())
+      add(`new_${ids[i]}`, `${outcome} (new row)`, 'prediction', inputs);
   },
 
   priors: (spec) => ({

@@ -2,6 +2,7 @@ import type { NormalSpec, TypicalSpread } from '../../../common/document/learnin
 import { regularizedBetaI } from '../../../common/laws/incompleteFunctions';
 import { studentQuantile } from '../../../common/laws/inverseFunctions';
 import { logGamma } from '../../../common/laws/specialFunctions';
+import { NEW_GROUP } from '../../../common/learning/groupIds';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
@@ -256,7 +257,7 @@ function withinSpread(
   if (spec.withinVar === 'common') return { nodes: [add('sigma', '')] };
   return {
     nodes: groups.map(({ id, name }) => add(`sigma_${id}`, name)),
-    fresh: spec.predict && add('sigma_new', 'a new group'),
+    fresh: spec.predict && add('sigma_new', NEW_GROUP),
   };
 }
 

@@ -10,6 +10,7 @@ import { suffixesOf } from './equations';
 import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
 import { modeFinder } from './modeFinder';
 import { coefficientPrior } from './priors';
+import { otherScale } from './scales';
 
 const Z = 1.959963984540054;
 
@@ -384,34 +385,12 @@ function onBothScales(
     return { estimate, se, ci95: [estimate - quantile * se, estimate + quantile * se] as [number, number] };
   };
   return ids.map((id, i): ClassicalTerm => {
-    const own = new Float64Array(size);
-    own[i] = 1;
-    const standard = figures(own);
-    const raw = rawScale(design, i, size);
-    if (!raw) return { id, node: id, ...standard, ciMethod: method, ...(!standardised && { scale: 'raw' }) };
-    return { id, node: id, ...figures(raw), ciMethod: method, scale: 'raw', standardised: standard };
+    const unit = new Float64Array(size);
+    unit[i] = 1;
+    const own = figures(unit);
+    const turn = otherScale(design, i, size);
+    if (!turn) return { id, node: id, ...own, ciMethod: method, ...(!standardised && { scale: 'raw' }) };
+    const [raw, standard] = standardised ? [figures(turn), own] : [own, figures(turn)];
+    return { id, node: id, ...raw, ciMethod: method, scale: 'raw', standardised: standard };
   });
-}
-
-/** The data's own coefficient as a sum over the standardised ones; nothing where they are the same. */
-export function rawScale(design: Design, position: number, size: number) {
-  const { terms, standardised, standardisation } = design;
-  if (!standardised || !terms.some(({ kind }) => kind === 'slope')) return undefined;
-  const { mean, sd } = standardisation;
-  const row = new Float64Array(size);
-  const equation = Math.floor(position / terms.length);
-  const isCut = equation >= suffixesOf(design).length;
-  const term = terms[position % terms.length];
-  if (!isCut && term.kind === 'level') return undefined;
-  if (!isCut && term.kind === 'slope') {
-    row[position] = 1 / sd[term.covariate!];
-    return row;
-  }
-  row[position] = 1;
-  terms.forEach(({ kind, covariate }, k) => {
-    if (kind !== 'slope') return;
-    const shift = mean[covariate!] / sd[covariate!];
-    row[isCut ? k : equation * terms.length + k] = isCut ? shift : -shift;
-  });
-  return row;
 }

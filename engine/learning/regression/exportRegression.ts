@@ -5,6 +5,7 @@ import { deviationOf, meanOf } from '../../numeric/moments';
 import type { FittedNetwork } from '../exportFitted';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import { type NetworkWriter, networkWriter } from '../networkWriter';
+import { digits } from '../normalChain';
 import { classicalRegression, predicted, solveSquares } from './classical';
 import { type Design, designOf } from './design';
 import { suffixesOf } from './equations';
@@ -83,7 +84,7 @@ function writeOutcome(spec: GlmSpec, design: Design, { network, predictors, esti
   const input = (id: string, own: string, value: number) =>
     network.numeric({ id: network.id(id), name: own }, `Arithmetic(${value})`, { role: 'input' });
   if (family === 'gaussian') {
-    network.numeric(text, `Normal(${predictor}, ${estimates.get('sigma')! ** 2})`, role);
+    network.numeric(text, `Normal(${predictor}, ${digits(estimates.get('sigma')! ** 2)})`, role);
     return;
   }
   if (family === 'poisson') {

@@ -7,6 +7,7 @@ import { tabulated } from '../tabulated';
 import type { Design } from './design';
 import { residualSpread } from './priors';
 import { coefficientLines, type Line, type RegressionModel, share, spreadLines } from './regressionModel';
+import { otherScale } from './scales';
 
 /** Steps over the residual spread: the sums over them are right to many digits. */
 const MIXED = 96;
@@ -141,22 +142,27 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
     };
     const { places, weights, highest, sum } = at(MIXED);
     const mixtures = closed.map((): MixtureComponent[] => []);
+    const turns = closed.flatMap((_, i) => {
+      const factors = otherScale(design, i, size);
+      return factors ? [{ id: terms[i].id, factors, components: [] as MixtureComponent[] }] : [];
+    });
     places.forEach((place, i) => {
       if (weights[i] < 1e-12) return;
       solve([lines[0].valueAt(place)]);
-      const mean = vector.slice();
-      solveUpper(matrix, size, mean);
-      closed.forEach((term, k) => {
-        const row = new Float64Array(size);
-        row[k] = 1;
+      const standard = vector.slice();
+      solveUpper(matrix, size, standard);
+      const means = closed.map((term, k) => priors[term].mean + scales[k] * standard[k]);
+      const lawOfSum = (factors: Float64Array): MixtureComponent => {
+        const row = factors.map((factor, k) => factor * scales[k]);
         solveLower(matrix, size, row);
-        const variance = scales[k] ** 2 * dot(row, row);
-        mixtures[k].push({
-          family: 'Normal',
-          params: [priors[term].mean + scales[k] * mean[k], variance],
-          weight: weights[i],
-        });
+        return { family: 'Normal', params: [dot(factors, means), dot(row, row)], weight: weights[i] };
+      };
+      closed.forEach((_, k) => {
+        const factors = new Float64Array(size);
+        factors[k] = 1;
+        mixtures[k].push(lawOfSum(factors));
       });
+      for (const { factors, components } of turns) components.push(lawOfSum(factors));
     });
     const forms = new Map<string, ExactForm>(
       closed.map((term, k) => [terms[term].id, { kind: 'mixture', components: mixtures[k] }]),
@@ -164,7 +170,10 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
     forms.set('sigma', lawOfPlaces(at(TABLED), lines[0], (upper - lower) / TABLED));
     const logEvidence =
       highest + Math.log(sum) + Math.log((upper - lower) / MIXED) - 0.5 * Math.log(2 * Math.PI);
-    return { forms, logEvidence };
+    const turned = new Map(
+      turns.map(({ id, components }): [string, ExactForm] => [id, { kind: 'mixture', components }]),
+    );
+    return { forms, turned, logEvidence };
   }
 }
 
@@ -194,7 +203,7 @@ function lawOfPlaces(
   );
 }
 
-function dot(a: Float64Array, b: Float64Array): number {
+function dot(a: ArrayLike<number>, b: ArrayLike<number>): number {
   let sum = 0;
   for (let i = 0; i < a.length; i++) sum += a[i] * b[i];
   return sum;

@@ -1,10 +1,16 @@
-import type { CoefficientFigures, LearnedNode } from '../../../common/document/resultTypes';
-import { rawScale } from './classical';
+import type { CoefficientFigures, ExactForm, LearnedNode } from '../../../common/document/resultTypes';
+import { exactDistribution } from '../../results/exactForm';
 import type { Design } from './design';
 import { parametersOf, suffixesOf } from './equations';
+import type { ExactRegression } from './regressionModel';
+import { otherScale } from './scales';
 
-/** The coefficients on the data's own scale and on the standardised one. */
-export function learnedRegression(design: Design, drawn: ReadonlyMap<string, Float64Array>, exact: boolean) {
+/** The coefficients on the data's own scale and on the standardised one, from their laws where these are known. */
+export function learnedRegression(
+  design: Design,
+  drawn: ReadonlyMap<string, Float64Array>,
+  exact?: ExactRegression,
+) {
   const { terms, standardised, standardisation, rows } = design;
   const { mean, sd } = standardisation;
   const covariates = terms.flatMap(({ kind, name }) => (kind === 'slope' ? [name] : []));
@@ -14,18 +20,10 @@ export function learnedRegression(design: Design, drawn: ReadonlyMap<string, Flo
   const coefficients = ids.flatMap((id, position) => {
     const term = position < equations.length ? terms[position % terms.length] : undefined;
     if (term?.kind === 'level') return [];
-    const own = drawn.get(id)!;
-    const turn = rawScale(design, position, ids.length);
-    const other = new Float64Array(own.length);
-    turn?.forEach((factor, k) => {
-      const column = factor ? drawn.get(ids[k])! : undefined;
-      if (column) for (let i = 0; i < other.length; i++) other[i] += factor * column[i];
-    });
-    const figures = figuresOf(own);
-    if (turn) return [{ id, raw: figuresOf(other), standardised: figures }];
-    return [
-      { id, raw: figures, standardised: standardised ? figures : standardisedFigures(design, id, drawn) },
-    ];
+    const held = figuresOf(exact?.forms.get(id) ?? drawn.get(id)!);
+    const turn = otherScale(design, position, ids.length);
+    const turned = turn ? figuresOf(exact?.turned.get(id) ?? sumOf(turn, ids, drawn)) : held;
+    return [standardised ? { id, raw: turned, standardised: held } : { id, raw: held, standardised: turned }];
   });
   const method = exact
     ? 'conjugate regression, the residual spread summed over'
@@ -40,7 +38,7 @@ export function learnedRegression(design: Design, drawn: ReadonlyMap<string, Flo
       parameters: parametersOf(design).flatMap(({ id }) => {
         const column = drawn.get(id);
         if (!column) return [];
-        const { mean: average, sd: deviation, median, lo, hi } = figuresOf(column);
+        const { mean: average, sd: deviation, median, lo, hi } = figuresOf(exact?.forms.get(id) ?? column);
         return [{ id, mean: average, sd: deviation, median, q025: lo, q975: hi }];
       }),
     },
@@ -49,28 +47,26 @@ export function learnedRegression(design: Design, drawn: ReadonlyMap<string, Flo
   } satisfies Omit<LearnedNode, 'node'>;
 }
 
-/** Of a regression on the data's own scale. */
-function standardisedFigures(
-  design: Design,
-  id: string,
-  drawn: ReadonlyMap<string, Float64Array>,
-): CoefficientFigures {
-  const { terms, standardisation } = design;
-  const own = drawn.get(id)!;
-  const suffix = suffixesOf(design).find((each) => terms.some((term) => `${term.id}${each}` === id)) ?? '';
-  const term = terms.find((each) => `${each.id}${suffix}` === id);
-  if (term?.kind === 'slope')
-    return figuresOf(own.map((value) => value * standardisation.sd[term.covariate!]));
-  const shifted = own.slice();
-  for (const { id: slope, kind, covariate } of terms) {
-    const column = kind === 'slope' ? drawn.get(`${slope}${suffix}`) : undefined;
-    const shift = standardisation.mean[covariate ?? 0] * (term ? 1 : -1);
-    if (column) for (let i = 0; i < shifted.length; i++) shifted[i] += shift * column[i];
-  }
-  return figuresOf(shifted);
+function sumOf(factors: Float64Array, ids: string[], drawn: ReadonlyMap<string, Float64Array>): Float64Array {
+  const sum = new Float64Array(drawn.get(ids[0])!.length);
+  factors.forEach((factor, k) => {
+    const column = factor ? drawn.get(ids[k])! : undefined;
+    if (column) for (let i = 0; i < sum.length; i++) sum[i] += factor * column[i];
+  });
+  return sum;
 }
 
-function figuresOf(values: Float64Array): CoefficientFigures {
+function figuresOf(values: Float64Array | ExactForm): CoefficientFigures {
+  if (!(values instanceof Float64Array)) {
+    const { mean, variance, quantile } = exactDistribution(values);
+    return {
+      mean,
+      sd: Math.sqrt(variance),
+      median: quantile(0.5),
+      lo: quantile(0.025),
+      hi: quantile(0.975),
+    };
+  }
   const sorted = values.slice().sort();
   const n = sorted.length;
   const mean = sorted.reduce((sum, each) => sum + each, 0) / n;

@@ -39,7 +39,7 @@ export function regressionPosterior(
   const exact = model.exact?.();
   return {
     rows: design.rows.length,
-    learned: (drawn) => learnedRegression(design, drawn, !!exact),
+    learned: (drawn) => learnedRegression(design, drawn, exact),
     forms: exact?.forms ?? new Map(),
     logEvidence: exact?.logEvidence,
     draw(count, stream) {

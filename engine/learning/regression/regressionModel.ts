@@ -14,7 +14,15 @@ export interface RegressionModel {
   likelihood(places: readonly Float64Array[], count: number): Float64Array;
   /** Writes the parameters of each place; what is known in closed form is drawn. */
   parameters(places: readonly Float64Array[], count: number, random: RandomStream): Map<string, Float64Array>;
-  exact?(): { forms: Map<string, ExactForm>; logEvidence: number } | undefined;
+  exact?(): ExactRegression | undefined;
+}
+
+/** The laws of the parameters, where these can be written down. */
+export interface ExactRegression {
+  forms: Map<string, ExactForm>;
+  /** Of the coefficients on the scale on which the network does not hold them, where it is another one. */
+  turned: Map<string, ExactForm>;
+  logEvidence: number;
 }
 
 /** A parameter with a law of its own: its value at a place of the standard normal law. */

@@ -69,7 +69,7 @@ export function selectionPosterior(
     rows: design.rows.length,
     forms: new Map(),
     learned: (drawn) => ({
-      ...learnedRegression(design, drawn, false),
+      ...learnedRegression(design, drawn),
       method: `${all.length.toLocaleString('en')} combinations of regressors, weighed by their evidence`,
     }),
     draw(count, stream) {

@@ -6,7 +6,15 @@ import { drawnOn } from './heldCourse';
 import { drawNormal, filter, type LinearSeries } from './kalman';
 import { meanConstant, regressorConstants } from './linearModels';
 import type { SeriesData } from './seriesData';
-import { type SeriesMaker, type SeriesModel, type SeriesParameter, short, spread } from './seriesModel';
+import {
+  keptFor,
+  type SeriesMaker,
+  type SeriesModel,
+  type SeriesParameter,
+  short,
+  spread,
+} from './seriesModel';
+import { aheadOf } from './smoother';
 
 /** What each value is, given the parameters: a sum of those before it, of constants, and of noise that fades by and by. */
 interface Sum {
@@ -80,6 +88,7 @@ function leaning(data: SeriesData, { parameters, closed, first, sum, factors }: 
     };
   };
   const { size } = linear(parameters.map(() => 0.5));
+  const end = keptFor((own) => filter(linear(own), values));
   return {
     parameters,
     closed,
@@ -87,7 +96,10 @@ function leaning(data: SeriesData, { parameters, closed, first, sum, factors }: 
     linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
     draw(own, random, ahead) {
-      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, ahead);
+      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, {
+        ahead,
+        end: end(own),
+      });
       return { closed: state.subarray(state.length - closed.length), forecasts };
     },
   };
@@ -166,14 +178,19 @@ function withoutGaps(data: SeriesData, { noise, constant, shares, constantOf }: 
     window: (row) => window(around, row),
     error: [own[0] ** 2],
   });
+  const end = keptFor((own) => filter(linear(own), [target]));
   return {
     parameters: [noise],
     closed: [constant, ...shares, ...effects],
     work: rows * size * (size + 10) * 2,
     logLikelihood: (own) => beginning + filter(linear(own), [target]).logLikelihood,
+    oneStep(own, random) {
+      const { mean: expected, variance } = aheadOf(linear(own), target);
+      return expected.map((each, row) => mean + each + Math.sqrt(variance[row]) * random.normal());
+    },
     draw(own, random, ahead = freely(random)) {
-      const found = filter(linear(own), [target]);
-      const closed = drawNormal(found.mean, found.covariance, random);
+      const { mean: centre, covariance } = end(own);
+      const closed = drawNormal(centre, covariance, random);
       const past = new Float64Array(rows + horizon);
       past.set(around);
       for (let row = rows; row < rows + horizon; row++) {

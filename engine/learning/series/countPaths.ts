@@ -1,8 +1,8 @@
 import { Refusal } from '../../work/refusal';
 import { freely } from './ahead';
 import type { SeriesData } from './seriesData';
-import { type SeriesMaker, type SeriesParameter, spread } from './seriesModel';
-import { endOf, latentPath } from './volatility';
+import { keptFor, type SeriesMaker, type SeriesParameter, spread } from './seriesModel';
+import { drawnFrom, endOf, type LatentPath, latentPath, pathAhead } from './volatility';
 
 /** Counts whose rate wanders on a log scale. */
 export const counts: SeriesMaker = (_spec, data) => {
@@ -14,20 +14,21 @@ export const counts: SeriesMaker = (_spec, data) => {
   const [total, exposure] = totals(data);
   const start = Math.log((total + 0.5) / exposure);
   const later = trials[trials.length - 1];
-  const path = (sw: number) =>
-    latentPath(series.length, {
-      first: { mean: start, variance: 25 },
-      next: (before) => before,
-      slope: 1,
-      variance: sw ** 2,
-      start,
-      seen(row, z) {
-        const count = series[row];
-        if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
-        const expected = trials[row] * Math.exp(z);
-        return { log: count * z - expected, slope: count - expected, bend: expected };
-      },
-    });
+  const latent = (sw: number): LatentPath => ({
+    first: { mean: start, variance: 25 },
+    next: (before) => before,
+    slope: 1,
+    variance: sw ** 2,
+    start,
+    seen(row, z) {
+      const count = series[row];
+      if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
+      const expected = trials[row] * Math.exp(z);
+      return { log: count * z - expected, slope: count - expected, bend: expected };
+    },
+  });
+  const path = (sw: number) => latentPath(series.length, latent(sw));
+  const end = keptFor(([sw]) => endOf(path(sw)));
   return {
     parameters: [spread('sw', 'Movement of the log rate (σw)', 2)],
     closed: [],
@@ -38,9 +39,17 @@ export const counts: SeriesMaker = (_spec, data) => {
       const found = path(sw);
       return { latent: { ...found.course(), back: Math.exp }, end: endOf(found) };
     },
-    draw([sw], random, ahead = freely(random)) {
-      const { mean, variance } = path(sw);
-      let now = mean + Math.sqrt(variance) * random.normal();
+    oneStep([sw], random) {
+      const { mean, variance } = pathAhead(series.length, latent(sw));
+      const { poisson } = freely(random);
+      return mean.map((place, row) => {
+        const z = place + Math.sqrt(variance[row]) * random.normal();
+        return poisson(1, trials[row] * Math.exp(z));
+      });
+    },
+    draw(own, random, ahead = freely(random)) {
+      const [sw] = own;
+      let now = drawnFrom(end(own), random);
       const level = Math.exp(now);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
@@ -87,26 +96,27 @@ export const proportions: SeriesMaker = (spec, data) => {
     const share = shareOf(z);
     return test ? own[1] * share + (1 - own[2]) * (1 - share) : share;
   };
-  const path = (own: ArrayLike<number>) =>
-    latentPath(series.length, {
-      first: { mean: start, variance: 25 },
-      next: (before) => before,
-      slope: 1,
-      variance: own[0] ** 2,
-      start,
-      seen(row, z) {
-        const count = series[row];
-        if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
-        const n = trials[row];
-        const log = (at: number) => {
-          const p = Math.min(1 - 1e-12, Math.max(1e-12, chance(at, own)));
-          return count * Math.log(p) + (n - count) * Math.log(1 - p);
-        };
-        const h = 1e-3;
-        const [below, middle, above] = [log(z - h), log(z), log(z + h)];
-        return { log: middle, slope: (above - below) / (2 * h), bend: (2 * middle - above - below) / h ** 2 };
-      },
-    });
+  const latent = (own: ArrayLike<number>): LatentPath => ({
+    first: { mean: start, variance: 25 },
+    next: (before) => before,
+    slope: 1,
+    variance: own[0] ** 2,
+    start,
+    seen(row, z) {
+      const count = series[row];
+      if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
+      const n = trials[row];
+      const log = (at: number) => {
+        const p = Math.min(1 - 1e-12, Math.max(1e-12, chance(at, own)));
+        return count * Math.log(p) + (n - count) * Math.log(1 - p);
+      };
+      const h = 1e-3;
+      const [below, middle, above] = [log(z - h), log(z), log(z + h)];
+      return { log: middle, slope: (above - below) / (2 * h), bend: (2 * middle - above - below) / h ** 2 };
+    },
+  });
+  const path = (own: ArrayLike<number>) => latentPath(series.length, latent(own));
+  const end = keptFor((own) => endOf(path(own)));
   return {
     parameters,
     closed: [],
@@ -117,9 +127,16 @@ export const proportions: SeriesMaker = (spec, data) => {
       const found = path(own);
       return { latent: { ...found.course(), back: shareOf }, end: endOf(found) };
     },
+    oneStep(own, random) {
+      const { mean, variance } = pathAhead(series.length, latent(own));
+      const { binomial } = freely(random);
+      return mean.map((place, row) => {
+        const z = place + Math.sqrt(variance[row]) * random.normal();
+        return binomial(1, trials[row], chance(z, own));
+      });
+    },
     draw(own, random, ahead = freely(random)) {
-      const { mean, variance } = path(own);
-      let now = mean + Math.sqrt(variance) * random.normal();
+      let now = drawnFrom(end(own), random);
       const level = shareOf(now);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {

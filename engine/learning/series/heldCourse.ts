@@ -25,16 +25,19 @@ export function heldCourse(
   return { forecast: stepsFrom(model, law, places, ahead), logWeight: ahead.logWeight };
 }
 
-/** A draw of the state after the last row, and of what a single series does from there; `ahead` may know some of it. */
+/**
+ * A draw of the state after the last row, whose law is `end`, and of what a single series does from there; `ahead` may
+ * know some of it.
+ */
 export function drawnOn(
   model: LinearSeries,
   values: Float64Array,
   horizon: number,
   random: RandomStream,
-  ahead?: Ahead,
+  { ahead, end }: { ahead?: Ahead; end: StateLaw },
 ): ReturnType<typeof drawnEnd> {
-  if (!ahead) return drawnEnd(model, [values], horizon, random);
-  const law = filter(model, [values]);
+  if (!ahead) return drawnEnd(model, [values], horizon, random, end);
+  const law = { mean: end.mean.slice(), covariance: end.covariance.slice() };
   seeFirstState(model, law, ahead);
   const state = drawNormal(law.mean, law.covariance, random);
   const known = { mean: state.slice(), covariance: new Float64Array(law.covariance.length) };

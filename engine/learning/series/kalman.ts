@@ -19,6 +19,8 @@ export interface LinearSeries {
   window(row: number, series: number): ArrayLike<number>;
   /** Variance of what is seen, by series. */
   error: ArrayLike<number>;
+  /** Transition, noise and window are the same in every row. */
+  steady?: boolean;
 }
 
 export interface Filtered {
@@ -40,65 +42,126 @@ export function filter(model: LinearSeries, values: readonly Float64Array[]): Fi
   }
   const gain = new Float64Array(size);
   const rows = values[0].length;
+  const steps = model.move ? undefined : stepsOf(model.transition);
   let logLikelihood = 0;
+  // Where all rows are alike, what they leave open soon stays the same: then only the mean moves on.
+  const steady = model.steady && values.length === 1 ? new Float64Array(size) : undefined;
+  let settled = false;
+  let settledVariance = 0;
   for (let row = 0; row < rows; row++) {
-    if (row) advance(model, mean, covariance, row);
+    if (settled && !Number.isNaN(values[0][row])) {
+      const window = model.window(row, 0);
+      advanceMean(model, mean);
+      let missed = values[0][row];
+      for (let i = 0; i < size; i++) missed -= window[i] * mean[i];
+      for (let i = 0; i < size; i++) mean[i] += (gain[i] * missed) / settledVariance;
+      logLikelihood -= 0.5 * (Math.log(2 * Math.PI * settledVariance) + (missed * missed) / settledVariance);
+      continue;
+    }
+    settled = false;
+    if (row) advance(model, mean, covariance, row, steps);
     for (let series = 0; series < values.length; series++) {
       const value = values[series][row];
       if (Number.isNaN(value)) continue;
       const window = model.window(row, series);
       let missed = value;
       let variance = model.error[series];
-      for (let i = 0; i < size; i++) {
-        let sum = 0;
-        for (let j = 0; j < size; j++) if (window[j]) sum += covariance[i * size + j] * window[j];
-        gain[i] = sum;
-        missed -= window[i] * mean[i];
+      gain.fill(0);
+      for (let j = 0; j < size; j++) {
+        const seen = window[j];
+        if (!seen) continue;
+        for (let i = 0; i < size; i++) gain[i] += covariance[j * size + i] * seen;
+        missed -= seen * mean[j];
       }
       for (let i = 0; i < size; i++) variance += window[i] * gain[i];
       if (!(variance > 0)) return { logLikelihood: Number.NaN, mean, covariance };
       logLikelihood -= 0.5 * (Math.log(2 * Math.PI * variance) + (missed * missed) / variance);
       for (let i = 0; i < size; i++) {
-        mean[i] += (gain[i] * missed) / variance;
-        for (let j = 0; j <= i; j++) {
-          covariance[i * size + j] -= (gain[i] * gain[j]) / variance;
-          covariance[j * size + i] = covariance[i * size + j];
-        }
+        const share = gain[i] / variance;
+        mean[i] += share * missed;
+        for (let j = 0; j < size; j++) covariance[i * size + j] -= share * gain[j];
+      }
+      if (steady) {
+        settled = gain.every((each, i) => Math.abs(each - steady[i]) <= SETTLED * Math.abs(each));
+        settledVariance = variance;
+        steady.set(gain);
       }
     }
   }
   return { logLikelihood, mean, covariance };
 }
 
-let work = new Float64Array(0);
+/** Relative change from row to row that counts as none. */
+const SETTLED = 1e-12;
 
-/** Moves the law of the state on to a row. */
-export function advance(model: LinearSeries, mean: Float64Array, covariance: Float64Array, row: number) {
-  const { size } = model;
-  model.move?.(row);
-  const { transition, noise } = model;
-  if (work.length < size * size + size) work = new Float64Array(size * size + size);
-  // T·P, then (T·P)·Tᵀ.
+let work = new Float64Array(0);
+let moved = new Float64Array(0);
+
+function advanceMean({ size, transition }: LinearSeries, mean: Float64Array) {
+  if (moved.length < size) moved = new Float64Array(size);
   for (let i = 0; i < size; i++) {
     const { columns, factors } = transition[i];
     let sum = 0;
     for (let k = 0; k < columns.length; k++) sum += factors[k] * mean[columns[k]];
-    work[size * size + i] = sum;
-    for (let j = 0; j < size; j++) {
-      let cell = 0;
-      for (let k = 0; k < columns.length; k++) cell += factors[k] * covariance[columns[k] * size + j];
-      work[i * size + j] = cell;
+    moved[i] = sum;
+  }
+  for (let i = 0; i < size; i++) mean[i] = moved[i];
+}
+
+/** Moves the law of the state on to a row; `steps` where they are the same for all rows. */
+export function advance(
+  model: LinearSeries,
+  mean: Float64Array,
+  covariance: Float64Array,
+  row: number,
+  steps?: Steps,
+) {
+  const { size } = model;
+  model.move?.(row);
+  const { transition, noise } = model;
+  const { starts, columns, factors } = steps ?? stepsOf(transition);
+  if (work.length < size * size) work = new Float64Array(size * size);
+  advanceMean(model, mean);
+  // T·P, then (T·P)·Tᵀ; term by term over a whole row, as most rows of T have one or two.
+  for (let i = 0; i < size; i++) {
+    const to = i * size;
+    for (let j = 0; j < size; j++) work[to + j] = 0;
+    for (let k = starts[i]; k < starts[i + 1]; k++) {
+      const from = columns[k] * size;
+      const factor = factors[k];
+      for (let j = 0; j < size; j++) work[to + j] += factor * covariance[from + j];
     }
   }
   for (let i = 0; i < size; i++) {
-    mean[i] = work[size * size + i];
+    const from = i * size;
     for (let j = 0; j <= i; j++) {
-      const { columns, factors } = transition[j];
-      let cell = noise[i * size + j];
-      for (let k = 0; k < columns.length; k++) cell += factors[k] * work[i * size + columns[k]];
-      covariance[i * size + j] = covariance[j * size + i] = cell;
+      let cell = noise[from + j];
+      for (let k = starts[j]; k < starts[j + 1]; k++) cell += factors[k] * work[from + columns[k]];
+      covariance[from + j] = covariance[j * size + i] = cell;
     }
   }
+}
+
+/** What is not 0 of a transition, row after row. */
+interface Steps {
+  /** Where each row begins. */
+  starts: Int32Array;
+  columns: Int32Array;
+  factors: Float64Array;
+}
+
+function stepsOf(transition: LinearSeries['transition']): Steps {
+  const starts = new Int32Array(transition.length + 1);
+  transition.forEach(({ columns }, i) => {
+    starts[i + 1] = starts[i] + columns.length;
+  });
+  const columns = new Int32Array(starts[transition.length]);
+  const factors = new Float64Array(starts[transition.length]);
+  transition.forEach((row, i) => {
+    columns.set(row.columns, starts[i]);
+    factors.set(row.factors, starts[i]);
+  });
+  return { starts, columns, factors };
 }
 
 /** A draw from a normal law with that mean and covariance. */
@@ -120,8 +183,8 @@ export function drawnEnd(
   values: readonly Float64Array[],
   horizon: number,
   random: RandomStream,
+  { mean, covariance }: Pick<Filtered, 'mean' | 'covariance'> = filter(model, values),
 ): { state: Float64Array; forecasts: Float64Array[] } {
-  const { mean, covariance } = filter(model, values);
   const state = drawNormal(mean, covariance, random);
   const places = { rows: values[0].length, horizon, series: values.length };
   return { state, forecasts: continued(model, state, places, random) };

@@ -3,7 +3,14 @@ import { Refusal } from '../../work/refusal';
 import { drawnOn } from './heldCourse';
 import { drawnEnd, filter, type LinearSeries } from './kalman';
 import { regressorSpreads, type SeriesData } from './seriesData';
-import { type SeriesMaker, type SeriesModel, type SeriesParameter, short, spread } from './seriesModel';
+import {
+  keptFor,
+  type SeriesMaker,
+  type SeriesModel,
+  type SeriesParameter,
+  short,
+  spread,
+} from './seriesModel';
 
 /** A part of the state that stays as it is: a mean, or what a regressor does. */
 export interface Constant extends SeriesParameter {
@@ -80,8 +87,10 @@ export function structural(data: SeriesData, structure: Structure): SeriesModel 
         return seen;
       },
       error: [structure.error(own)],
+      steady: !structure.move && !constants.length,
     };
   };
+  const end = keptFor((own) => filter(linear(own), values));
   return {
     parameters,
     closed: constants,
@@ -90,7 +99,10 @@ export function structural(data: SeriesData, structure: Structure): SeriesModel 
     linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
     draw(own, random, ahead) {
-      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, ahead);
+      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, {
+        ahead,
+        end: end(own),
+      });
       return { closed: state.subarray(size), forecasts, ...(hasLevel && { level: state[0] }) };
     },
   };
@@ -348,6 +360,7 @@ export const timeVaryingRegression: SeriesMaker = (_spec, data) => {
       error: [own[size] ** 2],
     };
   };
+  const end = keptFor((own) => filter(linear(own), values));
   return {
     parameters,
     closed: covariates.map((name, k) => ({
@@ -361,7 +374,10 @@ export const timeVaryingRegression: SeriesMaker = (_spec, data) => {
     linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
     draw(own, random, ahead) {
-      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, ahead);
+      const { state, forecasts } = drawnOn(linear(own), values[0], horizon, random, {
+        ahead,
+        end: end(own),
+      });
       return { closed: state.subarray(1), forecasts, level: state[0] };
     },
   };
@@ -432,6 +448,7 @@ export const commonTrend: SeriesMaker = (spec, data) => {
       error: names.map((_, i) => own[loadings.length + trends + i] ** 2),
     };
   };
+  const end = keptFor((own) => filter(linear(own), values));
   return {
     parameters,
     closed: names.map((name, i) => ({
@@ -445,7 +462,7 @@ export const commonTrend: SeriesMaker = (spec, data) => {
     severalLinear: linear,
     logLikelihood: (own) => filter(linear(own), values).logLikelihood,
     draw(own, random) {
-      const { state, forecasts } = drawnEnd(linear(own), values, horizon, random);
+      const { state, forecasts } = drawnEnd(linear(own), values, horizon, random, end(own));
       return { closed: state.subarray(trends), forecasts, level: state[0] };
     },
   };

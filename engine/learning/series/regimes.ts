@@ -1,6 +1,7 @@
+import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
-import { freely } from './ahead';
-import { type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
+import { type Ahead, freely } from './ahead';
+import { keptFor, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
 
 /**
  * Hidden regimes that last for a while, each with values of its own; with `switching` what is left of the last value's
@@ -168,6 +169,21 @@ const regimes =
       for (let rest = uniform; state < count - 1 && rest > chances[state]; state++) rest -= chances[state];
       return state;
     };
+    /** Draws what comes after a value in a regime. */
+    const follower =
+      (found: Found, random: RandomStream, ahead: Ahead) => (before: number, last: number, step: number) => {
+        const { level, sigma, phi: share } = found;
+        const state = choose(
+          each((to) => move(found, before, to)),
+          random.uniform(),
+        );
+        const rest = switching && !Number.isNaN(last) ? share * (last - level[before]) : 0;
+        const value = isCount
+          ? ahead.poisson(step, level[state])
+          : ahead.normal(step, level[state] + rest, sigma[state]);
+        return { state, value };
+      };
+    const end = keptFor((own) => forward(read(own)).chances);
     return {
       parameters,
       closed: [],
@@ -184,24 +200,28 @@ const regimes =
       },
       course: (own) => ({ regimes: chancesIn(read(own)) }),
       regimePath: (own) => likeliestPath(read(own)),
+      oneStep(own, random) {
+        const found = read(own);
+        const next = follower(found, random, freely(random));
+        const drawn = new Float64Array(series.length);
+        let before = new Array<number>(count).fill(1 / count);
+        forward(found, (row, chances) => {
+          const last = row ? series[row - 1] : Number.NaN;
+          drawn[row] = next(choose(before, random.uniform()), last, 1).value;
+          before = chances;
+        });
+        return drawn;
+      },
       draw(own, random, ahead = freely(random)) {
         const found = read(own);
-        let state = choose(forward(found).chances, random.uniform());
+        let state = choose(end(own), random.uniform());
         const level = found.level[state];
+        const next = follower(found, random, ahead);
         let last = series[series.length - 1];
-        const forecast = new Float64Array(horizon);
-        for (let step = 0; step < horizon; step++) {
-          const before = state;
-          state = choose(
-            each((to) => move(found, before, to)),
-            random.uniform(),
-          );
-          const rest = switching && !Number.isNaN(last) ? found.phi * (last - found.level[before]) : 0;
-          last = isCount
-            ? ahead.poisson(step + 1, found.level[state])
-            : ahead.normal(step + 1, found.level[state] + rest, found.sigma[state]);
-          forecast[step] = last;
-        }
+        const forecast = Float64Array.from({ length: horizon }, (_, step) => {
+          ({ state, value: last } = next(state, last, step + 1));
+          return last;
+        });
         return { closed: [], forecasts: [forecast], level };
       },
     };

@@ -52,6 +52,8 @@ export interface SeriesModel {
   logLikelihood(values: Float64Array): number;
   /** `ahead` draws what comes next, unless some of it is known. */
   draw(values: Float64Array, random: RandomStream, ahead?: Ahead): SeriesDraw;
+  /** For each row a value drawn from what those before it tell, in one pass over all. */
+  oneStep?(values: Float64Array, random: RandomStream): Float64Array;
   /** The same model that knows the rows before one alone, for kinds whose sums hold them all; nothing with too few. */
   before?(row: number): SeriesModel | undefined;
   course?(values: Float64Array): SeriesCourse;
@@ -75,4 +77,14 @@ export function short(value: number): number {
 /** A spread that is as likely anywhere up to several times that of the data. */
 export function spread(id: string, name: string, size: number): SeriesParameter {
   return { id, name, support: 'positive', law: `Uniform(0.0, ${short(size)})` };
+}
+
+/** What takes a pass over the series, kept as long as the parameters themselves: draws often have the same ones. */
+export function keptFor<Result>(make: (own: Float64Array) => Result): (own: Float64Array) => Result {
+  const kept = new WeakMap<Float64Array, Result>();
+  return (own) => {
+    let result = kept.get(own);
+    if (result === undefined) kept.set(own, (result = make(own)));
+    return result;
+  };
 }

@@ -29,16 +29,24 @@ export interface Courses {
   level: Course;
 }
 
+/** The law of each value as those before it tell it. */
+export function aheadOf(model: LinearSeries, values: Float64Array): Course {
+  return aheadIn(filtered(model, values));
+}
+
+function aheadIn(rows: Row[]): Course {
+  return {
+    mean: Float64Array.from(rows, ({ window, mean }) => dot(window, mean)),
+    variance: Float64Array.from(rows, ({ spread }) => spread),
+  };
+}
+
 export function courses(model: LinearSeries, values: Float64Array): Courses {
   const rows = filtered(model, values);
   const { size } = model;
   const count = values.length;
   const course = (): Course => ({ mean: new Float64Array(count), variance: new Float64Array(count) });
-  const [ahead, value, level] = [course(), course(), course()];
-  rows.forEach(({ mean, window, spread }, row) => {
-    ahead.mean[row] = dot(window, mean);
-    ahead.variance[row] = spread;
-  });
+  const [ahead, value, level] = [aheadIn(rows), course(), course()];
 
   // What later rows say of a state: the direction in which they pull it, and how much they narrow it.
   let pull = new Float64Array(size);
@@ -120,7 +128,9 @@ function filtered(model: LinearSeries, values: Float64Array): Row[] {
     const found = { mean, covariance, window, missed, spread, gain, transition: model.transition.slice() };
     if (missed !== undefined) {
       mean = mean.map((each, i) => each + (gain[i] * missed) / spread);
-      covariance = covariance.map((each, k) => each - (gain[Math.floor(k / size)] * gain[k % size]) / spread);
+      covariance = covariance.slice();
+      for (let i = 0; i < size; i++)
+        for (let j = 0; j < size; j++) covariance[i * size + j] -= (gain[i] * gain[j]) / spread;
     }
     return found;
   });

@@ -8,7 +8,7 @@ import { parseMatricesText } from '../../../common/learning/matricesText';
 import { Refusal } from '../../work/refusal';
 import { drawnOn } from './heldCourse';
 import { drawnEnd, filter, type LinearSeries } from './kalman';
-import type { SeriesMaker } from './seriesModel';
+import { keptFor, type SeriesMaker } from './seriesModel';
 
 /** Where nothing says how the state begins. */
 const WIDE = 1e6;
@@ -113,6 +113,7 @@ export const stateSpace: SeriesMaker = (spec, data) => {
       error,
     };
   };
+  const end = keptFor((own) => filter(linear(own), values));
   return {
     parameters,
     closed: [],
@@ -122,8 +123,8 @@ export const stateSpace: SeriesMaker = (spec, data) => {
     draw: (own, random, ahead) => ({
       closed: [],
       ...(count === 1
-        ? drawnOn(linear(own), values[0], horizon, random, ahead)
-        : drawnEnd(linear(own), values, horizon, random)),
+        ? drawnOn(linear(own), values[0], horizon, random, { ahead, end: end(own) })
+        : drawnEnd(linear(own), values, horizon, random, end(own))),
     }),
   };
 };

@@ -1,6 +1,7 @@
+import type { RandomStream } from '../../numeric/random';
 import { freely } from './ahead';
 import type { SeriesData } from './seriesData';
-import { type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
+import { keptFor, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
 import type { Course } from './smoother';
 
 /** The variance of each step follows from the last surprise and the last variance. */
@@ -20,6 +21,7 @@ export const garch: SeriesMaker = (_spec, data) => {
     });
     return { logLikelihood, now, before };
   };
+  const end = keptFor((own) => run(own).now);
   return {
     parameters: [
       mean(data),
@@ -42,9 +44,11 @@ export const garch: SeriesMaker = (_spec, data) => {
       const end = { mean: Float64Array.of(now), variance: new Float64Array(1) };
       return { volatility: before.map(Math.sqrt), end };
     },
+    oneStep: (own, random) =>
+      run(own).before.map((variance) => own[0] + Math.sqrt(variance) * random.normal()),
     draw(own, random, ahead = freely(random)) {
       const [mu, omega, alpha, beta] = own;
-      let { now } = run(own);
+      let now = end(own);
       const level = Math.sqrt(now);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
@@ -77,6 +81,7 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
       start: mu,
     });
   };
+  const end = keptFor((own) => endOf(path(own)));
   return {
     parameters: [
       {
@@ -94,12 +99,13 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
     logLikelihood: (own) => path(own).logLikelihood,
     course(own) {
       const [mu, phi, sigma] = own;
-      return { volatility: wanderingSpread(known, mu, phi, sigma), end: endOf(path(own)) };
+      return { volatility: wanderingSpread(known, mu, phi, sigma), end: end(own) };
     },
+    oneStep: ([mu, phi, sigma], random) =>
+      wanderingSpread(known, mu, phi, sigma).map((spread) => average + spread * random.normal()),
     draw(own, random, ahead = freely(random)) {
-      const { mean: last, variance } = path(own);
       const [mu, phi, sigma] = own;
-      let now = last + Math.sqrt(variance) * random.normal();
+      let now = drawnFrom(end(own), random);
       const level = Math.exp(now / 2);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
@@ -148,6 +154,11 @@ function mean({ mean: centre, deviation }: SeriesData): SeriesParameter {
     support: 'real',
     law: `Normal(${short(centre)}, ${short(deviation ** 2)})`,
   };
+}
+
+/** A draw from the law of one place. */
+export function drawnFrom({ mean: [mean], variance: [variance] }: Course, random: RandomStream): number {
+  return mean + Math.sqrt(variance) * random.normal();
 }
 
 /** The law of the last place of a path. */
@@ -237,4 +248,27 @@ export function latentPath(rows: number, { first, next, slope, seen, start, vari
       },
     };
   }
+}
+
+/** The law of every place as the rows before it tell it, taken as normal after each. */
+export function pathAhead(rows: number, { first, next, slope, seen, variance }: LatentPath): Course {
+  const course: Course = { mean: new Float64Array(rows), variance: new Float64Array(rows) };
+  let { mean, variance: wide } = first;
+  for (let row = 0; row < rows; row++) {
+    course.mean[row] = mean;
+    course.variance[row] = wide;
+    let place = mean;
+    let bend = 0;
+    for (let round = 0; round < MOST_STEPS; round++) {
+      const own = seen(row, place);
+      bend = Math.max(0, own.bend);
+      const step = (own.slope - (place - mean) / wide) / (bend + 1 / wide);
+      // Far from what the row says, a bend tells little of the way there.
+      place += Math.max(-2, Math.min(2, step));
+      if (Math.abs(step) < 1e-6) break;
+    }
+    mean = next(place);
+    wide = slope ** 2 / (bend + 1 / wide) + variance;
+  }
+  return course;
 }

@@ -60,19 +60,29 @@ export function createModellerWindows(link: Pick<ServiceLink, 'call'>) {
     return { ...args, window: chosen.window };
   }
 
-  /** The copy that nobody sees, once it offers its tools. Calls that come while it starts wait for the same. */
+  /**
+   * The copy that nobody sees, once it offers its tools. Calls that come while it starts wait for the same. When the
+   * user is just opening the modeller himself, his window takes its place.
+   */
   async function startCopy(owner: ToolOwner, signal: AbortSignal): Promise<ListedWindow> {
     const env = await desktopEnvironment();
     const running = copies.get(owner.id);
-    const copy = running && !hasEnded(running) ? running : launch(owner, env);
+    const isNew = !running || hasEnded(running);
+    const copy = isNew ? launch(owner, env) : running;
     copies.set(owner.id, copy);
+    // One from an earlier call may hold work.
+    const endUnused = () => isNew && copy.kill();
     for (const deadline = Date.now() + START_MS; Date.now() < deadline; await pause(LOOK_MS)) {
       signal.throwIfAborted();
+      const windows = await list();
+      const own = windows.find(({ pid }) => pid === copy.pid);
+      const shown = windows.find(({ app, hidden }) => app === owner.id && !hidden);
+      if (shown && !own) endUnused();
+      const found = shown ?? own;
+      if (found) return found;
       if (hasEnded(copy)) throw new Error(`${owner.name} could not be started. Ask the user to open it.`);
-      const window = (await list()).find(({ pid }) => pid === copy.pid);
-      if (window) return window;
     }
-    copy.kill();
+    endUnused();
     throw new Error(`${owner.name} did not start within ${START_MS / 1000} s. Ask the user to open it.`);
   }
 

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { ENGINE_REPLACED, type SidecarError } from '../../../common/protocol/errorCodes';
+import { sharedSlotFile } from '../../../common/protocol/sharedSlotFile';
 import { Connection } from '../../engine/connection';
 
 const PROTOCOL = '0.27';
@@ -62,6 +63,15 @@ export class ServiceLink {
     } finally {
       this.calls--;
       if (this.calls === 0) this.leaving = setTimeout(() => this.leave(), STAY_MS).unref();
+    }
+  }
+
+  /** A text that the service keeps for all programs of the user, as it was left when no service runs. */
+  async stored(name: string): Promise<{ value?: string }> {
+    try {
+      return JSON.parse(await readFile(sharedSlotFile(this.home, name), 'utf8'));
+    } catch {
+      return {};
     }
   }
 

@@ -1,9 +1,9 @@
-import type { AppToolAnswer } from '../../../common/bridge/agentTypes';
+import type { AgentConsentState, AppToolAnswer } from '../../../common/bridge/agentTypes';
 import type { AppManifest } from '../../agents/appManifest';
 import type { Caller } from '../caller/callerProgram';
 import type { createModellerWindows } from './modellerWindows';
 import type { ServiceLink } from './serviceLink';
-import type { UserConsent } from './userConsent';
+import { givenAnswer, type UserConsent } from './userConsent';
 
 /** AI apps give a call up after a minute: by then it must have said that the user has not answered. */
 const ANSWER_MS = 45_000;
@@ -29,10 +29,13 @@ interface ToolCallOptions {
   link: Pick<ServiceLink, 'call' | 'isRunning'>;
   windows: ReturnType<typeof createModellerWindows>;
   consent: Pick<UserConsent, 'require'>;
+  /** What the user answered before, to be read while no service runs. */
+  storedAnswers(): Promise<AgentConsentState>;
 }
 
 /** Brings a call of an AI app to the modeller, once the user has allowed the app; answers the texts for it. */
-export function createToolCalls({ manifests, caller: identified, link, windows, consent }: ToolCallOptions) {
+export function createToolCalls(options: ToolCallOptions) {
+  const { manifests, caller: identified, link, windows, consent, storedAnswers } = options;
   return async ({ tool, arguments: args, signal, onProgress }: ToolRequest): Promise<string[]> => {
     const deadline = Date.now() + ANSWER_MS;
     const offered = manifests();
@@ -43,6 +46,8 @@ export function createToolCalls({ manifests, caller: identified, link, windows, 
 
     // The list of allowed programs lies with the engine service, which the modeller brings along.
     if (!(await link.isRunning())) {
+      // For a program that was refused, nothing is started.
+      givenAnswer('use', caller, await storedAnswers());
       if (isList) return ['[]'];
       await windows.startCopy(owner, signal);
     }

@@ -19,7 +19,7 @@ function sharedList(agents: object[] = []) {
     slot = { version: slot.version + 1, value };
     return { stored: true };
   });
-  const program = (questionMs?: number) => {
+  const program = () => {
     const answers: ((answer: QuestionAnswer) => void)[] = [];
     const ask = vi.fn(
       (_: UserQuestion, __: unknown, signal: AbortSignal) =>
@@ -28,7 +28,7 @@ function sharedList(agents: object[] = []) {
           signal.addEventListener('abort', () => reject(new Error('ended')));
         }),
     );
-    const consent = createUserConsent({ list, ask, questionMs });
+    const consent = createUserConsent({ list, ask });
     const may = (right: 'use' | 'results', deadline: number) => consent.require(right, BOT, OWNER, deadline);
     return { ask, answer: (answer: QuestionAnswer) => answers.pop()!(answer), may, end: consent.end };
   };

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { agentDisplayName, agentKey } from '../../../common/bridge/agentConsent';
-import type { AgentConsentRecord } from '../../../common/bridge/agentTypes';
+import { agentDisplayName, agentKey, isQuestionOpen, QUESTION_MS } from '../../../common/bridge/agentConsent';
+import type { AgentConsentRecord, AgentConsentState } from '../../../common/bridge/agentTypes';
 import type { AgentConsentList } from '../../agents/consentList';
 import type { Caller } from '../caller/callerProgram';
 import type { ToolOwner } from '../toolManifests';
@@ -9,8 +9,6 @@ import type { QuestionAnswer, UserQuestion } from './askUser';
 /** What a program may be allowed: first to use the tools, then to read what was calculated. */
 export type Right = 'use' | 'results';
 
-/** A question that was asked longer ago stands no more: whoever asked it has ended. */
-const QUESTION_MS = 10 * 60_000;
 const LOOK_MS = 300;
 
 const RIGHTS = {
@@ -37,13 +35,27 @@ interface ConsentOptions {
   list: Pick<AgentConsentList, 'read' | 'change' | 'edit'>;
   /** Shows a question; fails where no window can open. */
   ask(question: UserQuestion, owner: ToolOwner, signal: AbortSignal): Promise<QuestionAnswer>;
-  questionMs?: number;
+}
+
+function recordOf(caller: Caller, { agents }: AgentConsentState) {
+  return agents.find((agent) => agentKey(agent) === agentKey(caller));
+}
+
+/** What the user answered before; fails with a sentence when he refused this program, or all of them. */
+export function givenAnswer(right: Right, caller: Caller, state: AgentConsentState): boolean | undefined {
+  if (!state.enabled)
+    throw new Error('The user has switched AI apps off in the modeller: Application settings, AI apps.');
+  const record = recordOf(caller, state);
+  const answer = record && RIGHTS[right].answerIn(record);
+  if (answer === false) throw new Error(RIGHTS[right].refused(agentDisplayName(caller)));
+  return answer;
 }
 
 /** What the user lets AI apps do. The answers stand in a list that all programs share; the first call asks. */
-export function createUserConsent({ list, ask, questionMs = QUESTION_MS }: ConsentOptions) {
-  /** The questions that the user has not answered yet, each with what takes it back. */
-  const open = new Map<Promise<void>, () => void>();
+export function createUserConsent({ list, ask }: ConsentOptions) {
+  /** The questions of this program that the user has not answered yet, each with what takes it back. */
+  const open = new Map<string, { answered: Promise<void>; withdraw(): void }>();
+  const nameOf = (right: Right, caller: Caller) => `${right} ${agentKey(caller)}`;
 
   /** Settles when the program has the right; fails with a sentence when not, or when the user takes too long. */
   async function require(
@@ -53,27 +65,25 @@ export function createUserConsent({ list, ask, questionMs = QUESTION_MS }: Conse
     deadline: number,
     signal?: AbortSignal,
   ) {
-    const { answerIn, refused, asked } = RIGHTS[right];
-    const name = agentDisplayName(caller);
+    const { answerIn, asked } = RIGHTS[right];
     for (let waited = false; ; await pause(LOOK_MS)) {
       signal?.throwIfAborted();
-      const { enabled, agents } = await list.read();
-      if (!enabled)
-        throw new Error('The user has switched AI apps off in the modeller: Application settings, AI apps.');
-      const record = agents.find((agent) => agentKey(agent) === agentKey(caller));
-      const answer = record && answerIn(record);
-      if (answer === true) return;
-      if (answer === false) throw new Error(refused(name));
-      if (!isOpen(record?.[asked])) {
-        if (waited) throw new Error(`Allow ${name} in the modeller: Application settings, AI apps.`);
+      const state = await list.read();
+      const record = recordOf(caller, state);
+      // The user may have answered in the modeller's settings: then the question goes.
+      if (record && answerIn(record) !== undefined) open.get(nameOf(right, caller))?.withdraw();
+      if (givenAnswer(right, caller, state)) return;
+      if (!isQuestionOpen(record?.[asked])) {
+        if (waited)
+          throw new Error(
+            `Allow ${agentDisplayName(caller)} in the modeller: Application settings, AI apps.`,
+          );
         if (await claimQuestion(right, caller)) putQuestion(right, caller, owner);
       }
       waited = true;
       if (Date.now() > deadline) throw new Error('The user has not answered yet. Call again when they have.');
     }
   }
-
-  const isOpen = (asked: string | undefined) => Date.now() - Date.parse(asked ?? '') < questionMs;
 
   /** Notes that the question is being asked; false when another program was quicker. */
   async function claimQuestion(right: Right, caller: Caller): Promise<boolean> {
@@ -82,7 +92,7 @@ export function createUserConsent({ list, ask, questionMs = QUESTION_MS }: Conse
     await list.edit((agents) => {
       const place = agents.findIndex((agent) => agentKey(agent) === agentKey(caller));
       const record = agents[place] ?? { allowed: null };
-      mine = answerIn(record) === undefined && !isOpen(record[asked]);
+      mine = answerIn(record) === undefined && !isQuestionOpen(record[asked]);
       if (!mine) return agents;
       const noted = { ...record, ...caller, [asked]: new Date().toISOString().replace(/\.\d+Z$/, 'Z') };
       return place < 0 ? [...agents, noted] : agents.with(place, noted);
@@ -101,7 +111,7 @@ export function createUserConsent({ list, ask, questionMs = QUESTION_MS }: Conse
     };
     const withdrawn = new AbortController();
     const withdraw = () => withdrawn.abort();
-    const timer = setTimeout(withdraw, questionMs);
+    const timer = setTimeout(withdraw, QUESTION_MS);
     const answered = ask(text, owner, withdrawn.signal)
       .catch((error: Error): QuestionAnswer => {
         if (!withdrawn.signal.aborted) console.error(`The question to the user failed: ${error.message}`);
@@ -119,17 +129,18 @@ export function createUserConsent({ list, ask, questionMs = QUESTION_MS }: Conse
       .catch((error: Error) => console.error(`The user's answer could not be stored: ${error.message}`))
       .finally(() => {
         clearTimeout(timer);
-        open.delete(answered);
+        open.delete(nameOf(right, caller));
       });
-    open.set(answered, withdraw);
+    open.set(nameOf(right, caller), { answered, withdraw });
   }
 
   return {
     require,
     /** Takes back the questions that are still open. */
     async end() {
-      for (const withdraw of open.values()) withdraw();
-      await Promise.all(open.keys());
+      const questions = [...open.values()];
+      for (const { withdraw } of questions) withdraw();
+      await Promise.all(questions.map(({ answered }) => answered));
     },
   };
 }

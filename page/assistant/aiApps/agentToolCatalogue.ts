@@ -102,16 +102,27 @@ function definitionOf(
   return { name: PREFIX + name, description, inputSchema, kind: 'app' };
 }
 
-/** AI apps have no turns, and the tools have other names there. */
+/** AI apps have no turns. */
 function forAiApps(description: string): string {
-  return description
-    .replace('all changes in one answer are one undo step', 'each call is one undo step')
-    .replace(
-      'you have one more call to fix them; then tell the user',
-      'fix them with one more call, or tell the user',
-    )
-    .replace(
-      /\b(get_node|get_model_summary|lookup_function|list_functions|edit_model)\b/g,
-      (name) => PREFIX + name,
-    );
+  return withOfferedNames(
+    description
+      .replace('all changes in one answer are one undo step', 'each call is one undo step')
+      .replace(
+        'you have one more call to fix them; then tell the user',
+        'fix them with one more call, or tell the user',
+      ),
+  );
+}
+
+/** Whole names with an underscore: "calculate" may be a word, and what stands in quotes is the model's. */
+const TOOL_NAMES = new RegExp(
+  `(?<!["“])\\b(${Object.keys(SHARED_TOOLS)
+    .filter((name) => name.includes('_'))
+    .join('|')})\\b`,
+  'g',
+);
+
+/** A text that the assistant's tools wrote, with their names as AI apps know them. */
+export function withOfferedNames(text: string): string {
+  return text.replace(TOOL_NAMES, (name) => PREFIX + name);
 }

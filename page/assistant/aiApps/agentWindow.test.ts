@@ -65,8 +65,18 @@ const rename = (name: string) =>
   call('edit_model', { network: 'road', operations: [{ op: 'rename_node', node: 'slip', name }] });
 
 test('a hidden copy asks nothing, loses nothing, and hands over its work without touching the user’s file', async () => {
-  await call('new_model', { network_name: 'First try' });
+  // As the user last left the modeller.
+  useModelStore.setState({ usageMode: 'use' });
+  const started = await call('new_model', { network_name: 'First try' });
+  expect(started).toContain('with vedodive_edit_model');
+  const { model } = store();
+  const results = [{ node: 'x', resultValues: [], summaryStatistics: { mean: 0.1234 } }];
+  useModelStore.setState({
+    model: { ...model, dataSets: model.dataSets.map((each) => ({ ...each, results })) },
+  });
   expect(await call('save_model', { path: '/built.cmpx' })).toContain('"files":["/built.cmpx"]');
+  // The AI app may read the file, but no figures before the user allows that.
+  expect(files.get('/built.cmpx')).not.toContain('0.1234');
   expect(store()).toMatchObject({
     saveTarget: { path: '/built.cmpx' },
     fileName: 'built.cmpx',

@@ -1,4 +1,5 @@
 import type { AgentBridge } from '../../../common/bridge/agentTypes';
+import type { Model } from '../../../common/document/documentTypes';
 import { keepHiddenWork } from '../../files/autosave/autosave';
 import { adoptOpenedModel } from '../../files/fileActions';
 import { modelFileContents } from '../../model/document/writeModelText';
@@ -22,6 +23,8 @@ export function agentContext(
   bridge: AgentBridge,
   turn: TurnHolder,
 ): ToolContext & { agentWindow: AgentWindowActions } {
+  // How the user last worked says nothing about a window that nobody has seen.
+  if (!agentWindowShown()) useModelStore.setState({ usageMode: 'build' });
   const context = createToolContext(turn);
   return {
     ...context,
@@ -52,13 +55,35 @@ async function openFile(path: string, turn: TurnHolder): ReturnType<AgentWindowA
 
 async function saveNew(bridge: AgentBridge, path: string): ReturnType<AgentWindowActions['saveNew']> {
   const { model, buildSaveModel, setFileName, setSaveTarget, markSaved } = store();
-  const saved = await bridge.saveNew(path, await modelFileContents(buildSaveModel(), path));
+  const written = agentWindowShown() ? buildSaveModel() : withoutFigures(model);
+  const saved = await bridge.saveNew(path, await modelFileContents(written, path));
   if ('error' in saved || agentWindowShown() || store().model.id !== model.id) return saved;
   setFileName(fileNameOf(saved.path));
   setSaveTarget({ kind: 'desktop', path: saved.path });
   markSaved(model);
   writtenWhileHidden = saved.path;
   return saved;
+}
+
+/** Nobody is asked in a hidden window, and the AI app may read the file: results reach it only through `read_results`. */
+function withoutFigures(model: Model): Model {
+  return {
+    ...model,
+    networks: model.networks.map(({ dbnResult, dbnCaseResults, ...network }) => ({
+      ...network,
+      nodes: network.nodes.map(({ currentBounds, ...node }) => node),
+    })),
+    // By their names: a calculation leaves many more members in a case.
+    dataSets: model.dataSets.map(
+      ({ id, uid, active, displayable, observations, interventions, derivedFor }) => ({
+        ...{ id, uid, active, displayable, observations, interventions, derivedFor },
+        results: [],
+      }),
+    ),
+    analyses: model.analyses?.map((each) =>
+      each.kind === 'sensitivity' ? { ...each, data: undefined, computedAt: '' } : each,
+    ),
+  };
 }
 
 /** A hidden window stands in the taskbar all the same: once the user opens it there and works in it, it is his. */

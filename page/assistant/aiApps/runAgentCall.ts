@@ -12,7 +12,7 @@ import type {
   ToolStep,
 } from '../turn/toolTypes';
 import { allowanceKey, callerDisplayName, isKnownCaller } from './agentCaller';
-import { agentToolFor, withSelectors } from './agentToolCatalogue';
+import { agentToolFor, withOfferedNames, withSelectors } from './agentToolCatalogue';
 import { sameModelFile } from './modelFilePaths';
 
 /** What the user is asked before the call of an AI app goes ahead. */
@@ -123,13 +123,15 @@ function questionFor(
 function failOn(result: ToolResult | undefined) {
   if (typeof result?.error !== 'string') return;
   const { error, ok, ...more } = result;
-  throw new Error(Object.keys(more).length ? `${error} ${resultText(more)}` : error);
+  const reason = withOfferedNames(error);
+  throw new Error(Object.keys(more).length ? `${reason} ${resultText(more)}` : reason);
 }
 
 function answerOf({ name }: AssistantTool, result: ToolResult): AppToolAnswer {
   if (name === 'read_results') return resultsAnswer(result);
-  const { saved } = result;
-  return { text: resultText(result), ...(typeof saved === 'string' && { files: [saved] }) };
+  const { saved, note } = result;
+  const told = typeof note === 'string' ? { ...result, note: withOfferedNames(note) } : result;
+  return { text: resultText(told), ...(typeof saved === 'string' && { files: [saved] }) };
 }
 
 /** The figures go apart: the AI app gets them only when the user lets it read results. */

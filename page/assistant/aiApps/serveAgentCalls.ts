@@ -100,8 +100,8 @@ export function serveAgentCalls(
         .finally(() => running.delete(call.id));
     }),
     bridge.onCancel(({ id }) => running.get(id)?.abort()),
-    useModelStore.subscribe(({ model }, before) => {
-      if (model.id !== before.model.id) kept.clear();
+    useModelStore.subscribe(({ opening }, before) => {
+      if (opening !== before.opening) kept.clear();
     }),
     () => asked?.answer('deny'),
   ];

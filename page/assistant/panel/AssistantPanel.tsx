@@ -7,6 +7,7 @@ import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { Conversation } from './Conversation';
 import { FirstUseNotice } from './FirstUseNotice';
 import { MessageField } from './MessageField';
+import { returnToMessage } from './messageFocus';
 import { sendMessage, stopTurn } from './sendMessage';
 import { useAssistantReady } from './useAssistantReady';
 
@@ -52,6 +53,7 @@ function OpenPanel() {
 
   const send = async (text: string) => {
     if (!ready) return;
+    returnToMessage();
     const result = await sendMessage(bridge, model, text);
     if (result?.noKey) setHasKey(false);
   };
@@ -63,7 +65,10 @@ function OpenPanel() {
           icon={<ChatAddRegular />}
           tip="Start a new conversation"
           disabled={busy || isEmpty}
-          onClick={clear}
+          onClick={() => {
+            clear();
+            returnToMessage();
+          }}
         />
         <IconButton icon={<SettingsRegular />} tip="Assistant settings" onClick={openAssistantSettings} />
         <IconButton icon={<DismissRegular />} tip="Close the assistant" onClick={() => setOpen(false)} />
@@ -75,7 +80,10 @@ function OpenPanel() {
         hasKey={!!hasKey}
         model={model}
         send={send}
-        stop={() => bridge && stopTurn(bridge)}
+        stop={() => {
+          if (bridge) stopTurn(bridge);
+          returnToMessage();
+        }}
       />
     </aside>
   );

@@ -43,7 +43,7 @@ export function Conversation(props: ConversationProps) {
   const area = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever one of them changes, the end moves
   useEffect(() => {
-    area.current?.scrollTo({ top: area.current.scrollHeight });
+    if (area.current) showEnd(area.current, !!pending);
   }, [entries.length, pending, busy]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
@@ -58,6 +58,14 @@ export function Conversation(props: ConversationProps) {
       )}
     </div>
   );
+}
+
+/** Of a question that is longer than the area, its beginning: what would be taken away stands first. */
+function showEnd(area: HTMLElement, hasQuestion: boolean) {
+  const { top } = area.getBoundingClientRect();
+  const card = hasQuestion && area.lastElementChild?.getBoundingClientRect();
+  const start = card ? area.scrollTop + card.top - top - 12 : area.scrollHeight;
+  area.scrollTo({ top: Math.min(start, area.scrollHeight) });
 }
 
 const EXAMPLES = [

@@ -2,6 +2,7 @@ import { Button, makeStyles, Textarea } from '@fluentui/react-components';
 import { useState } from 'react';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useAssistantPanelStore } from '../../model/views/assistantPanelStore';
+import { messageField } from './messageFocus';
 
 const useStyles = makeStyles({
   foot: {
@@ -47,6 +48,7 @@ export function MessageField({ ready, hasKey, model, send, stop }: MessageFieldP
   return (
     <footer className={styles.foot}>
       <Textarea
+        ref={messageField}
         size="small"
         resize="vertical"
         aria-label="Message to the assistant"

@@ -1,6 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import type { PendingAsk } from '../../model/views/assistantPanelStore';
+import type { AskAnswer, PendingAsk } from '../../model/views/assistantPanelStore';
 import { PERMISSION_CLASSES } from '../turn/toolPermissions';
+import { returnToMessage } from './messageFocus';
 import { StepList } from './StepList';
 
 const useStyles = makeStyles({
@@ -29,6 +30,10 @@ export function QuestionCard({ question }: { question: PendingAsk }) {
   const styles = useStyles();
   const { cls, summary, steps, reason, canRemember, resolve } = question;
   const { label, description } = PERMISSION_CLASSES[cls];
+  const answer = (given: AskAnswer) => {
+    resolve(given);
+    returnToMessage();
+  };
   return (
     <div role="alertdialog" aria-label="The assistant asks to go ahead" className={styles.card}>
       {steps?.length ? (
@@ -46,15 +51,15 @@ export function QuestionCard({ question }: { question: PendingAsk }) {
         {label}: {description}
       </p>
       <div className={styles.buttons}>
-        <Button size="small" appearance="primary" onClick={() => resolve('once')}>
+        <Button size="small" appearance="primary" onClick={() => answer('once')}>
           {canRemember ? 'Allow once' : 'Allow'}
         </Button>
         {canRemember && (
-          <Button size="small" onClick={() => resolve('always')}>
+          <Button size="small" onClick={() => answer('always')}>
             Always allow
           </Button>
         )}
-        <Button size="small" onClick={() => resolve('deny')}>
+        <Button size="small" onClick={() => answer('deny')}>
           Don’t allow
         </Button>
       </div>

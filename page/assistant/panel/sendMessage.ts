@@ -41,7 +41,7 @@ export async function sendMessage(
       userText,
       history: panel().history,
       system: `${assistantSystemPrompt}\n\n${stateLine()}`,
-      context: createToolContext(turn),
+      context: createToolContext(turn, running.signal),
       ask: askInPanel,
       onTool: showToolCall,
       stop: running.signal,
@@ -100,7 +100,10 @@ function showOutcome({ text, history, model, switchedFrom, noKey, cancelled, err
       text: 'Connect an OpenRouter key in Application settings, Assistant, to use the assistant.',
     });
   if (cancelled) return add({ kind: 'info', text: 'Stopped.' });
-  if (error) return add({ kind: 'error', text: error });
+  if (error) {
+    if (text) add({ kind: 'assistant', text });
+    return add({ kind: 'error', text: error });
+  }
   setHistory(history);
   if (switchedFrom) add({ kind: 'info', text: `${switchedFrom} did not answer, so ${model} did.` });
   add({ kind: 'assistant', text: text || '(no answer)' });

@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { DeleteRegular } from '@fluentui/react-icons';
-import { agentDisplayName, agentKey } from '../../../common/bridge/agentConsent';
+import { agentDisplayName, agentKey, isQuestionOpen } from '../../../common/bridge/agentConsent';
 import type { AgentConsentChange, AgentConsentRecord } from '../../../common/bridge/agentTypes';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -48,7 +48,7 @@ interface AiAppRecordProps {
 /** A program that asked to use the modeller, and what the user answered. */
 export function AiAppRecord({ agent, enabled, send }: AiAppRecordProps) {
   const styles = useStyles();
-  const { script, runtime, path, allowed, results } = agent;
+  const { script, runtime, path, allowed, results, askedAt } = agent;
   const key = agentKey(agent);
   return (
     <li className={styles.record}>
@@ -67,7 +67,13 @@ export function AiAppRecord({ agent, enabled, send }: AiAppRecordProps) {
         >
           <span className={styles.path}>{script ? `${script}, run by ${runtime || path}` : path}</span>
         </AppTooltip>
-        {allowed === null && <div>Not answered yet: Zorvik’s dialog is asking.</div>}
+        {allowed === null && (
+          <div>
+            {isQuestionOpen(askedAt)
+              ? 'Not answered yet: Zorvik’s dialog is asking.'
+              : 'Not answered yet: Zorvik asks again when the app next uses it.'}
+          </div>
+        )}
         <div className={styles.results}>
           <ConsentToggleRow
             label="Can read results"

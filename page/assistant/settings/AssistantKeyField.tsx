@@ -44,8 +44,8 @@ export function AssistantKeyField({ bridge, saved, setSaved }: AssistantKeyField
       hint={
         <>
           {saved && 'A key is saved. To replace it, enter a new one. '}
-          The assistant reaches the model you choose through OpenRouter. {sharingText()}{' '}
-          <ExternalLink href={KEY_PAGE}>Get a key</ExternalLink>
+          The assistant reaches the model you choose through OpenRouter. Ventrix uses the same key, so a key
+          saved in either app works in both. <ExternalLink href={KEY_PAGE}>Get a key</ExternalLink>
         </>
       }
       validationState={error ? 'error' : 'none'}
@@ -76,11 +76,4 @@ export function AssistantKeyField({ bridge, saved, setSaved }: AssistantKeyField
       )}
     </Field>
   );
-}
-
-/** Elsewhere than on Windows a key that is saved here is encrypted for this application alone. */
-function sharingText() {
-  return window.desktop?.platform === 'win32'
-    ? 'Ventrix uses the same key, so a key saved in either app works in both.'
-    : 'A key saved in Ventrix works here too.';
 }

@@ -3,11 +3,10 @@ import { grouped } from '../../../common/text/countTexts';
 import { isSmallModel, modelWork } from '../../engine/planning/workEstimate';
 import { nodeTitle } from '../../model/networkEdits/editedNodes';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, FoundNode, ToolContext } from '../turn/toolTypes';
 import { findingOn } from './evidenceTools';
-import { findToolNode, labelOf } from './nodeLookup';
+import { findToolNode, labelOf, nodeForUser } from './nodeLookup';
 
 export const calculateTool: AssistantTool = {
   name: 'calculate',
@@ -38,7 +37,8 @@ export const runAnalysisTool: AssistantTool = {
     required: ['kind', 'target'],
   },
   permission: 'calculate',
-  describe: ({ kind, target }) => `run a ${textOf(kind)} analysis of ${modelText(textOf(target))}`,
+  describe: ({ kind, target }, context) =>
+    `run a ${textOf(kind)} analysis of ${nodeForUser(context, target)}`,
   precheck({ target }, context) {
     const found = findToolNode(context, textOf(target));
     if ('error' in found) return found;

@@ -14,6 +14,9 @@ interface EditOperation {
   takesAway?: true;
 }
 
+/** These name a node that is there. */
+export const NODE_FIELDS = ['node', 'parent', 'child'];
+
 /** What an edit may consist of, in the order in which the language model is told of it. */
 export const EDIT_OPERATIONS: Readonly<Record<string, EditOperation>> = {
   add_node: { apply: addNode, describe: (field) => `add node ${field('name')}` },
@@ -58,8 +61,13 @@ export function applyEditOperation(operation: ToolArguments, networkId: string):
   }
 }
 
-export function describeEditOperation(operation: ToolArguments): string {
-  const field = (name: string) => modelText(textOf(operation[name]));
+/** `nodeName` gives a node that an operation names the name that the user knows. */
+export function describeEditOperation(
+  operation: ToolArguments,
+  nodeName: (reference: unknown) => string,
+): string {
+  const field = (name: string) =>
+    NODE_FIELDS.includes(name) ? nodeName(operation[name]) : modelText(textOf(operation[name]));
   return kindOf(operation)?.describe(field) ?? String(operation.op);
 }
 

@@ -214,6 +214,23 @@ describe('edit_model', () => {
     );
     expect(editModelTool.steps!({ operations }, context)[0].op).toBe('delete_node');
   });
+
+  it('counts no table as lost that a node of the same call gets, but that of a node which takes its name', () => {
+    const order = (...more: ToolArguments[]) => {
+      const operations = [
+        { op: 'add_node', name: 'River level' },
+        { op: 'set_table', node: 'River_level' },
+        { op: 'add_node', name: 'Wet' },
+        { op: 'set_table', node: 'wet' },
+        ...more,
+      ];
+      return editModelTool.steps!({ operations }, context).map(({ text }) => text);
+    };
+    expect(order().slice(0, 2)).toEqual(['fill the table of Wet', 'add node River level']);
+    expect(order({ op: 'rename_node', node: 'rain', name: 'River level' })[0]).toBe(
+      'fill the table of River_level',
+    );
+  });
 });
 
 it('new_model warns of unsaved changes, and begins a model to be built', async () => {

@@ -1,3 +1,4 @@
+import { sanitizeIdentifier } from '../../../common/document/identifiers';
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type {
@@ -5,11 +6,12 @@ import type {
   AssistantTurnState,
   EditOutcome,
   ToolArguments,
+  ToolContext,
   ToolStep,
 } from '../turn/toolTypes';
 import { editOperationSchema } from './editOperationSchema';
-import { describeEditOperation, takesAway } from './editOperations';
-import { findNetworkForTool } from './nodeLookup';
+import { describeEditOperation, NODE_FIELDS, takesAway } from './editOperations';
+import { findNetworkForTool, findNodeInNetwork, nodeForUser } from './nodeLookup';
 
 const MOST_OPERATIONS = 30;
 /** So many operations a question names, and all that take something away. */
@@ -80,9 +82,9 @@ export const editModelTool: AssistantTool = {
     required: ['operations'],
   },
   permission: 'edit',
-  describe(args) {
-    const steps = stepsOf(args);
-    const losses = operationsOf(args).filter(takesAway).length;
+  describe(args, context) {
+    const steps = stepsOf(args, context);
+    const losses = lossesIn(args, context).length;
     const named = steps.slice(0, Math.max(losses, NAMED_OPERATIONS));
     const more = steps.length - named.length;
     return `change the model: ${named.map(({ text }) => text).join('; ')}${more ? `; and ${more} more` : ''}`;
@@ -139,8 +141,33 @@ function operationsOf({ operations }: ToolArguments): ToolArguments[] {
 }
 
 /** First what takes something away, so that nothing hides it. */
-function stepsOf(args: ToolArguments): ToolStep[] {
-  const operations = operationsOf(args);
-  const ordered = [...operations.filter(takesAway), ...operations.filter((each) => !takesAway(each))];
-  return ordered.map((operation) => ({ op: String(operation.op), text: describeEditOperation(operation) }));
+function stepsOf(args: ToolArguments, context: ToolContext): ToolStep[] {
+  const losses = lossesIn(args, context);
+  const others = operationsOf(args).filter((each) => !losses.includes(each));
+  const network = findNetworkForTool(context, args.network);
+  return [...losses, ...others].map((operation) => ({
+    op: String(operation.op),
+    text: describeEditOperation(operation, (reference) => nodeForUser(context, reference, network)),
+  }));
 }
+
+/** The operations that take something from what was there before. A node that the same call adds has nothing to lose. */
+function lossesIn(args: ToolArguments, context: ToolContext): ToolArguments[] {
+  const operations = operationsOf(args);
+  const network = findNetworkForTool(context, args.network);
+  const namesGivenBy = (op: string) =>
+    operations.filter((each) => each.op === op).map(({ name }) => idOfName(name));
+  const added = namesGivenBy('add_node');
+  const renamed = namesGivenBy('rename_node');
+  const isNew = (reference: unknown) => {
+    const id = idOfName(reference);
+    const isOld = renamed.includes(id) || (network && findNodeInNetwork(network, textOf(reference)));
+    return added.includes(id) && !isOld;
+  };
+  return operations.filter(
+    (each) => takesAway(each) && !NODE_FIELDS.some((field) => each[field] && isNew(each[field])),
+  );
+}
+
+/** A new node may be named by the id that it will have. */
+const idOfName = (name: unknown) => sanitizeIdentifier(textOf(name), 'n_').toLowerCase();

@@ -8,7 +8,7 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, FoundNode, ToolArguments, ToolContext, ToolSchema } from '../turn/toolTypes';
-import { findToolNode, labelOf } from './nodeLookup';
+import { findToolNode, labelOf, nodeForUser } from './nodeLookup';
 
 const MOST_STATES = 40;
 
@@ -31,7 +31,8 @@ export const setEvidenceTool: AssistantTool = {
     required: ['node', 'value'],
   },
   permission: 'edit',
-  describe: ({ node, value }) => `enter evidence ${modelText(textOf(node))} = ${modelText(textOf(value))}`,
+  describe: ({ node, value }, context) =>
+    `enter evidence ${nodeForUser(context, node)} = ${modelText(textOf(value))}`,
   precheck(args, context) {
     const finding = findingToEnter(args, context);
     return 'error' in finding ? finding : undefined;
@@ -50,7 +51,7 @@ export const clearEvidenceTool: AssistantTool = {
   description: 'Remove the evidence on a node in the active case.',
   parameters: { type: 'object', properties: { node: nodeParameter }, required: ['node'] },
   permission: 'edit',
-  describe: ({ node }) => `clear the evidence on ${modelText(textOf(node))}`,
+  describe: ({ node }, context) => `clear the evidence on ${nodeForUser(context, node)}`,
   precheck({ node }, context) {
     const found = findToolNode(context, textOf(node));
     if ('error' in found) return found;

@@ -1,4 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { modelText } from '../turn/modelText';
+import { textOf } from '../turn/toolArguments';
 import type { FoundNode, ToolContext } from '../turn/toolTypes';
 
 /** A node or network as the assistant names it. */
@@ -53,6 +55,19 @@ export function findToolNode(context: ToolContext, reference: string): FoundNode
 
 export function noSuchNode(reference: string): string {
   return `There is no node called "${reference}".`;
+}
+
+/** A node that the language model named, as the user knows it: whoever is asked about "node_5" can't tell what it is. */
+export function nodeForUser(context: ToolContext, reference: unknown, network?: Network): string {
+  const text = textOf(reference);
+  const model = context.model();
+  const found = network
+    ? findNodeInNetwork(network, text)
+    : model && findNodeByIdOrName(model, text, context.activeNetworkId());
+  if (!found || 'error' in found) return modelText(text);
+  const name = labelOf(found.node);
+  const isOnly = found.network.nodes.filter((each) => labelOf(each) === name).length === 1;
+  return isOnly ? modelText(name) : `${modelText(name)} (${found.node.id})`;
 }
 
 /** The network that a text names by id or name; without a text the active one, else the first. */

@@ -4,7 +4,14 @@ import { classifyTableForm } from '../../model/tables/tableForm';
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, ToolContext, ToolResult } from '../turn/toolTypes';
-import { findNetworkForTool, findNodeInNetwork, findToolNode, labelOf, type NodeSearch } from './nodeLookup';
+import {
+  findNetworkForTool,
+  findNodeInNetwork,
+  findToolNode,
+  labelOf,
+  type NodeSearch,
+  nodeForUser,
+} from './nodeLookup';
 
 // The structure of the open model; no probabilities, findings or results.
 
@@ -65,7 +72,7 @@ export const readNodeTool: AssistantTool = {
     required: ['node'],
   },
   permission: 'read',
-  describe: ({ node }) => `read the node ${modelText(textOf(node))}`,
+  describe: ({ node }, context) => `read the node ${nodeForUser(context, node)}`,
   run(args, context) {
     const found = findNode(context, textOf(args.node), textOf(args.network));
     if ('error' in found) return found;

@@ -1,6 +1,6 @@
-import { modelText } from '../turn/modelText';
 import { textsOf } from '../turn/toolArguments';
 import type { AssistantTool } from '../turn/toolTypes';
+import { nodeForUser } from './nodeLookup';
 import { collectResultSummaries, tokensOf } from './resultsSummary';
 
 const NAMED_NODES = 3;
@@ -22,8 +22,8 @@ export const readResultsTool: AssistantTool = {
     required: ['nodes'],
   },
   permission: 'results',
-  describe({ nodes }) {
-    const names = textsOf(nodes).map(modelText);
+  describe({ nodes }, context) {
+    const names = textsOf(nodes).map((each) => nodeForUser(context, each));
     const more = names.length - NAMED_NODES;
     const shown = names.slice(0, NAMED_NODES).join(', ');
     return `read the results of ${shown}${more > 0 ? ` and ${more} more` : ''}`;

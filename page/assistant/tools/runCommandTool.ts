@@ -3,7 +3,7 @@ import { textOf } from '../turn/toolArguments';
 import type { AssistantTool } from '../turn/toolTypes';
 
 /** The commands that change only what is shown. Everything else the user runs himself. */
-const DISPLAY_COMMANDS = new Set([
+export const DISPLAY_COMMANDS: ReadonlySet<string> = new Set([
   'view.model',
   'view.network',
   'view.data',

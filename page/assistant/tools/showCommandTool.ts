@@ -3,6 +3,7 @@ import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, FoundNode, LocatedCommand, ToolContext, ToolResult } from '../turn/toolTypes';
 import { fittingNodes, fittingNodeTexts, nodeCommandRequirement, resolveNodeArgument } from './nodeCommands';
 import { labelOf } from './nodeLookup';
+import { DISPLAY_COMMANDS } from './runCommandTool';
 
 export const showCommandTool: AssistantTool = {
   name: 'show_command',
@@ -28,7 +29,10 @@ export const showCommandTool: AssistantTool = {
     // Selecting it brings up its own view, which must not be done in vain.
     if (chosen && context.usageMode() !== 'use') context.goToNode(chosen.network.id, chosen.node.id);
     const { shown, text } = await context.pointAt(command);
-    if (!shown) return { shown: false, note: text };
+    if (!shown) {
+      const canRun = DISPLAY_COMMANDS.has(id) && command.enabled && context.usageMode() !== 'use';
+      return { shown: false, note: canRun ? `${text} run_command opens it.` : text };
+    }
     // Whether it can be used may depend on the node.
     const now = context.commands().find((each) => each.id === id) ?? command;
     return {

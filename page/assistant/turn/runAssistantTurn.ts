@@ -22,6 +22,7 @@ export interface TurnOptions extends ToolCallOptions {
 }
 
 export interface TurnResult {
+  /** The answer; of one that was cut off for good, what came of it. */
   text: string;
   /** What to send with the next message: unchanged unless there was an answer. */
   history: ChatMessage[];
@@ -57,9 +58,9 @@ export async function runAssistantTurn(options: TurnOptions): Promise<TurnResult
   /** Results stay out of what later messages send. */
   const shared = new Set<ChatMessage>();
   const end = (ended: Partial<TurnResult>): TurnResult => ({
-    text: '',
     history,
     ...ended,
+    text: ended.text ?? '',
     changes: turn.changes,
     layout: [...turn.layoutNetworks],
   });
@@ -76,7 +77,7 @@ export async function runAssistantTurn(options: TurnOptions): Promise<TurnResult
     const reply = await askModel(options, chatRequest(options, messages, isLast));
     if (!reply || reply.cancelled) return end({ cancelled: true });
     if (reply.usedStub) return end({ noKey: true });
-    if (reply.error) return end({ error: reply.error, model: reply.model });
+    if (reply.error) return end({ text: reply.partial, error: reply.error, model: reply.model });
 
     const { content = '', model, switchedFrom } = reply;
     const text = content.trim();
@@ -122,8 +123,8 @@ function askModel({ bridge, stop }: TurnOptions, request: ChatRequest): Promise<
 }
 
 /**
- * Nothing when the user stopped the turn meanwhile. A calculation then goes on by itself; every other tool is
- * awaited, so that all it changed is told.
+ * Nothing when the user stopped the turn meanwhile. A calculation or an analysis is not waited for then; every other
+ * tool is, so that all it changed is told.
  */
 async function runCall(
   options: TurnOptions,

@@ -16,8 +16,8 @@ const start = store();
 let turn: TurnHolder;
 let context: ToolContext;
 
-function openModel(id = 'model-1') {
-  const model = linkedModel({ id });
+function openModel() {
+  const model = linkedModel({ id: 'model-1' });
   useModelStore.setState({ ...start, model, showWelcome: false, usageMode: 'build' });
   useModelStore.setState({ activeNetworkId: 'weather', activeCaseId: 'Case 1' });
 }
@@ -65,7 +65,8 @@ describe('after a turn', () => {
 
   it('another model that the user opened is left alone', async () => {
     addNode('First');
-    openModel('model-2');
+    // A copy has the id of its original.
+    store().setModel(store().model, {});
     store().renameNode('rain', 'Rainfall');
     const { past } = store();
     expect(context.otherModelOpened()).toBe(true);
@@ -135,8 +136,13 @@ describe('a calculation', () => {
     const running = context.calculate();
     expect(await context.calculate()).toEqual({ ok: false, error: 'A calculation is already running.' });
     const stop = useModelStore.subscribe(({ calcCancel }) => calcCancel?.());
-    expect(await running).toMatchObject({ ok: false, error: expect.stringContaining('cancelled') });
+    const cancelled = { ok: false, error: expect.stringContaining('cancelled') };
+    expect(await running).toMatchObject(cancelled);
     stop();
+    const turnStop = new AbortController();
+    const stopped = createToolContext(turn, turnStop.signal).calculate();
+    turnStop.abort();
+    expect(await stopped).toMatchObject(cancelled);
     expect(await context.calculate()).toEqual({ ok: true });
   });
 });

@@ -26,12 +26,12 @@ const ALREADY_RUNNING = 'A calculation is already running.';
 
 /** Notes the model as it is before a turn, or before the call of an AI app. */
 export function beginTurn(): TurnHolder {
-  const { model, past } = store();
-  return { start: { model, past, fresh: false }, past, isShared: false };
+  const { model, opening, past } = store();
+  return { start: { model, past, fresh: false }, opening, past, isShared: false };
 }
 
-/** What the tools of a turn do in the page. */
-export function createToolContext(turn: TurnHolder): ToolContext {
+/** What the tools of a turn do in the page. `stop` cancels a calculation that one of them began. */
+export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolContext {
   const change = <Answer>(action: () => Answer) => changedByTools(turn, action);
   const openModel = () => (store().showWelcome ? undefined : store().model);
   return {
@@ -70,7 +70,7 @@ export function createToolContext(turn: TurnHolder): ToolContext {
     },
     lastFullCalcMs: () => store().lastFullCalcMs ?? undefined,
     calculating: () => isCalculationBusy(store()),
-    calculate,
+    calculate: () => calculate(stop),
     runSensitivity: (networkId, nodeId) => runSensitivity(turn, networkId, nodeId),
     applyEdits: (operations, networkId) =>
       change(() => applyEditBatch(operations, networkId, functionsMeta())),
@@ -80,8 +80,8 @@ export function createToolContext(turn: TurnHolder): ToolContext {
 }
 
 /** Whether the user opened another model since the turn began, or since its last new model. */
-export function otherModelOpened({ start }: TurnHolder): boolean {
-  return store().model.id !== start.model.id;
+export function otherModelOpened({ opening }: TurnHolder): boolean {
+  return store().opening !== opening;
 }
 
 /** Runs a change that belongs to the turn. Undo steps that came in between are the user's own. */
@@ -152,11 +152,18 @@ function findingOf(caseId: string, networkId: string, nodeId: string) {
   return findFindingEntry(caseById(store().model, caseId)?.observations, networkId, nodeId);
 }
 
-async function calculate(): Promise<CalculationAnswer> {
+async function calculate(stop?: AbortSignal): Promise<CalculationAnswer> {
   if (isCalculationBusy(store()) || !(await automaticRunEnded()))
     return { ok: false, error: ALREADY_RUNNING };
   store().setCalcError(null);
-  const outcome = await calculateCommand();
+  const cancel = () => void (stop?.aborted && store().calcCancel?.());
+  stop?.addEventListener('abort', cancel);
+  // What is stopped while it is being prepared can be cancelled only once it runs.
+  const leave = useModelStore.subscribe(cancel);
+  const outcome = await calculateCommand().finally(() => {
+    leave();
+    stop?.removeEventListener('abort', cancel);
+  });
   const { calcError, caseCalcErrors } = store();
   const error = calcError || OUTCOME_ERRORS[outcome] || failedCasesText(Object.keys(caseCalcErrors).length);
   return error ? { ok: false, error } : { ok: true };

@@ -59,6 +59,8 @@ export interface TurnStart {
 /** What the owner of a turn holds. A tool that begins or opens a model puts a new start into it. */
 export interface TurnHolder {
   start: TurnStart;
+  /** Which opening of a model the turn belongs to. */
+  opening: object;
   /** The undo history after the last step of the tools. */
   past: Model[];
   /** The user changed the model meanwhile too, so the steps are not the tools' alone. */

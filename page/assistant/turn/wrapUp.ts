@@ -73,6 +73,12 @@ const UNDO_HINTS = {
   byStep: 'Undo (Ctrl+Z) takes it back step by step.',
 };
 
+/** What is left to say of changes that were taken back: another Undo would take back what was before them. */
+export function withoutUndoHint(summary: string): string {
+  const hint = Object.values(UNDO_HINTS).find((each) => summary.endsWith(keyNames(each)));
+  return hint ? summary.slice(0, -keyNames(hint).length).trimEnd() : summary;
+}
+
 /** What the user is told of the changes, and how to take them back. */
 export function changeSummaryText(changes: string[], undo: keyof typeof UNDO_HINTS): string {
   const shown = changes.slice(0, 8).map((text) => text.charAt(0).toUpperCase() + text.slice(1));

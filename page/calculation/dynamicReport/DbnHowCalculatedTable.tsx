@@ -39,7 +39,7 @@ const useStyles = makeStyles({
 
 const KIND_COLORS: Record<HowKind, string> = {
   exact: 'var(--colorStatusSuccessForeground1)',
-  'exact given': 'var(--colorPaletteMarigoldForeground1)',
+  'exact given': 'var(--colorPaletteMarigoldForeground2)',
   sampled: 'var(--colorNeutralForeground2)',
   input: 'var(--colorNeutralForeground3)',
   observed: 'var(--colorNeutralForeground3)',

@@ -14,10 +14,13 @@ export function useApplyProblemFixes(): typeof applyProblemFixes {
 function applyFix(fix: ProblemFix): void {
   const store = useModelStore.getState();
   // Links within a network and tables are edited in the active one.
-  if ('networkId' in fix && fix.kind !== 'use-dynamic-name') store.setActiveNetwork(fix.networkId);
+  const isElsewhere = 'networkId' in fix && fix.networkId !== store.activeNetworkId;
+  // Going to a network, also to the same one, leaves the chosen node.
+  if (isElsewhere && fix.kind !== 'use-dynamic-name') store.setActiveNetwork(fix.networkId);
   switch (fix.kind) {
     case 'add-link':
-      store.addLink(fix.parent, fix.child);
+      if (fix.lags) store.setLinkLags(fix.parent, fix.child, fix.lags, fix.networkId);
+      else store.addLink(fix.parent, fix.child);
       break;
     case 'remove-link':
       store.deleteLink(fix.parent, fix.child);

@@ -83,11 +83,7 @@ function ShortDefinition({ def, name, nodeId }: ExpressionStripProps) {
       );
     }
     case 'boolean':
-      return (
-        <>
-          <b>{nodeId}</b> = {def.text}
-        </>
-      );
+      return `= ${def.text}`;
     case 'asymmetric':
       return <span className={styles.note}>Asymmetric · {asymmetricWords(def)}</span>;
     case 'manual-grid':

@@ -1,7 +1,7 @@
 import { Button, makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningFilled } from '@fluentui/react-icons';
 import { Handle, Position } from '@xyflow/react';
-import { type CSSProperties, memo, useState } from 'react';
+import { type CSSProperties, memo, useCallback, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useApplyFix } from '../../calculation/problems/problemFixes';
 import { inputNodeSource } from '../../inspector/table/inputNodeSource';
@@ -140,6 +140,7 @@ export const NodeCard = memo(
     const styles = useStyles();
     const flow = useFlowStore();
     const [barSide, setBarSide] = useState<'left' | 'right' | null>(null);
+    const hideBar = useCallback(() => setBarSide(null), []);
     const { mark, allowsBar, connects } = useCardState(id);
     const isFar = useIsFar();
     const showsContent = useContentTurn(!!height);
@@ -155,7 +156,7 @@ export const NodeCard = memo(
         )}
         style={{ ...outlineOf(mark), height: showsContent && !isFar ? undefined : height }}
         onMouseEnter={() => allowsBar && setBarSide(hoverBarSide(flowNodes(flow), id))}
-        onMouseLeave={() => setBarSide(null)}
+        onMouseLeave={hideBar}
         {...WHOLE_CARD}
       >
         {connects && (
@@ -173,7 +174,7 @@ export const NodeCard = memo(
           </div>
         )}
         {showsContent && data.problems && <ProblemBadge problems={data.problems} />}
-        {barSide && allowsBar && <NodeHoverBar nodeId={id} data={data} side={barSide} />}
+        {barSide && allowsBar && <NodeHoverBar nodeId={id} data={data} side={barSide} onLeave={hideBar} />}
       </div>
     );
   },

@@ -70,7 +70,7 @@ export function definitionTipWidth(def: NodeDefinitionSummary, hasSource: boolea
 export function NodeDefinitionTooltip(props: NodeDefinitionTooltipProps) {
   const { def, name, nodeId, isInput } = props;
   const styles = useStyles();
-  const beginsWithId = !isInput && (def.kind === 'expression' || def.kind === 'boolean');
+  const beginsWithId = !isInput && def.kind === 'expression';
   return (
     <div className={styles.box}>
       <div className={styles.title}>
@@ -195,9 +195,7 @@ function Definition({ def, name, nodeId }: NodeDefinitionTooltipProps) {
       return (
         <>
           <Heading>Boolean function</Heading>
-          <div className={styles.mono}>
-            <b>{nodeId}</b> = {def.text}
-          </div>
+          <div className={styles.mono}>{def.text}</div>
         </>
       );
     case 'asymmetric':

@@ -17,10 +17,11 @@ interface NodeHoverBarProps {
   nodeId: string;
   data: CanvasNodeData;
   side: 'left' | 'right';
+  onLeave(): void;
 }
 
 /** Opens the sections of a node from its card. */
-export function NodeHoverBar({ nodeId, data, side }: NodeHoverBarProps) {
+export function NodeHoverBar({ nodeId, data, side, onLeave }: NodeHoverBarProps) {
   const styles = useStyles();
   const flow = useFlowStore();
   const select = () => {
@@ -41,7 +42,7 @@ export function NodeHoverBar({ nodeId, data, side }: NodeHoverBarProps) {
     openNotes({ kind: 'node', networkId: activeNetworkId, nodeId });
   };
   return (
-    <HoverBar side={side}>
+    <HoverBar side={side} onLeave={onLeave}>
       {NODE_SECTIONS.filter(({ applies }) => applies(data)).map(({ key, label, icon: Icon }) => (
         <IconButton
           key={key}

@@ -4,6 +4,8 @@ import type { CanvasNodeData } from '../network/canvasProjection';
 
 /** The room that the hover bar needs beside its card. */
 const BAR_ROOM = 48;
+/** It is higher than most cards. */
+const BAR_HEIGHT = 220;
 
 interface PlacedCard {
   id: string;
@@ -25,7 +27,7 @@ export function hoverBarSide(cards: readonly PlacedCard[], id: string): 'left' |
         !other.hidden &&
         area.x < from + BAR_ROOM &&
         area.x + area.width > from &&
-        area.y < y + height &&
+        area.y < y + Math.max(height, BAR_HEIGHT) &&
         area.y + area.height > y
       );
     });

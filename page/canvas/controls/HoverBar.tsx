@@ -1,5 +1,5 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import type { ReactNode, SyntheticEvent } from 'react';
+import { type ReactNode, type SyntheticEvent, useEffect, useRef } from 'react';
 
 const useStyles = makeStyles({
   bar: {
@@ -21,14 +21,30 @@ const useStyles = makeStyles({
   left: { right: 'calc(100% + 6px)', '::before': { left: '100%' } },
 });
 
+interface HoverBarProps {
+  side: 'left' | 'right';
+  /** The pointer is elsewhere. A card whose button went below the pointer is not told when it leaves. */
+  onLeave?(): void;
+  children: ReactNode;
+}
+
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** Buttons beside a card while the pointer is over it. What is pressed there does not concern the canvas. */
-export function HoverBar({ side, children }: { side: 'left' | 'right'; children: ReactNode }) {
+export function HoverBar({ side, onLeave, children }: HoverBarProps) {
   const styles = useStyles();
+  const bar = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!onLeave) return;
+    const card = bar.current!.closest('.react-flow__node');
+    const look = ({ target }: MouseEvent) => !card?.contains(target as Element) && onLeave();
+    document.addEventListener('mouseover', look);
+    return () => document.removeEventListener('mouseover', look);
+  }, [onLeave]);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the pointer from the canvas
     <div
+      ref={bar}
       className={mergeClasses('zm-hover-bar nodrag nopan', styles.bar, styles[side])}
       onPointerDown={stop}
       onClick={stop}

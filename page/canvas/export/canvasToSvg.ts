@@ -6,6 +6,8 @@ import {
 } from '../../kit/charts/chartExport';
 import { svgToPngBlob } from '../../kit/charts/chartSvg';
 import { escapeXml } from '../../kit/charts/svgText';
+import { notify } from '../../model/notices/notifications';
+import { useModelStore } from '../../model/store/modelStore';
 import { cardToSvg, type PicturedNode } from './cardToSvg';
 
 interface PictureOptions {
@@ -69,10 +71,20 @@ export async function exportCanvasPicture(
   format: PictureFormat,
   canvas?: ParentNode,
 ): Promise<void> {
-  const svg = canvasToSvg(nodes, { canvas });
+  // A picture in a document lies on white; dark cards keep the ground that they were made for.
+  const background = useModelStore.getState().theme === 'light' ? '#ffffff' : undefined;
+  const svg = canvasToSvg(nodes, { canvas, background });
   if (!svg) return;
-  if (format === 'svg') downloadSvgText(svg, `${base}.svg`);
-  else downloadBlob(await canvasToPng(svg), `${base}.png`);
+  const name = `${base}.${format}`;
+  if (format === 'svg') downloadSvgText(svg, name);
+  else downloadBlob(await canvasToPng(svg), name);
+  notify({
+    id: 'picture-saved',
+    intent: 'success',
+    title: 'Picture saved',
+    body: `“${name}” is in your downloads.`,
+    timeout: 6000,
+  });
 }
 
 /** A browser draws no larger picture. */

@@ -1,7 +1,15 @@
 import type { Position } from '../../../common/document/documentTypes';
 import { escapeXml, isTransparentColour, resolveCssVariables } from '../../kit/charts/svgText';
 import { fitTextWithEllipsis } from '../../kit/charts/textMeasure';
-import { fontOf, rounded, svgText, textLineRects, textNodesToSvg } from './textToSvg';
+import {
+  cutMarkToSvg,
+  endOfLines,
+  fontOf,
+  rounded,
+  svgText,
+  textLineRects,
+  textNodesToSvg,
+} from './textToSvg';
 
 /** A node or card of a canvas; one without a size yet has none in the picture's bounds. */
 export interface PicturedNode {
@@ -26,6 +34,7 @@ export function cardToSvg(element: HTMLElement, { position, measured }: Pictured
     frameToSvg(frame, width, height),
     ...drawn(shown, (each, ...at) => (each === frame ? '' : boxToSvg(each, ...at))),
     ...drawn(drawings, drawingToSvg),
+    ...drawn(shown, cutMarkToSvg),
     ...drawn(shown, (each, ...at) => (each.childElementCount ? textNodesToSvg : plainTextToSvg)(each, ...at)),
     '</g>',
   ].join('');
@@ -51,7 +60,10 @@ function frameToSvg(frame: Element, width: number, height: number): string {
   const style = getComputedStyle(frame);
   const radius = cornerOf(style, 8);
   const fill = style.backgroundColor || '#ffffff';
-  const border = style.borderRightColor || '#e0e0e0';
+  // What is selected now is nothing to a reader of the picture.
+  const isSelected = frame.parentElement?.classList.contains('selected');
+  const plain = isSelected && style.getPropertyValue('--colorNeutralStrokeAccessible').trim();
+  const border = plain || style.borderRightColor || '#e0e0e0';
   const top = Number.parseFloat(style.borderTopWidth) || 0;
   const stripe =
     top >= 2
@@ -109,6 +121,7 @@ function plainTextToSvg(element: Element, area: DOMRect, scale: number): string 
   const style = getComputedStyle(element);
   const [left, right] = [style.paddingLeft, style.paddingRight].map((side) => Number.parseFloat(side) || 0);
   const { x, width } = placeIn(area, element, scale);
+  if ((line.top + line.bottom) / 2 > endOfLines(element)) return '';
   const middle = ((line.top + line.bottom) / 2 - area.top) / scale;
   const anchor = { center: 'middle', right: 'end', end: 'end' }[style.textAlign] ?? 'start';
   const at = { start: x + left, middle: x + width / 2, end: x + width - right }[anchor]!;

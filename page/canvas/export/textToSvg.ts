@@ -30,10 +30,15 @@ export function svgText(
   anchor = 'start',
   more = '',
 ): string {
-  const { fontSize, fontWeight, color } = style;
+  const { fontSize, fontWeight, fontStyle, fontFamily, color } = style;
   const length = rounded(textWidth(text, fontOf(style)));
+  const isMono = /mono/i.test(fontFamily);
+  const face = [
+    isMono && ` font-family="${fontFamily.replaceAll('"', "'")}"`,
+    fontStyle !== 'normal' && ` font-style="${fontStyle}"`,
+  ];
   const look = `font-size="${Number.parseFloat(fontSize)}" font-weight="${fontWeight}" fill="${color}" textLength="${length}" lengthAdjust="spacingAndGlyphs"`;
-  return `<text x="${rounded(x)}" y="${rounded(y)}" ${look} text-anchor="${anchor}" dominant-baseline="central"${more}>${escapeXml(text)}</text>`;
+  return `<text x="${rounded(x)}" y="${rounded(y)}" ${look} text-anchor="${anchor}" dominant-baseline="central"${face.filter(Boolean).join('')}${more}>${escapeXml(text)}</text>`;
 }
 
 /** The element's own texts, beside those of the elements in it, line by line. */
@@ -44,13 +49,14 @@ export function textNodesToSvg(element: Element, area: DOMRect, scale: number): 
   if (!texts.length) return '';
   const style = getComputedStyle(element);
   const clip = clipsOverflow(style) ? element.getBoundingClientRect() : undefined;
+  const end = endOfLines(element);
   const isKept = style.whiteSpace.startsWith('pre') || style.whiteSpace === 'break-spaces';
   return texts
     .flatMap(textLineRects)
     .map((line) => (isKept ? line : withoutIndent(line)))
     .map((line) => {
       const middle = (line.top + line.bottom) / 2;
-      if (clip && (middle < clip.top || middle > clip.bottom)) return '';
+      if (middle > end || (clip && (middle < clip.top || middle > clip.bottom))) return '';
       const text = visibleText(line, style, clip, scale);
       const words = isKept ? text.trimEnd() : text.replace(/\s+/g, ' ').trim();
       if (!words) return '';
@@ -58,6 +64,30 @@ export function textNodesToSvg(element: Element, area: DOMRect, scale: number): 
       return svgText(words, ...at, style, 'start', isKept ? ' xml:space="preserve"' : '');
     })
     .join('');
+}
+
+/** Down to where the text around the element shows, when it ends after some lines. */
+export function endOfLines(element: Element): number {
+  let around: Element | null = element;
+  while (around && !endsAfterLines(around)) around = around.parentElement;
+  return around ? around.getBoundingClientRect().bottom : Infinity;
+}
+
+const endsAfterLines = (element: Element) => /\d/.test(getComputedStyle(element).webkitLineClamp);
+
+/** The "…" after the last line that shows of a text with more. */
+export function cutMarkToSvg(element: Element, area: DOMRect, scale: number): string {
+  if (element.scrollHeight <= element.clientHeight || !endsAfterLines(element)) return '';
+  const { bottom } = element.getBoundingClientRect();
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  let last: TextLine | undefined;
+  while (texts.nextNode())
+    for (const line of textLineRects(texts.currentNode as Text))
+      if ((line.top + line.bottom) / 2 <= bottom) last = line;
+  if (!last) return '';
+  const right = last.chars.findLast(({ char }) => char.trim())?.right ?? last.left;
+  const middle = (last.top + last.bottom) / 2;
+  return svgText('…', (right - area.left) / scale, (middle - area.top) / scale, getComputedStyle(element));
 }
 
 /** Begins with the first character that is seen. */

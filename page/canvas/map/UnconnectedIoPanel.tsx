@@ -1,7 +1,10 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { DismissRegular, PlugDisconnectedRegular } from '@fluentui/react-icons';
 import { Panel } from '@xyflow/react';
+import { useLayoutEffect, useRef } from 'react';
 import { RoleTag } from '../../kit/blocks/RoleTag';
+import { onEscape } from '../../kit/blocks/onEscape';
+import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
 import { IconButton } from '../../kit/controls/IconButton';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
@@ -66,8 +69,19 @@ interface UnconnectedIoPanelProps {
 /** Inputs and outputs that no link serves. */
 export function UnconnectedIoPanel({ entries, onClose }: UnconnectedIoPanelProps) {
   const styles = useStyles();
+  const frame = useRef<HTMLDivElement>(null);
+  useFocusReturn(frame);
+  useLayoutEffect(() => frame.current?.focus({ preventScroll: true }), []);
   return (
-    <Panel position="top-right" className={styles.panel} role="dialog" aria-label="Unconnected I/O">
+    <Panel
+      ref={frame}
+      position="top-right"
+      className={styles.panel}
+      role="dialog"
+      aria-label="Unconnected I/O"
+      tabIndex={-1}
+      onKeyDown={onEscape(onClose)}
+    >
       <div className={styles.head}>
         <PlugDisconnectedRegular className={mergeClasses(styles.icon, entries.length > 0 && styles.found)} />
         <span>Unconnected I/O{entries.length > 0 && ` (${entries.length})`}</span>

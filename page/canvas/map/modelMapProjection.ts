@@ -65,6 +65,7 @@ export interface LinkEdge {
   sourceHandle: string;
   targetHandle: string;
   type: 'modelLink';
+  ariaLabel: string;
   data: LinkEdgeData;
   markerEnd?: EdgeMarker;
 }
@@ -84,6 +85,7 @@ export function projectModelMap(model: Model, compact: boolean, whole = model): 
   const positions = new Map(model.networks.map(({ id, mapPosition = { x: 0, y: 0 } }) => [id, mapPosition]));
   const sizes = cardSizesAt(model, positions, compact);
   const linked = linkedPortKeys(model);
+  const names = new Map(model.networks.map(({ id, name }) => [id, name || id]));
   return {
     nodes: model.networks.map((network) => {
       const { id, name, nodes } = network;
@@ -119,6 +121,7 @@ export function projectModelMap(model: Model, compact: boolean, whole = model): 
       sourceHandle: link.sourceNode,
       targetHandle: link.targetNode,
       type: 'modelLink',
+      ariaLabel: `Link from ${names.get(link.sourceNetwork)} to ${names.get(link.targetNetwork)}`,
       data: { link },
     })),
   };

@@ -2,7 +2,7 @@ import { useReactFlow } from '@xyflow/react';
 import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
 import type { NetworkLink, Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { isMoveDone } from '../controls/cardKeys';
+import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
 import { groupIdOf, isGroupRef } from './groupCollapse';
 import type { MapMenuRequest } from './MapMenus';
@@ -81,7 +81,7 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
       onNodeDragStop: (_: unknown, node: unknown, dragged: unknown[]) =>
         dropNodes(flow, node as MapNode, dragged as MapNode[]),
       onKeyUp: (event: KeyboardEvent) =>
-        isMoveDone(event) && storePositions(flow, positionsOf(selectedNodes(flow))),
+        isMoveDone(event) && storeKeyMove(() => storePositions(flow, positionsOf(selectedNodes(flow)))),
       onSelectionDragStop: (_: unknown, dragged: unknown[]) =>
         storePositions(flow, positionsOf(dragged as MapNode[])),
 

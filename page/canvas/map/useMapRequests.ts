@@ -12,7 +12,6 @@ import {
   type MapFlow,
   type MapNode,
   mapNodes,
-  storePositions,
   useMapFlow,
 } from './mapFlow';
 import type { DrawnMap } from './useMapProjection';
@@ -72,7 +71,7 @@ export function useFocusRequests({ nodes }: DrawnMap) {
   }, [many, nodes, flow, view]);
 }
 
-/** Puts a new card at the right of all others, as part of the step that added it. */
+/** Puts a new card at the right of all others. */
 function placeBeside(flow: MapFlow, node: MapNode) {
   const others = mapNodes(flow)
     .filter(({ id }) => id !== node.id)
@@ -83,7 +82,7 @@ function placeBeside(flow: MapFlow, node: MapNode) {
         y: Math.min(...others.map(({ y }) => y)),
       }
     : { x: 0, y: 0 };
-  withinLastStep(() => useModelStore.getState().setNetworkMapPosition(node.id, position));
+  useModelStore.getState().placeNewNetworks({ [node.id]: position });
   return { ...boxOfNode(node), ...position };
 }
 
@@ -100,15 +99,8 @@ function clearOfOthers(flow: MapFlow, nodes: MapNode[]): SizedBox[] {
     lying.push({ ...box, ...position });
     return lying[lying.length - 1];
   });
-  if (Object.keys(moved).length) withinLastStep(() => storePositions(flow, moved));
+  useModelStore.getState().placeNewNetworks(moved);
   return boxes;
-}
-
-/** What brought the cards and where they lie are undone together. */
-function withinLastStep(change: () => void) {
-  const before = useModelStore.getState().past.at(-1);
-  change();
-  if (before) useModelStore.getState().squashUndoSince(before);
 }
 
 function showTogether(flow: MapFlow, view: ReturnType<typeof useReactFlow>, boxes: SizedBox[]) {

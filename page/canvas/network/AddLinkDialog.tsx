@@ -25,11 +25,15 @@ export function AddLinkDialog({ onClose }: { onClose(): void }) {
   const { canLink, addLink } = useModelStore.getState();
   const childrenFor = (parentId: string) =>
     nodes.filter(({ id, configuration }) => id !== parentId && !configuration.input);
+  const suitedChild = (parentId: string) => {
+    const children = childrenFor(parentId);
+    return (children.find(({ id }) => canLink(parentId, id)) ?? children[0])?.id ?? '';
+  };
   const [parent, setParent] = useState(nodes[0]?.id ?? '');
-  const [child, setChild] = useState(childrenFor(parent)[0]?.id ?? '');
+  const [child, setChild] = useState(() => suitedChild(parent));
   const chooseParent = (id: string) => {
     setParent(id);
-    if (id === child) setChild(childrenFor(id)[0]?.id ?? '');
+    if (id === child) setChild(suitedChild(id));
   };
   const nameOf = (nodeId: string) => nodes.find(({ id }) => id === nodeId)?.name || nodeId;
   const isChosen = !!parent && !!child;

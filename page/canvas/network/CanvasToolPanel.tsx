@@ -10,7 +10,7 @@ import { useEditGates } from './useEditGates';
 /** The tools of the canvas, and the nodes that can be dragged onto it. */
 export function CanvasToolPanel() {
   const tool = useModelStore((state) => state.graphTool);
-  const { canEditStructure, calculating } = useEditGates();
+  const { canEditStructure, isHandBuilt, calculating } = useEditGates();
   const { setGraphTool } = useModelStore.getState();
   return (
     <CanvasPanel position="top-left" vertical>
@@ -32,18 +32,31 @@ export function CanvasToolPanel() {
             onClick={() => setGraphTool(tool === 'connect' ? 'select' : 'connect')}
           />
           <PanelLine vertical />
-          <AddButton kind="node" name="Add node" disabled={calculating} />
-          <AddButton kind="sim" name="Add simulation node" disabled={calculating} />
+          <AddButton kind="node" name="Add node" learns={!isHandBuilt} disabled={calculating} />
+          <AddButton kind="sim" name="Add simulation node" learns={!isHandBuilt} disabled={calculating} />
         </>
       )}
     </CanvasPanel>
   );
 }
 
-function AddButton({ kind, name, disabled }: { kind: DraggedNode; name: string; disabled: boolean }) {
+interface AddButtonProps {
+  kind: DraggedNode;
+  name: string;
+  /** The network is built from its data, and takes no nodes by hand. */
+  learns: boolean;
+  disabled: boolean;
+}
+
+function AddButton({ kind, name, learns, ...button }: AddButtonProps) {
+  const disabled = learns || button.disabled;
   return (
     <IconButton
-      tip={`${name} — drag onto the canvas, or click to drop`}
+      tip={
+        learns
+          ? 'This network is built from its data. Add nodes to another network and link them to its outputs, or convert this one first'
+          : `${name} — drag onto the canvas, or click to drop`
+      }
       name={name}
       icon={kind === 'sim' ? <AddSimulationNodeIcon /> : <AddNodeIcon />}
       disabledFocusable={disabled}

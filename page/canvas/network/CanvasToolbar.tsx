@@ -162,7 +162,7 @@ function HiddenNodesMenu() {
     <>
       <PanelLine />
       <CanvasMenu
-        name="Hidden nodes"
+        name={`Hidden nodes: ${count}`}
         tip="Hidden nodes — click to show one, or show all"
         icon={<EyeOffRegular />}
         label={String(count)}

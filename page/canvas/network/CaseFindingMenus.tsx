@@ -3,6 +3,7 @@ import { CutRegular, DiamondRegular, OptionsRegular } from '@fluentui/react-icon
 import type { Case, Network, Node } from '../../../common/document/documentTypes';
 import { interventionOn } from '../../inspector/observations/commitObservation';
 import { interventionText } from '../../inspector/observations/DoControls';
+import { openSoftObservation } from '../../inspector/observations/softObservationRequest';
 import { SubMenu } from '../../kit/controls/SubMenu';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
@@ -16,7 +17,7 @@ interface CaseMenuProps {
 /** Observes a node of states in any case. */
 export function ObserveMenu({ node, network }: CaseMenuProps) {
   const model = useModelStore((state) => state.model);
-  const { observationFor, setObservation, clearObservation, pinSection } = useModelStore.getState();
+  const { observationFor, setObservation, clearObservation } = useModelStore.getState();
   return (
     <>
       <SubMenu label="Observe" icon={<DiamondRegular />}>
@@ -41,7 +42,7 @@ export function ObserveMenu({ node, network }: CaseMenuProps) {
           );
         })}
       </SubMenu>
-      <MenuItem icon={<OptionsRegular />} onClick={() => pinSection('evidence', node.id, network.id)}>
+      <MenuItem icon={<OptionsRegular />} onClick={() => openSoftObservation(network.id, node.id)}>
         Soft observation…
       </MenuItem>
     </>

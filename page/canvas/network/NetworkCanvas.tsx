@@ -66,15 +66,17 @@ const useStyles = makeStyles({
     fontFamily: 'var(--fontFamilyBase)',
     // The hover bar and the problem badge of a card reach over its neighbours.
     '& .react-flow__node:hover': { zIndex: '1001 !important' },
+    // The mark of a common cause runs straight across cards, and would take their clicks when one end is selected.
+    '& .react-flow__edges > svg:has(> .react-flow__edge-confounder)': { zIndex: '0 !important' },
     '& .react-flow__node:focus-visible': {
       outline: '2px solid var(--colorStrokeFocus2)',
       outlineOffset: '3px',
       borderRadius: '6px',
     },
     '& .react-flow__edge:focus-visible': { outline: 'none' },
-    '& .react-flow__edge:focus-visible .react-flow__edge-path': {
-      stroke: 'var(--colorStrokeFocus2)',
-      strokeWidth: 4,
+    '& .react-flow__edge:focus-visible path:first-of-type': {
+      stroke: 'var(--colorStrokeFocus2) !important',
+      strokeWidth: '4px !important',
     },
     '& .react-flow__selection, & .react-flow__nodesselection-rect': {
       background: 'var(--zmRing)',
@@ -120,10 +122,19 @@ const useStyles = makeStyles({
     // On a narrow canvas the tools take the first line.
     '& > :first-child': { '@container (width <= 760px)': { marginTop: '36px' } },
   },
+  // The name stands in the middle, and a long one further left: the tools lie at both sides.
+  nameLine: {
+    display: 'flex',
+    width: '100%',
+    '&&': { pointerEvents: 'none' },
+    '::before': { content: '""', flex: '1 0 0', minWidth: '42px' },
+    '::after': { content: '""', flex: '1 0 0', minWidth: '376px' },
+    '@container (width <= 760px)': { '::after': { minWidth: '42px' } },
+  },
   name: {
-    // The tools lie at both sides.
-    maxWidth: 'min(440px, 60vw, 100cqw - 570px)',
-    '@container (width <= 760px)': { maxWidth: 'calc(100cqw - 60px)' },
+    minWidth: 0,
+    maxWidth: '440px',
+    pointerEvents: 'auto',
     padding: '4px 10px',
     borderRadius: '6px',
     border: '1px solid var(--colorNeutralStroke2)',
@@ -203,6 +214,8 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         maxZoom={CANVAS_FIT_OPTIONS.maxZoom}
         forceColorMode={theme}
         connectionMode={ConnectionMode.Loose}
+        // A mere press on a card links it to nothing, not to itself either.
+        connectionDragThreshold={8}
         connectionLineStyle={CONNECTION_LINE}
         connectionLineType={ConnectionLineType.Straight}
         selectionMode={SelectionMode.Partial}
@@ -309,13 +322,15 @@ function NetworkOverview() {
 }
 
 function NetworkName({ network: { name, id } }: { network: Network }) {
-  const { name: className } = useStyles();
+  const styles = useStyles();
   return (
-    <DelayedTooltip content={nameWithId({ name, id })}>
-      <div className={className}>
-        <NodeNameWithId name={name} id={id} />
-      </div>
-    </DelayedTooltip>
+    <div className={styles.nameLine}>
+      <DelayedTooltip content={nameWithId({ name, id })}>
+        <div className={styles.name}>
+          <NodeNameWithId name={name} id={id} />
+        </div>
+      </DelayedTooltip>
+    </div>
   );
 }
 

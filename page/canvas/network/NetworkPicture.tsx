@@ -1,6 +1,14 @@
 import '@xyflow/react/dist/base.css';
 import { makeStyles } from '@fluentui/react-components';
-import { Background, ConnectionMode, ReactFlow, ReactFlowProvider } from '@xyflow/react';
+import {
+  Background,
+  ConnectionMode,
+  ReactFlow,
+  ReactFlowProvider,
+  useReactFlow,
+  useViewportStore,
+} from '@xyflow/react';
+import { useEffect, useRef } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { NetworkContextProvider } from '../../widgets/NetworkContext';
 import { CanvasPanel } from '../controls/CanvasPanel';
@@ -36,6 +44,8 @@ function Drawing() {
   const detail = useDrawingDetail(false);
   const { first, edges } = useFlowElements(drawn, detail === 'far');
   const theme = useModelStore((state) => state.theme);
+  const isMoved = useRef(false);
+  useFitToSize(isMoved);
   return (
     <DetailContext value={detail}>
       <ReactFlow
@@ -48,6 +58,10 @@ function Drawing() {
         // The cards have handles of one kind only.
         connectionMode={ConnectionMode.Loose}
         fitView
+        // Only people have events.
+        onMoveStart={(event) => {
+          isMoved.current ||= !!event;
+        }}
         fitViewOptions={FIT_OPTIONS}
         minZoom={CANVAS_FIT_OPTIONS.minZoom}
         maxZoom={CANVAS_FIT_OPTIONS.maxZoom}
@@ -69,4 +83,14 @@ function Drawing() {
       </ReactFlow>
     </DetailContext>
   );
+}
+
+/** Shows all of the network also when its place gets another size, until somebody has moved it. */
+function useFitToSize(isMoved: { readonly current: boolean }) {
+  const { fitView } = useReactFlow();
+  const size = useViewportStore(({ width, height }) => `${width} ${height}`);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the size matters
+  useEffect(() => {
+    if (!isMoved.current) void fitView(FIT_OPTIONS);
+  }, [size]);
 }

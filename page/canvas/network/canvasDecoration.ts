@@ -21,10 +21,10 @@ export function decorateEdges(edges: CanvasEdge[], decoration: Decoration): Canv
     const { id, source, target } = edge;
     const figures = edge.type === 'floating' ? influence?.get(`${source}|${target}`) : undefined;
     const selected = selectedEdges.has(id);
+    if (edge.type === 'confounder') return selected ? { ...edge, selected } : edge;
     const raised = selected || selectedNodes.has(source) || selectedNodes.has(target);
     if (!figures && !raised && !highlighted.has(id)) return edge;
     const changes = { ...(selected && { selected }), ...(raised && { zIndex: RAISED }) };
-    if (edge.type === 'confounder') return { ...edge, ...changes };
     const isBrand = highlighted.has(id) || selected || figures?.arcStrength !== undefined;
     return {
       ...edge,

@@ -37,6 +37,7 @@ interface EdgeBase<Type, Data> {
   type: Type;
   data: Data;
   markerEnd: EdgeArrow;
+  ariaLabel: string;
   selected?: boolean;
   zIndex?: number;
 }
@@ -74,6 +75,8 @@ export function networkEdges(
   const { nodes, links = [], confounders = [] } = network;
   const configurations = new Map(nodes.map(({ id, configuration }) => [id, configuration]));
   const lagsOf = isDynamicNetwork(network) ? lagsByPair(links) : undefined;
+  const names = new Map(nodes.map(({ id, name }) => [id, name]));
+  const nameOf = (id: string) => names.get(id) || id;
   const isShown = (id: string) => nodes.some((node) => node.id === id && node.graphics?.visible !== false);
   return [
     ...bridges.map((bridge): FloatingCanvasEdge => {
@@ -94,6 +97,7 @@ export function networkEdges(
           ...(lags && { dynamic: true, lag: Math.max(...lags), lags }),
         },
         markerEnd: FLOATING_ARROW,
+        ariaLabel: `Link from ${nameOf(source)} to ${nameOf(target)}`,
         style: { strokeWidth: 1.75, strokeDasharray: edgeDash(passThrough, lags, marginalReference) },
       };
     }),
@@ -108,6 +112,7 @@ export function networkEdges(
           data: { confounder: true, ...(note && { note }) },
           markerStart: CONFOUNDER_ARROW,
           markerEnd: CONFOUNDER_ARROW,
+          ariaLabel: `Common cause of ${nameOf(a)} and ${nameOf(b)}`,
           selectable: true,
           deletable: true,
           focusable: true,

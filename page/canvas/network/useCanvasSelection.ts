@@ -2,7 +2,7 @@ import { type KeyboardEvent, useMemo, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
-import { isMoveDone } from '../controls/cardKeys';
+import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
 import { type FlowNode, type FlowStore, flowNodes, useFlowStore } from './flowElements';
 
@@ -41,7 +41,8 @@ export function useCanvasSelection(endConnecting: () => void) {
         else storePositions(nodes);
       },
       onKeyUp: (event: KeyboardEvent) =>
-        isMoveDone(event) && storePositions(flowNodes(store).filter(({ selected }) => selected)),
+        isMoveDone(event) &&
+        storeKeyMove(() => storePositions(flowNodes(store).filter(({ selected }) => selected))),
       onSelectionDragStart: () => setBoxDragged(true),
       onSelectionDragStop(_: unknown, dragged: unknown[]) {
         setBoxDragged(false);

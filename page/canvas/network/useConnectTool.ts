@@ -1,4 +1,4 @@
-import { type FinalConnectionState, useReactFlow } from '@xyflow/react';
+import { type FinalConnectionState, type InternalNode, useReactFlow } from '@xyflow/react';
 import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { typeNodeName } from '../../inspector/node/nodeNaming';
@@ -44,9 +44,10 @@ export function useConnectTool() {
         endConnecting();
       },
       onConnectEnd(event: MouseEvent | TouchEvent, { toNode, fromNode }: FinalConnectionState) {
-        if (toNode || !fromNode) return;
+        if (!fromNode || (toNode && toNode.id !== fromNode.id)) return;
         const { clientX, clientY } = 'changedTouches' in event ? event.changedTouches[0] : event;
         const at = flow.screenToFlowPosition({ x: clientX, y: clientY });
+        if (isWithin(at, fromNode)) return linkToItself(fromNode.id);
         setCreateNode({ menuX: clientX, menuY: clientY, flow: at, source: fromNode.id });
       },
       onDragOver(event: DragEvent) {
@@ -64,6 +65,18 @@ export function useConnectTool() {
   );
   const closeCreateNode = useCallback(() => setCreateNode(null), []);
   return { createNode, closeCreateNode, endConnecting, handlers };
+}
+
+function isWithin({ x, y }: Position, { internals: { positionAbsolute: from }, measured }: InternalNode) {
+  return (
+    x >= from.x && x <= from.x + (measured.width ?? 0) && y >= from.y && y <= from.y + (measured.height ?? 0)
+  );
+}
+
+/** In a dynamic network a node may read its own earlier value. The canvas library ends no link where it began. */
+function linkToItself(id: string) {
+  const { canLink, addLink } = useModelStore.getState();
+  if (canLink(id, id)) addLink(id, id);
 }
 
 /** The new node's id, "" when it was refused. The user goes on by typing its name. */

@@ -1,12 +1,12 @@
 import type { AnalysisDefinition } from '../../analyses/catalogue/analysisDefinition';
-import { newAnalysisOfKind, numberedTitle } from '../../analyses/list/newAnalysisOfKind';
+import { newAnalysisOfKind, numberedTitle, scopeOfNew } from '../../analyses/list/newAnalysisOfKind';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
 
 /** Adds an analysis of the active network in the active case and opens it, under a title such as "Risk 2". */
 export function openAnalysisOfKind(definition: AnalysisDefinition, view?: string): void {
-  const { model, activeNetworkId: networkId, activeCaseId: dataSetId, ...store } = useModelStore.getState();
+  const { model, activeNetworkId: networkId, ...store } = useModelStore.getState();
   if (definition.add) {
     const added = newAnalysisOfKind(definition);
     if (added) store.openAnalysis(added);
@@ -16,8 +16,9 @@ export function openAnalysisOfKind(definition: AnalysisDefinition, view?: string
   const id = store.addAnalysis({
     kind: definition.kind,
     title: numberedTitle(model, definition, networkId),
-    scope: { networkId, dataSetId },
+    scope: scopeOfNew(definition, networkId),
     ...(view && { settings: { defaultView: view } }),
+    ...(!definition.engines?.dd && { engine: 'tpx' }),
   });
   if (id) store.openAnalysis(id, view);
 }

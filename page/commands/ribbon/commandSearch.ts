@@ -3,7 +3,10 @@ import type { Command } from '../../widgets/commands/command';
 /** Several tabs carry these; the palette shows each once. */
 const CALC_COMMAND_SUFFIXES = ['.calculate', '.autoCalc', '.calcAncestors'];
 
-/** The commands that the palette lists for the query: in their order, after those whose label is or begins with it. */
+/**
+ * The commands that the palette lists for the query: in their order, after those whose label is or begins with it.
+ * Examples and kinds of networks, of which there are many, follow the commands.
+ */
 export function paletteCommands(commands: Command[], query: string): Command[] {
   const sought = query.trim().toLowerCase();
   const isBlank = !sought;
@@ -18,8 +21,11 @@ export function paletteCommands(commands: Command[], query: string): Command[] {
     return isFirst;
   });
   if (isBlank) return found;
-  const nearness = ({ label }: Command) =>
-    label.toLowerCase() === sought ? 0 : label.toLowerCase().startsWith(sought) ? 1 : 2;
+  const nearness = ({ label, searchOnly }: Command) => {
+    if (label.toLowerCase() === sought) return 0;
+    if (searchOnly) return 3;
+    return label.toLowerCase().startsWith(sought) ? 1 : 2;
+  };
   return found.sort((one, other) => nearness(one) - nearness(other));
 }
 

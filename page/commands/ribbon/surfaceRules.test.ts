@@ -41,6 +41,14 @@ test('who types a command’s name runs that one, not an earlier one that only m
   expect(paletteCommands(commands, 'model notes').map(({ label }) => label)).toEqual(labels.toReversed());
 });
 
+test('commands come before the many examples that mention the same words', () => {
+  const commands = [
+    command('library.flood', { label: 'Risk of floods', searchOnly: true }),
+    command('analysis.risk', { label: 'Tail and risk analysis' }),
+  ];
+  expect(paletteCommands(commands, 'risk').map(({ id }) => id)).toEqual(['analysis.risk', 'library.flood']);
+});
+
 test('a narrow ribbon gives up the tools of the canvas first, and from the right', () => {
   const runs = ribbonRuns(
     ['History', 'Create node', 'Calculate', 'Panels', 'Canvas', 'Panels'].map((section, i) =>

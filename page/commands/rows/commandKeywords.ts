@@ -166,7 +166,7 @@ const KEYWORDS: Record<string, string> = {
   'view.network': 'canvas, diagram, nodes, go to',
   'view.data': 'cases, observations, data sets, table, go to',
   'view.analyses': 'results, reports, sensitivity, go to',
-  'view.elicitation': 'experts, questions, go to',
+  'view.elicitation': 'experts, questions, checklist, go to',
   'view.showGroups': 'networks, modules',
   'view.showExplorer': 'left, panel, tree, networks, explorer',
   'view.showStatus': 'calculated, stale, failed, cases, networks, grid',

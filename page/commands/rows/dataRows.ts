@@ -27,7 +27,7 @@ import {
   useSaveParticleSetDialog,
 } from '../../calculation/particleSets/particleDialogStores';
 import { exportCases, exportCaseTemplate, importCasesWithNotice } from '../../data/cases/caseGridActions';
-import { openDataFile } from '../../data/files/openDataFile';
+import { openDataFile } from '../../files/openDataFile';
 import { useModelStore } from '../../model/store/modelStore';
 import { openLibrary } from '../../model/views/libraryBrowserStore';
 import { showWorkspace } from '../../model/views/workspaceViews';

@@ -16,7 +16,6 @@ import {
   SignOutRegular,
   StarRegular,
 } from '@fluentui/react-icons';
-import { openDataFile } from '../../data/files/openDataFile';
 import {
   closeModel,
   exitApplication,
@@ -24,11 +23,11 @@ import {
   openExample,
   openFavourite,
   openModelFile,
-  saveOpenModel,
-  saveOpenModelAs,
   startAnalysis,
   startModel,
 } from '../../files/fileActions';
+import { openDataFile } from '../../files/openDataFile';
+import { saveOpenModel, saveOpenModelAs } from '../../files/saveOpenModel';
 import { saveVersion } from '../../files/versions/versionHistory';
 import { openSaveToLibrary } from '../../library/items/SaveToLibraryHost';
 import { readFavorites, recentKey } from '../../model/storage/recentModels';

@@ -223,7 +223,9 @@ function groupRows(now: CommandConditions) {
 }
 
 function collapseGroups(collapsed: boolean) {
-  for (const { id } of store().model.groups ?? []) store().setGroupCollapsed(id, collapsed);
+  const { model, past, setGroupCollapsed, squashUndoSince } = store();
+  for (const { id } of model.groups ?? []) setGroupCollapsed(id, collapsed);
+  squashUndoSince(model, past);
   showWorkspace('model');
 }
 

@@ -29,7 +29,7 @@ import {
   WrenchRegular,
 } from '@fluentui/react-icons';
 import { toggleInfluence } from '../../canvas/network/influenceOverlay';
-import { clampUiScale } from '../../model/storage/appSettings';
+import { stepUiScale } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { hasView, showWorkspace } from '../../model/views/workspaceViews';
 import { type Command, section } from '../../widgets/commands/command';
@@ -181,9 +181,6 @@ function canvasMarkRows(now: CommandConditions) {
   ];
 }
 
-/** Scales that differ by less are the same. */
-const SAME_SCALE = 1e-6;
-
 function appearanceRows({ theme, shell, uiScale }: CommandConditions) {
   return [
     {
@@ -212,7 +209,7 @@ function appearanceRows({ theme, shell, uiScale }: CommandConditions) {
       id: 'view.uiScaleUp',
       label: 'Interface size — larger',
       icon: FontIncreaseRegular,
-      enabled: clampUiScale(Infinity) - uiScale > SAME_SCALE,
+      enabled: stepUiScale(uiScale, 'in') > uiScale,
       paletteOnly: true,
       run: () => store().nudgeUiScale('in'),
     },
@@ -220,7 +217,7 @@ function appearanceRows({ theme, shell, uiScale }: CommandConditions) {
       id: 'view.uiScaleDown',
       label: 'Interface size — smaller',
       icon: FontDecreaseRegular,
-      enabled: uiScale - clampUiScale(0) > SAME_SCALE,
+      enabled: stepUiScale(uiScale, 'out') < uiScale,
       paletteOnly: true,
       run: () => store().nudgeUiScale('out'),
     },
@@ -228,7 +225,7 @@ function appearanceRows({ theme, shell, uiScale }: CommandConditions) {
       id: 'view.uiScaleReset',
       label: `Interface size — reset to 100% (now ${Math.round(uiScale * 100)}%)`,
       icon: TextFontRegular,
-      enabled: Math.abs(uiScale - 1) > SAME_SCALE,
+      enabled: uiScale !== 1,
       paletteOnly: true,
       run: () => store().nudgeUiScale('reset'),
     },

@@ -159,9 +159,10 @@ export function CaseHeader({
   const { each, index } = shown;
   const errors = useModelStore((state) => state.caseCalcErrors);
   const status = useModelStore(({ model }) => caseCalcStatus(model, each, errors));
+  const line = role === 'rowheader' ? 'row' : 'column';
   const click = isUse
     ? 'click to make active'
-    : 'click to make active & select column (Shift-click to extend)';
+    : `click to make active & select ${line} (Shift-click to extend)`;
   return (
     <Header
       role={role}

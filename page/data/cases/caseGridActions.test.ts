@@ -36,4 +36,11 @@ test('a block of plain values lands as the grid shows it, or not at all', async 
     'Nothing pasted: the block has 3 nodes × 1 case, and there is room for 2 × 2',
   ]);
   expect(await pasted('casesAsRows', 'Yes\nperhaps')).toEqual(['Nothing pasted: no state "perhaps"']);
+  // With the names of nodes and cases it finds its places by itself.
+  expect(await pasted('casesAsRows', 'Patient\tWet\tRain\nb\tNo\tYes')).toEqual([
+    'Pasted: 2 set · 0 cleared',
+    'b wet No',
+    'b rain Yes',
+  ]);
+  expect(await pasted('casesAsRows', 'Patient\tWet\nAnna\tNo')).toEqual(['Nothing pasted: unknown case "Anna"']);
 });

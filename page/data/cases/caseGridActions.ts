@@ -77,7 +77,7 @@ export async function pasteCells(read: () => GridContent): Promise<Said> {
   return pasteText(text, read());
 }
 
-export function pasteText(text: string, { rows, caseIds, selection }: GridContent): Said {
+export function pasteText(text: string, { networks, rows, caseIds, selection }: GridContent): Said {
   const { model, calculating } = store();
   if (calculating) return READ_ONLY;
   const parsed = parseCaseTable(text);
@@ -87,7 +87,7 @@ export function pasteText(text: string, { rows, caseIds, selection }: GridConten
   const cases = caseIds.slice(firstCase);
   if (parsed.kind === 'structured')
     return applyEdits(cellsToCaseEdits(model, parsed, selection.cases ? cases : undefined));
-  const named = readCasesLayout(model, parsed.grid);
+  const named = readCasesLayout(model, parsed.grid, networks);
   return named
     ? applyEdits(cellsToCaseEdits(model, named))
     : pasteValues(parsed.grid, rows.slice(firstRow), cases);

@@ -55,14 +55,26 @@ export function importCasesText(model: Model, text: string, caseId: string): Cas
   return { ...readLegacyCasesLayout(model, parsed.grid, caseId), mode: 'java' };
 }
 
-/** A file with a line for each case; nothing when no column of the file belongs to the model. */
-export function readCasesLayout(model: Model, [head, ...lines]: string[][]): CaseTable | undefined {
-  if (head[0].trim() !== 'Case') return undefined;
-  const known = new Map(
-    caseTableRows({ ...model, dataSets: [] }).rows.map((row) => [caseColumnKey(row), row]),
+/**
+ * A table with a line for each case; nothing when no column of it belongs to the model. A column may also bear a
+ * node's name: of nodes with the same one, that of the first of the networks is meant.
+ */
+export function readCasesLayout(
+  model: Model,
+  [head, ...lines]: string[][],
+  networks: readonly Network[] = model.networks,
+): CaseTable | undefined {
+  const known = new Map<string, Pick<CaseTableRow, 'networkId' | 'nodeId' | 'constant'>>(
+    [...networks].reverse().flatMap(({ id: networkId, nodes }) =>
+      nodes.flatMap(({ id, name }) => [name, id].map((key) => [key, { networkId, nodeId: id }] as const)),
+    ),
   );
+  for (const row of caseTableRows({ ...model, dataSets: [] }).rows) known.set(caseColumnKey(row), row);
   const keys = head.slice(1).map((key) => key.trim());
-  if (!keys.some((key) => known.has(key))) return undefined;
+  const isHead = (key: string) => known.has(key);
+  // Under another word than "Case" the names of the cases stand where all other columns are nodes.
+  const hasCases = head[0].trim() === 'Case' ? keys.some(isHead) : keys.length > 0 && keys.every(isHead);
+  if (!hasCases || known.has(head[0].trim())) return undefined;
   const filled = lines.filter((cells) => cells.some((cell) => cell.trim()));
   return {
     cases: filled.map(([caseId]) => caseId.trim()),

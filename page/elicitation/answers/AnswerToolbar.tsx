@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { exportChartText, type PictureFormat } from '../../kit/charts/chartExport';
 import { IconButton } from '../../kit/controls/IconButton';
 import { copyToClipboard } from '../../kit/text/clipboardText';
+import { keyNames } from '../../kit/text/keyNames';
 import { answerFileBase, answerPictureSvg } from './answerPicture';
 import { type AnswerCaption, answerTsv, type StateCounts } from './pastedAnswer';
 
@@ -51,7 +52,7 @@ export function AnswerToolbar({ states, counts, caption, status, say, onPaste }:
     try {
       onPaste(await navigator.clipboard.readText());
     } catch {
-      say('The clipboard could not be read: press Ctrl+V on the bars instead.', true);
+      say(keyNames('The clipboard could not be read: press Ctrl+V on the bars instead.'), true);
     }
   };
   const save = (format: PictureFormat) =>

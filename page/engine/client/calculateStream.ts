@@ -19,6 +19,7 @@ import { engineModel } from './engineDocument';
 import { SseEventSplitter } from './eventSplitter';
 import { rememberHeldBases, withBases } from './heldBases';
 import {
+  documentText,
   forgetModelToken,
   isModelNotCached,
   modelOrTokenBody,
@@ -167,7 +168,7 @@ async function calculateOnce(model: Model, options: CalculateOptions): Promise<C
     ...(standIns.particlePriors.length && { particlePrior: standIns.particlePriors }),
     ...(coreDbn && dbnPrecision && { dbnPrecision }),
   };
-  const sending = { server, document: json, modelJson: JSON.stringify(json), modelId: model.id };
+  const sending = { server, document: json, modelJson: documentText(json), modelId: model.id };
 
   const known = isCombineAll(model) ? null : tokenForDocument(server, sending.modelJson);
   let outcome = known ? await attempt(sending, known, fields, options) : null;

@@ -1,3 +1,4 @@
+import { listNames } from '../../../common/bridge/repeatedLists';
 import type { Model } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
@@ -7,7 +8,7 @@ import { modelForEngine } from './engineDocument';
 /** The engine's name for a document that it still holds. */
 interface ModelTokenSlot {
   server: string;
-  /** The document's exact text. */
+  /** What `documentText` gives for the document. */
   modelJson: string;
   token: string;
   modelId?: string;
@@ -16,6 +17,15 @@ interface ModelTokenSlot {
 /** The page keeps the newest one alone. */
 let slot: ModelTokenSlot | null = null;
 let engineBuild: string | null = null;
+
+const names = listNames();
+
+/** Tells a document from all others. Long data are named, not written out: they change only with their list. */
+export function documentText(document: object): string {
+  const { params, lists } = names.take(document as Record<string, unknown>);
+  if (!lists.length) return JSON.stringify(document);
+  return JSON.stringify([params, lists.map(({ path, name }) => [path, name])]);
+}
 
 export function rememberModelToken(
   server: string,
@@ -57,7 +67,7 @@ export function hasWarmModel(server = apiRoot(), modelId?: string): boolean {
 /** The token of a model that has not changed since it was sent. */
 export function warmTokenFor(model: Model, server = apiRoot()): string | null {
   if (!slot || isCombineAll(model)) return null;
-  return tokenForDocument(server, JSON.stringify(modelForEngine(model)));
+  return tokenForDocument(server, documentText(modelForEngine(model)));
 }
 
 /** What a request says: the document, or its token where the engine holds it. */

@@ -19,7 +19,7 @@ import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { applyResolvedConstants, constantBoundTables, resolveNodeConstants } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
-import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForDocument } from '../client/modelToken';
+import { documentText, forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForDocument } from '../client/modelToken';
 import {
   answerMember,
   askRoute,
@@ -116,7 +116,7 @@ export async function causalCounterfactual<Report = CounterfactualReport | Neces
   { calcId, ...options }: CausalOptions = {},
 ): Promise<Report> {
   const { json, priors } = await documentAndPriors(model, request, options);
-  const modelJson = JSON.stringify(json);
+  const modelJson = documentText(json);
   const fields = { config: { ...request, calcId }, particle: true, ...priors };
   const ask = (token: string | null) =>
     askRoute('causal/counterfactual', modelOrTokenBody(json, token, fields), options);

@@ -4,7 +4,7 @@ import type { ParticleSetLocations } from '../../../common/routes/analysisRouteT
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { modelWithCasesForEngine } from '../client/engineDocument';
 import { basesToRead, rememberHeldBases, withBases } from '../client/heldBases';
-import { modelOrTokenBody, rememberModelToken, tokenForModel } from '../client/modelToken';
+import { documentText, modelOrTokenBody, rememberModelToken, tokenForModel } from '../client/modelToken';
 import { getEngineVersion } from './engineVersion';
 import { given, heldFileFailure } from './particleRoutes';
 import { askRoute, fetchRoute, goodAnswer, type RouteOptions, requireNetworks } from './routeClient';
@@ -139,7 +139,7 @@ export async function loadParticleSet(
   const reply = await askRoute('tools/particles/load', body, { server });
   const answer = goodAnswer(reply, 'Load particle set failed') as Partial<LoadedParticleSet>;
   const { dataSet = '', results = [], ess, diagnostics, modelToken } = answer;
-  if (document) rememberModelToken(server, JSON.stringify(document), modelToken, model.id);
+  if (document) rememberModelToken(server, documentText(document), modelToken, model.id);
   const each = model.dataSets.find(({ id }) => id === dataSet);
   if (each) rememberHeldBases(model.id, withBases(each, model, 'particle'), false);
   return {

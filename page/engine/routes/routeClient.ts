@@ -3,6 +3,7 @@ import type { EngineReply } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { engineFetch } from '../../model/bridge/engineFetch';
 import {
+  documentText,
   forgetModelToken,
   isModelNotCached,
   modelOrTokenBody,
@@ -103,7 +104,7 @@ export async function askWithDocument(
   fields: object,
   { server = apiRoot(), signal }: RouteOptions = {},
 ): Promise<RouteReply | null> {
-  const modelJson = JSON.stringify(document);
+  const modelJson = documentText(document);
   const ask = async (token: string | null) => {
     const reply = await askRoute(route, modelOrTokenBody(document, token, fields), { server, signal });
     return isModelNotCached(reply.answer) ? null : reply;

@@ -12,7 +12,7 @@ import {
 } from '../../model/storage/recoverySnapshots';
 import { modelCounts } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
-import { inTurn, isSaving } from '../fileActions';
+import { inTurn, isSaving } from '../saveOpenModel';
 import { keepVersionAfterAutosave } from '../versions/versionHistory';
 
 /** Unsaved changes wait for a pause of so long, but not longer than the other time after the first of them. */

@@ -213,7 +213,7 @@ const noteOf = ({ description, name }: { description?: string; name: string }) =
 const differs = (before: unknown, now: unknown) => JSON.stringify(before) !== JSON.stringify(now);
 
 /** Only what the user has put into the model: calculating leaves more than figures in a case. */
-function withoutResults(model: Model) {
+export function withoutResults(model: Model): Model {
   const { runHistory, ...rest } = stripResultsForSnapshot(model);
   const networks = rest.networks.map((network) => ({
     ...network,
@@ -225,6 +225,7 @@ function withoutResults(model: Model) {
     interventions,
     displayable,
     derivedFor,
+    results: [],
   }));
   return { ...rest, networks, dataSets };
 }

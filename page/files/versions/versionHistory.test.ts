@@ -27,6 +27,14 @@ afterEach(() => {
 
 test('checkpoints are taken only of changes, and the oldest go; versions with a note stay', async () => {
   await saveVersion(' first ');
+  const { model } = store();
+  const dataSets = model.dataSets.map((each) => ({
+    ...each,
+    engine: 'dd' as const,
+    engineBuilds: { road: '2' },
+  }));
+  const run = { at: 1 } as unknown as NonNullable<typeof model.runHistory>[number];
+  store().setModel({ ...model, dataSets, runHistory: [run] });
   await autoVersion();
   expect(await notes()).toEqual(['first']);
   for (let i = 0; i < 22; i++) {

@@ -16,6 +16,7 @@ import {
   writeVersion,
 } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
+import { withoutResults } from './diffModels';
 
 /** Of the versions without a note, the newest stay. */
 const AUTO_VERSIONS_KEPT = 20;
@@ -105,7 +106,8 @@ async function versionOf(model: Model) {
     id: newUuid(),
     at: Date.now(),
     author: account.status === 'signedIn' ? account.name || account.email : undefined,
-    hash: await sha256Hex(text),
+    // Calculating alone makes no other version.
+    hash: await sha256Hex(await serializeModelSliced(withoutResults(model))),
     counts: modelCounts(model),
   };
   return { key, text, record };

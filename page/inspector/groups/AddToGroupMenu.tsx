@@ -35,7 +35,7 @@ export function AddToGroupMenu({ netId, name, groups }: AddToGroupMenuProps) {
       </TruncationTooltip>
       <Menu surfaceMotion={fadeMotion}>
         <MenuTrigger disableButtonEnhancement>
-          <Button size="small" appearance="subtle" aria-label={`Add ${name} to a group`}>
+          <Button size="small" appearance="subtle" aria-label={`Add to group: ${name}`}>
             Add to group
           </Button>
         </MenuTrigger>

@@ -116,7 +116,13 @@ function NetworkNameField({ network: { id, name } }: { network: Network }) {
   const warning = nameLengthWarning(text);
   return (
     <Field label="Name" validationState={warning ? 'warning' : 'none'} validationMessage={warning}>
-      <Input size="small" value={text} onChange={(_, data) => rename(data.value)} onBlur={leave} />
+      <Input
+        size="small"
+        style={{ minWidth: 0 }}
+        value={text}
+        onChange={(_, data) => rename(data.value)}
+        onBlur={leave}
+      />
     </Field>
   );
 }

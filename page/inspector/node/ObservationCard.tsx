@@ -13,6 +13,7 @@ import { InterventionBadge } from '../observations/DoControls';
 import { ObservationCell } from '../observations/ObservationCell';
 import { ENTRY_MODES, type EntryMode } from '../observations/ObservationPopover';
 import { SoftObservationEditor } from '../observations/SoftEvidenceEditor';
+import { useSoftObservationRequest } from '../observations/softObservationRequest';
 import { NodeAcrossCases } from './NodeAcrossCases';
 
 const useStyles = makeStyles({
@@ -40,6 +41,7 @@ export function ObservationCard({ node }: { node: Node }) {
   const intervention = interventionOn(model, caseId, networkId, node.id);
   const interval = isContinuousNode(node);
   const [mode, setMode] = useEntryMode(`${networkId} ${node.id} ${caseId}`, entries.length > 1);
+  useSoftObservationRequest(networkId, node.id, () => setMode('soft'));
   const single = entries.length === 1 ? String(entries[0].value) : '';
   return (
     <div className={styles.card}>

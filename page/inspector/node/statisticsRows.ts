@@ -13,6 +13,7 @@ import { exactErrorText } from '../../calculation/precision/figureErrorTexts';
 import { statisticValueOf } from '../../calculation/precision/precisionAnalysis';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import {
+  formatTwoSignificant,
   type SamplingContext,
   statisticDisplayedError,
   statisticSamplingError,
@@ -92,7 +93,7 @@ export function statisticsOf({
       value,
       text: known ? format(value) : missing,
       tip: known ? (exactTip ?? String(value)) : missingTip,
-      ...(error !== undefined && { error, errorText: `±${format(error)}` }),
+      ...(error !== undefined && { error, errorText: `±${formatTwoSignificant(error)}` }),
       readable: !(error !== undefined && size > 1e-12 && error > size),
     };
   };

@@ -40,7 +40,7 @@ function SoftEvidenceEditor({ node, caseId, networkId }: EntryPlace) {
       texts={texts}
       onType={(row, text) => setTexts(texts.with(row, text))}
       onLeave={commit}
-      footer="relative weights; only states with weight > 0 are observed."
+      footer="relative weights: how likely what was seen is in each state. Only states with weight > 0 are observed."
     />
   );
 }

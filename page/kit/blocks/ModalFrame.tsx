@@ -11,7 +11,7 @@ import { DismissRegular } from '@fluentui/react-icons';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { IconButton } from '../controls/IconButton';
 import { fadeMotion } from './fadeMotion';
-import { useEscape } from './useEscape';
+import { onEscape } from './onEscape';
 import { firstControl, useFocusKept, useFocusReturn } from './useFocusReturn';
 
 const useStyles = makeStyles({
@@ -92,9 +92,9 @@ export function ModalFrame(props: ModalFrameProps) {
     const first = content.current && firstControl(content.current);
     (first ?? (foot.current && firstControl(foot.current)))?.focus();
   }, [unasked]);
-  const keys = useEscape(() => onClose?.());
+  const leave = onEscape(() => onClose?.());
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!onEnter || event.key !== 'Enter') return keys.onKeyDown(event);
+    if (!onEnter || event.key !== 'Enter') return leave(event);
     event.preventDefault();
     onEnter(event.target);
   };
@@ -110,7 +110,6 @@ export function ModalFrame(props: ModalFrameProps) {
         aria-label={props.name}
         className={mergeClasses(styles.surface, size && styles.sized, props.className)}
         style={size ?? { maxWidth: `min(${width}px, 95vw)` }}
-        onKeyDownCapture={keys.onKeyDownCapture}
         onKeyDown={onKeyDown}
       >
         <DialogBody className={styles.body}>

@@ -57,13 +57,17 @@ function returnFocus(places: HTMLElement[]) {
   if (!isFocusLost()) return;
   const cover = [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].at(-1);
   const reachable = cover
-    ? [...places.filter((place) => cover.contains(place)), firstControl(cover), cover]
+    ? [...places.filter((place) => cover.contains(place)), firstOfDialog(cover), cover]
     : [...places, document.querySelector<HTMLElement>('[data-focus-home]')];
   reachable.some((element) => {
     element?.focus({ preventScroll: true });
     return !!element && element === document.activeElement;
   });
 }
+
+/** Where the keyboard begins in a dialog: not at its cross. */
+const firstOfDialog = (dialog: Element) =>
+  firstControl(dialog.querySelector('.fui-DialogContent') ?? dialog) ?? firstControl(dialog);
 
 const CONTROLS =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [contenteditable="true"], [tabindex="0"]:not([aria-hidden="true"])';

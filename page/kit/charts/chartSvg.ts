@@ -1,3 +1,4 @@
+import { fontsOf } from './pictureFonts';
 import { resolveCssVariables } from './svgText';
 
 /** Pixels of a picture for each pixel of the drawing. */
@@ -19,8 +20,12 @@ function withAttributes(svg: string, attributes: string) {
 
 export async function svgToPngBlob(svg: string, scale = PNG_EXPORT_SCALE): Promise<Blob> {
   const { width, height } = svgSize(svg);
-  const sized = svg.replace(/<svg\b[^>]*>/, (tag) =>
-    withAttributes(tag.replace(/\s(width|height)="[^"]*"/g, ''), `width="${width}" height="${height}"`),
+  const fonts = await fontsOf(svg);
+  const sized = svg.replace(
+    /<svg\b[^>]*>/,
+    (tag) =>
+      withAttributes(tag.replace(/\s(width|height)="[^"]*"/g, ''), `width="${width}" height="${height}"`) +
+      fonts,
   );
   const address = URL.createObjectURL(new Blob([sized], { type: 'image/svg+xml' }));
   try {

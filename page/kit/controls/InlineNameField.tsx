@@ -1,5 +1,6 @@
 import { Input, type InputProps } from '@fluentui/react-components';
 import { useRef, useState } from 'react';
+import { firstControl } from '../blocks/useFocusReturn';
 
 interface InlineNameFieldProps {
   name: string;
@@ -38,8 +39,16 @@ export function InlineNameField({ name, ariaLabel, appearance, onCommit, onClose
         event.stopPropagation();
         if (event.key !== 'Enter' && event.key !== 'Escape') return;
         event.preventDefault();
+        const place = event.currentTarget.closest('.fui-Input')!.parentElement!;
         finish(event.key === 'Enter');
+        requestAnimationFrame(() => focusName(place));
       }}
     />
   );
+}
+
+/** The keyboard stays in the list, at what took the field's place. */
+function focusName(place: Element) {
+  if (document.activeElement !== document.body) return;
+  (place.closest<HTMLElement>('[role="treeitem"]') ?? firstControl(place))?.focus();
 }

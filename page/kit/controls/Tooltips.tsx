@@ -49,11 +49,31 @@ function useContent(content: ReactNode, maxWidth: number) {
 }
 
 /** The kit's tip, clear of the title row. */
-export const PositionedTooltip: TriggerWrapper<TooltipProps> = ({ positioning, ...props }) => (
-  <Tooltip {...props} positioning={desktopPositioning(positioning)} />
+export const PositionedTooltip: TriggerWrapper<TooltipProps> = ({
+  positioning,
+  onVisibleChange,
+  ...props
+}) => (
+  <Tooltip
+    {...props}
+    positioning={desktopPositioning(positioning)}
+    onVisibleChange={(event, data) => {
+      if (data.documentKeyboardEvent) keepEscape(data.documentKeyboardEvent);
+      onVisibleChange?.(event, data);
+    }}
+  />
 );
 PositionedTooltip.displayName = 'Tooltip';
 PositionedTooltip.isFluentTriggerComponent = true;
+
+/** The kit's tip takes Escape for itself. The menu or dialog below, which the user means, is to get it too. */
+function keepEscape(event: KeyboardEvent) {
+  event.preventDefault = () => {};
+  queueMicrotask(() => {
+    // The event's own method again, as soon as the tip has had its turn.
+    delete (event as Partial<KeyboardEvent>).preventDefault;
+  });
+}
 
 const isEmpty = (content: ReactNode) => content === undefined || content === null || content === '';
 
@@ -74,6 +94,7 @@ function PlainTooltip({ content, children, relationship = 'label', positioning, 
   return (
     <PositionedTooltip
       withArrow
+      {...useShownUntilPressed()}
       content={useContent(content, maxWidth)}
       relationship={relationship}
       positioning={positioning}
@@ -81,6 +102,41 @@ function PlainTooltip({ content, children, relationship = 'label', positioning, 
       {children}
     </PositionedTooltip>
   );
+}
+
+/** Whoever presses a control wants to see what it does; its tip comes back with the pointer. */
+function useShownUntilPressed(): Pick<TooltipProps, 'visible' | 'onVisibleChange'> {
+  const [visible, setVisible] = useState(false);
+  useEffect(() => {
+    if (!visible) return;
+    const hide = () => setVisible(false);
+    document.addEventListener('pointerdown', hide, true);
+    return () => document.removeEventListener('pointerdown', hide, true);
+  }, [visible]);
+  return { visible, onVisibleChange: (event, data) => setVisible(data.visible && !isPressed(event)) };
+}
+
+let lastPress: MouseEvent | undefined;
+globalThis.document?.addEventListener(
+  'pointerdown',
+  (event) => {
+    lastPress = event;
+  },
+  true,
+);
+
+/** A press gives the focus at once. */
+const FOCUS_DELAY = 200;
+
+/**
+ * Whether the pointer pressed since it came; the tip shows only a moment later. A control that was drawn anew below
+ * a resting pointer gets another such event.
+ */
+function isPressed(came: FocusEvent | PointerEvent | undefined): boolean {
+  if (!lastPress || !came) return false;
+  if (!('clientX' in came)) return came.timeStamp < lastPress.timeStamp + FOCUS_DELAY;
+  const rests = came.clientX === lastPress.clientX && came.clientY === lastPress.clientY;
+  return rests || came.timeStamp < lastPress.timeStamp;
 }
 
 /** A cell stays the child of its row; the tip then goes around what the cell holds. */
@@ -160,6 +216,7 @@ export function TipOnDemand({
     <PositionedTooltip
       withArrow
       visible
+      onVisibleChange={(_, { documentKeyboardEvent }) => documentKeyboardEvent && close()}
       relationship="inaccessible"
       content={shown}
       positioning={{ ...positioningProps(positioning), target }}

@@ -53,8 +53,9 @@ const SPANS: [pattern: string, draw: (parts: Groups, key: string, options: Markd
       String.raw`\*(?<starred>[^*\s][^*]*)\*`,
       ({ starred }, key, options) => <em key={key}>{renderInlineMarkdown(starred, key, options)}</em>,
     ],
+    // Not within a word: identifiers hold such lines.
     [
-      String.raw`_(?<lined>[^_\s][^_]*)_`,
+      String.raw`(?<!\w)_(?<lined>[^_\s][^_]*)_(?!\w)`,
       ({ lined }, key, options) => <em key={key}>{renderInlineMarkdown(lined, key, options)}</em>,
     ],
     [String.raw`(?<bare>https?:\/\/[^\s<>()]*[^\s<>().,;:!?'"])`, ({ bare }, key) => link(bare, key)],

@@ -11,6 +11,7 @@ test.each([
   ['[a **b**](http://c.org)', '<a href="http://c.org">a <strong>b</strong></a>'],
   ['[run](javascript:alert(1))', 'run)'],
   ['*a _b_* `**c**`', '<em>a <em>b</em></em> <code>**c**</code>'],
+  ['River_level_now and _so_ on', 'River_level_now and <em>so</em> on'],
   ['from $5 to $6', 'from $5 to $6'],
   ['with $x_i$, too', 'with <span><span>xᵢ</span></span>, too'],
   ['![Plan](image:none)', '<span>[picture: Plan not found]</span>'],

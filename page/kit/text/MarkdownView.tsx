@@ -38,7 +38,8 @@ const useStyles = makeStyles({
     overflowX: 'auto',
     whiteSpace: 'pre',
   },
-  tableFrame: { overflowX: 'auto', margin: '0 0 10px' },
+  // It scrolls rather than break words and numbers.
+  tableFrame: { overflowX: 'auto', margin: '0 0 10px', overflowWrap: 'normal' },
   table: {
     borderCollapse: 'collapse',
     fontSize: '12px',

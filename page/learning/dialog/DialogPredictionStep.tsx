@@ -1,12 +1,11 @@
 import { Button, Checkbox, Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
+import { NEW_GROUP } from '../../../common/learning/groupIds';
 import { MutedText } from '../../kit/text/MutedText';
 import { predictionSizeProblem } from './dialogChecks';
 import { type DialogForm, groupNames, type PredictionForm } from './dialogForm';
 import { canChooseGroup, caseSizeOf } from './dialogSpec';
 import { PREDICTION_LABELS, SIZE_WORDS } from './dialogTexts';
 import { changeForm } from './learnDialog';
-
-const NEW_GROUP = 'a new group';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },

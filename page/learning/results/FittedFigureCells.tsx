@@ -28,7 +28,7 @@ export interface FittedColumns {
 
 /** With room for the names before the figures. */
 export function fittedTableWidth({ axis, ratio, classical }: FittedColumns): number {
-  return 400 + (axis ? 100 : 0) + (ratio ? 154 : 0) + (classical ? (ratio ? 282 : 322) : 0);
+  return 430 + (axis ? 100 : 0) + (ratio ? 154 : 0) + (classical ? (ratio ? 282 : 292) : 0);
 }
 
 export function FittedFigureHeads({ effect = 'mean', ...columns }: FittedColumns & { effect?: string }) {
@@ -46,7 +46,7 @@ export function FittedFigureHeads({ effect = 'mean', ...columns }: FittedColumns
             Classical estimate
           </Head>
           <Head width={70}>SE</Head>
-          <Head width={columns.ratio ? 140 : 180}>95% CI</Head>
+          <Head width={columns.ratio ? 140 : 150}>95% CI</Head>
         </>
       )}
     </>
@@ -117,6 +117,7 @@ function Ratio({ term: { mean, median, lo, hi } }: { term: FittedTerm }) {
 function ClassicalCells({ term, seComing }: { term: FittedTerm; seComing?: boolean }) {
   const styles = useStyles();
   const { classical } = term;
+  const isConditional = !isFiniteNumber(classical?.se) && isFiniteNumber(classical?.conditionalSd);
   const marks = { source: 'classical' as const, scale: classical?.scale, quantity: term.id };
   return (
     <>
@@ -131,11 +132,11 @@ function ClassicalCells({ term, seComing }: { term: FittedTerm; seComing?: boole
         {classical && <StandardError classical={classical} seComing={seComing} />}
       </td>
       <td
-        align="right"
+        align={isConditional ? 'left' : 'right'}
         className={styles.classical}
         {...figureMarks({ ...marks, stat: 'interval', level: 0.95 })}
       >
-        {classical && <ClassicalInterval classical={classical} />}
+        {isConditional ? CONDITIONAL_SD : classical && <ClassicalInterval classical={classical} />}
       </td>
     </>
   );
@@ -151,15 +152,18 @@ function StandardError({
 }: ClassicalProps & { seComing?: boolean }) {
   if (isFiniteNumber(se)) return formatParameterNumber(se);
   if (!isFiniteNumber(conditionalSd)) return seComing ? <MutedText>coming</MutedText> : NO_FIGURE;
-  return (
-    <AppTooltip
-      content="The level's conditional SD given the estimates - not a standard error"
-      relationship="description"
-    >
-      <span style={{ whiteSpace: 'normal' }}>{formatParameterNumber(conditionalSd)} (conditional SD)</span>
-    </AppTooltip>
-  );
+  return formatParameterNumber(conditionalSd);
 }
+
+/** Behind the number, where such a level has no interval. */
+const CONDITIONAL_SD = (
+  <AppTooltip
+    content="The level's conditional SD given the estimates - not a standard error"
+    relationship="description"
+  >
+    <span>(conditional SD)</span>
+  </AppTooltip>
+);
 
 function ClassicalInterval({ classical }: ClassicalProps) {
   const { ciMethod, wilson } = classical;

@@ -83,7 +83,7 @@ function ClassicalNote({ summary, fit }: Omit<FittedModelNotesProps, 'construct'
           The classical standard errors for this kind of analysis are coming; the estimates are here now.
         </div>
       )}
-      {others.length > 0 && <div data-fitted-classical-other="">Estimates: {others.join(', ')}.</div>}
+      {others.length > 0 && <div data-fitted-classical-other="">Estimates: {others.join('; ')}.</div>}
       {failures.map((failure) => (
         <div key={failure}>Not given: {withoutFullStop(failure)}.</div>
       ))}

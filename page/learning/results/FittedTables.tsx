@@ -25,8 +25,8 @@ const useStyles = makeStyles({
     '& thead th': { position: 'sticky', top: 0, zIndex: 1 },
   },
   name: { overflowWrap: 'anywhere' },
-  factor: { fontWeight: 600 },
-  equation: { color: 'var(--colorNeutralForeground2)' },
+  factor: { fontWeight: 600, overflowWrap: 'anywhere', hyphens: 'auto' },
+  equation: { color: 'var(--colorNeutralForeground2)', verticalAlign: 'top' },
   first: { borderLeft: '1px solid var(--colorNeutralStroke2)' },
 });
 
@@ -43,8 +43,10 @@ export function FittedTermsTable({ summary, columns }: FittedTableProps) {
   const severalEquations = equations.length > 1;
   const groups = lines ? [{ lhs: '', terms: summary.terms }] : equations;
   const rows = [
-    ...groups.flatMap(({ lhs, terms }) => terms.map((term) => ({ lhs, term, plain: !!term.intercept }))),
-    ...extra.map((term) => ({ lhs: '', term, plain: true })),
+    ...groups.flatMap(({ lhs, terms }) =>
+      terms.map((term, i) => ({ lhs, term, plain: !!term.intercept, shares: i ? 0 : terms.length })),
+    ),
+    ...extra.map((term) => ({ lhs: '', term, plain: true, shares: 1 })),
   ];
   const { drawn, end } = useGrowingCount<HTMLTableRowElement>(rows.length);
   if (!rows.length) return null;
@@ -63,10 +65,14 @@ export function FittedTermsTable({ summary, columns }: FittedTableProps) {
           </tr>
         </thead>
         <tbody>
-          {rows.slice(0, drawn).map(({ lhs, term, plain }) => (
+          {rows.slice(0, drawn).map(({ lhs, term, plain, shares }) => (
             <tr key={term.id} data-scale={term.scale}>
               <td className={styles.name}>{term.label}</td>
-              {severalEquations && <td className={styles.equation}>{lhs}</td>}
+              {severalEquations && shares > 0 && (
+                <td className={styles.equation} rowSpan={shares}>
+                  {lhs}
+                </td>
+              )}
               <FittedFigureCells term={term} plain={plain} {...columns} />
             </tr>
           ))}

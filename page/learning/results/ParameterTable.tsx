@@ -8,6 +8,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { Chooser } from '../../tables/forms/Chooser';
+import { markedScale } from './figureMarks';
 import { ParameterBlockRows } from './ParameterBlockRows';
 import { credibleRows, hasFigure, type ParameterBlock, parameterTableTsv } from './parameterRows';
 import { useParameterIntervals } from './useParameterIntervals';
@@ -46,6 +47,8 @@ export function ParameterTable({ rec }: { rec: LearningConstruct }) {
   if (!network) return null;
   if (!rows.length) return <MutedText>This analysis has no parameters to report.</MutedText>;
   const isCalculated = rows.some(hasFigure);
+  const isStandardised =
+    !!rec.spec.covariates?.length && rows.some(({ nodeId }) => markedScale(rec.roles?.[nodeId]) === 'perSD');
   const threshold = above.trim();
   return (
     <div className={styles.column}>
@@ -86,6 +89,12 @@ export function ParameterTable({ rec }: { rec: LearningConstruct }) {
         </span>
       </div>
       {!isCalculated && <MutedText>Not calculated yet: calculate the analysis to see its results.</MutedText>}
+      {isStandardised && (
+        <MutedText>
+          Coefficients as the network holds them: per sd of each covariate, the intercept at the covariates'
+          means.
+        </MutedText>
+      )}
       <div className={styles.frame}>
         <table className={mergeClasses(tables.table, styles.table)}>
           <thead>

@@ -44,7 +44,7 @@ function describeFittedParameters(
     const figures = classicalTermFigures(classicalTermOf(classical, id));
     return {
       id,
-      label: priors?.slots.find(({ node }) => node === id)?.label.replace(/ prior$/, '') || name,
+      label: priors?.slots.find(({ node }) => node === id)?.label.replace(/ prior(, above 0)?$/, '') || name,
       ...{ mean, sd, median, lo, hi, samplingError },
       ...(figures && { classical: figures }),
     };

@@ -1,6 +1,7 @@
-import type { Model, Network } from '../../../common/document/documentTypes';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { isNewGroupParameter } from '../../../common/learning/groupIds';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import { firstCase, nodeResult } from '../../engine/constructs/learningNetworks';
 import { tsvFromRows } from '../../kit/text/clipboardText';
@@ -52,7 +53,7 @@ export function credibleRows(model: Model, construct: LearningConstruct, level =
   if (!network || !roles) return [];
   const dataSet = firstCase(model);
   return network.nodes.flatMap(({ id, name }) => {
-    const block = blockOfNode(construct, id);
+    const block = blockOfNode(construct, { id, name });
     if (!block) return [];
     const row = { nodeId: id, name: name || id, role: roles[id].role ?? '', block };
     return { ...row, ...figuresOf(nodeResult(dataSet, networkId, id), level) };
@@ -60,11 +61,15 @@ export function credibleRows(model: Model, construct: LearningConstruct, level =
 }
 
 /** Working nodes, inputs and switches are no results. */
-function blockOfNode({ kind, roles }: LearningConstruct, nodeId: string): ParameterBlock | undefined {
-  const { role = '', working } = roles?.[nodeId] ?? {};
+function blockOfNode(
+  { kind, roles }: LearningConstruct,
+  node: Pick<Node, 'id' | 'name'>,
+): ParameterBlock | undefined {
+  const { role = '', working } = roles?.[node.id] ?? {};
   if (working) return undefined;
+  if (isNewGroupParameter(node)) return 'predictions';
   // The shares of a multinomial follow from its rates, but they are what it is about.
-  if (kind === 'multinomial' && role === 'transform' && nodeId.startsWith('p_')) return 'parameters';
+  if (kind === 'multinomial' && role === 'transform' && node.id.startsWith('p_')) return 'parameters';
   return Object.hasOwn(ROLE_BLOCKS, role) ? ROLE_BLOCKS[role] : undefined;
 }
 

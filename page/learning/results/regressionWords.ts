@@ -66,12 +66,9 @@ function priorWords(
   if (coefPrior?.treatment === 'learned') return 'The coefficients share a learned scale (ridge).';
   const isStandardised = standardise !== false;
   // Then the outcome is standardised too.
-  const unit =
-    isStandardised && family === 'gaussian' && covariates.length
-      ? ' in standard deviations of the outcome'
-      : '';
+  const unit = isStandardised && family === 'gaussian' ? ' in standard deviations of the outcome' : '';
   const scale = coefPrior && coefPrior.scale > 0 ? coefPrior.scale : 2.5;
   const law = `Coefficients Normal(0, ${scale}²)${unit}`;
   const own = Object.keys(coefPriors ?? {}).length ? ', some with their own priors' : '';
-  return `${law}${isStandardised ? ' on standardised covariates' : ''}${own}.`;
+  return `${law}${isStandardised && covariates.length ? ' on standardised covariates' : ''}${own}.`;
 }

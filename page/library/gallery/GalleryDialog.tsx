@@ -20,7 +20,12 @@ const useStyles = makeStyles({
     minHeight: '260px',
   },
   families: {
-    '& .fui-Tab': { justifyContent: 'start', paddingInline: '10px 4px', textAlign: 'left' },
+    '& .fui-Tab': {
+      minHeight: '24px',
+      justifyContent: 'start',
+      paddingInline: '10px 4px',
+      textAlign: 'left',
+    },
     '& .fui-Tab::before, & .fui-Tab::after': { insetInline: '0 auto' },
   },
   list: {

@@ -37,7 +37,7 @@ const NETWORKS: NetworkKindEntry[] = [
     family: 'Networks',
     label: 'Bayesian network',
     description: 'An empty network: add nodes, link them and set their tables.',
-    keywords: ['bn', 'blank', 'empty', 'standard', 'risk object'],
+    keywords: ['bn', 'blank', 'empty', 'standard', 'risk object', 'fault tree', 'event tree', 'bow tie'],
     action: { kind: 'network' },
   },
   {

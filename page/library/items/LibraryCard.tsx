@@ -1,7 +1,8 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { StarFilled, StarRegular } from '@fluentui/react-icons';
-import type { KeyboardEvent, MouseEvent } from 'react';
+import type { MouseEvent } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
+import { ROW_OF_BUTTON, RowButton } from '../../kit/controls/RowButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { ModelDiagramView } from '../../widgets/notes/ModelDiagramView';
 import { LibraryPicture } from './LibraryPicture';
@@ -19,9 +20,8 @@ const useStyles = makeStyles({
     border: '1px solid var(--colorNeutralStroke2)',
     borderRadius: '6px',
     background: 'var(--colorNeutralBackground1)',
-    cursor: 'pointer',
     ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+    ...ROW_OF_BUTTON,
   },
   head: { display: 'flex', alignItems: 'flex-start', gap: '4px' },
   title: {
@@ -78,24 +78,13 @@ interface LibraryCardProps {
 /** An item among the others of its shelf. */
 export function LibraryCard({ entry, favourite, onFavourite, onOpen }: LibraryCardProps) {
   const styles = useStyles();
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return;
-    event.preventDefault();
-    onOpen();
-  };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a button can't hold the one of the star
-    <div
-      role="button"
-      tabIndex={0}
-      aria-label={entry.title}
-      className={styles.card}
-      onClick={onOpen}
-      onKeyDown={onKeyDown}
-    >
+    // biome-ignore lint/a11y/noStaticElementInteractions: its button has the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div className={styles.card} onClick={onOpen}>
       <LibraryCardPicture entry={entry} />
       <div className={styles.head}>
-        <span className={styles.title}>{entry.title}</span>
+        <RowButton className={styles.title}>{entry.title}</RowButton>
         <FavouriteButton title={entry.title} favourite={favourite} onFavourite={onFavourite} />
       </div>
       {entry.summary && <div className={styles.summary}>{entry.summary}</div>}

@@ -28,12 +28,12 @@ export async function openSaveToLibrary() {
 export function SaveToLibraryHost() {
   const { open, origin, close } = useSaveToLibrary();
   if (!open) return null;
-  const done = (slug?: string) => {
+  const done = (_?: string, title?: string) => {
     close();
-    if (slug !== undefined)
+    if (title !== undefined)
       useModelStore
         .getState()
-        .showNotice('Saved to My Library', `"${slug}" is in My Library (File > My Library).`);
+        .showNotice('Saved to My Library', `"${title}" is in My Library (File > My Library).`);
   };
   return <UserItemDialog fromOpenModel origin={origin} onClose={done} />;
 }

@@ -48,8 +48,8 @@ interface UserItemDialogProps {
   origin?: LibraryIndexEntry | null;
   /** Opened to keep the open model. */
   fromOpenModel?: boolean;
-  /** With the folder of the saved item; without one when nothing was saved. */
-  onClose(slug?: string): void;
+  /** With the folder and the title of the saved item; without them when nothing was saved. */
+  onClose(slug?: string, title?: string): void;
 }
 
 interface ModelFile {
@@ -109,7 +109,7 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
         },
         target,
       );
-      onClose(slug);
+      onClose(slug, title.trim());
     } catch (error) {
       setFailure((error as Error).message);
     } finally {

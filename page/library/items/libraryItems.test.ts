@@ -86,6 +86,25 @@ test('favourites outlive a store that holds nonsense', () => {
   expect(readFavourites()).toEqual(new Set(['b']));
 });
 
+test.each<[string, unknown]>([
+  ['diagram', { networks: [{ id: 'x', name: 'X', x: 0, y: 0, edges: [] }], links: [] }],
+  ['diagram', { networks: [{ id: 'x', name: 'X', x: 0, y: 0, nodes: [], edges: [[0, 1]] }], links: [] }],
+  ['diagram', { networks: [], links: [null] }],
+  ['structures', { s1: { networks: [null], links: [] } }],
+  ['columns', 'height'],
+  ['columns', [null]],
+  ['source', { url: 5 }],
+])('an item written by hand is shown without a %s that can’t be drawn', async (field, value) => {
+  const list = async () => ({
+    dir: '/',
+    items: [{ slug: 'Dam', item: { title: 'D', [field]: value }, story: '' }],
+  });
+  vi.stubGlobal('window', { desktop: { userLibrary: { list } } });
+  const [dam] = await listMyLibraryItems();
+  expect(dam).toMatchObject({ title: 'D' });
+  expect(dam).not.toHaveProperty(field);
+});
+
 test('items of My Library are known by their folders, whatever their files say', async () => {
   const readFile = async (_: string, file: string) => (file === 'gone.md' ? null : 'AAAA');
   const list = async () => ({

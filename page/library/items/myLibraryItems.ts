@@ -1,5 +1,6 @@
 import type { UserLibraryEntry } from '../../../common/bridge/bridgeTypes';
 import type { LibraryIndexEntry } from './libraryItem';
+import { readableFields } from './readableItem';
 
 export const NEEDS_DESKTOP =
   'My Library keeps your items in a folder on this computer, so it needs the desktop app.';
@@ -32,33 +33,6 @@ function myLibraryEntry({ slug, item, story }: UserLibraryEntry): LibraryIndexEn
     user: true,
     ...(story && { storyText: story }),
   };
-}
-
-const isText = (value: unknown) => typeof value === 'string';
-const isTexts = (value: unknown) => Array.isArray(value) && value.every(isText);
-const isRecord = (value: unknown) => !!value && typeof value === 'object' && !Array.isArray(value);
-const hasLists = (value: unknown) =>
-  isRecord(value) && ['networks', 'links'].every((key) => Array.isArray((value as never)[key]));
-const everyValue = (test: (value: unknown) => boolean) => (value: unknown) =>
-  isRecord(value) && Object.values(value as object).every(test);
-
-const FIELD_TESTS: Partial<Record<keyof LibraryIndexEntry, (value: unknown) => boolean>> = {
-  title: isText,
-  summary: isText,
-  tags: isTexts,
-  images: isTexts,
-  files: everyValue(isText),
-  facets: everyValue((value) => isText(value) || isTexts(value)),
-  modelLabels: everyValue(isText),
-  storyImages: everyValue(isText),
-  diagram: hasLists,
-};
-
-/** The files are the user's own and may have been written by hand: what can't be shown counts as absent. */
-function readableFields(item: Record<string, unknown>): Partial<LibraryIndexEntry> {
-  const isReadable = ([key, value]: [string, unknown]) =>
-    FIELD_TESTS[key as keyof LibraryIndexEntry]?.(value) ?? true;
-  return Object.fromEntries(Object.entries(item).filter(isReadable));
 }
 
 /** A file of an item, as text or, when `binary`, as base64. */

@@ -1,7 +1,7 @@
 import { openDataTable } from '../../data/tables/openDataTable';
 import { startWithTables } from '../../data/tables/startWithTables';
 import { confirmDiscardChanges } from '../../files/discardChanges';
-import { writeEnded } from '../../files/fileActions';
+import { writeEnded } from '../../files/saveOpenModel';
 import { uniqueTableName } from '../../model/dataTables/dataTables';
 import { parseModelText } from '../../model/document/readModelText';
 import { repairModelAfterOpen } from '../../model/files/openRepairs';

@@ -14,6 +14,47 @@ export function digestOf(text: string): Digest {
   return mixed(high, low);
 }
 
+const number = new Float64Array(1);
+const halves = new Int32Array(number.buffer);
+
+/** The same for data that are equal as JSON. Long ones are read in a fraction of the time that their text would take. */
+export function digestOfData(data: unknown): Digest {
+  let high = 0xdeadbeef;
+  let low = 0x41c6ce57;
+  const take = (word: number) => {
+    high = Math.imul(high ^ word, 0x9e3779b1);
+    low = Math.imul(low ^ word, 0x5f356495);
+    // A multiplication alone never lets the upper bits change the lower ones.
+    high ^= high >>> 15;
+    low ^= low >>> 16;
+  };
+  const takeText = (text: string) => {
+    take(text.length);
+    for (let i = 0; i < text.length; i++) take(text.charCodeAt(i));
+  };
+  const read = (value: unknown) => {
+    if (typeof value === 'number' && Number.isFinite(value)) {
+      // Text knows no negative zero.
+      number[0] = value + 0;
+      take(halves[0]);
+      take(halves[1]);
+    } else if (typeof value === 'string') takeText(value);
+    else if (Array.isArray(value)) {
+      take(-1 - value.length);
+      for (const each of value) read(each);
+    } else if (typeof value === 'object' && value) {
+      for (const [key, member] of Object.entries(value)) {
+        if (member === undefined) continue;
+        takeText(key);
+        read(member);
+      }
+      take(-1);
+    } else take(typeof value === 'boolean' ? 2 + Number(value) : 1);
+  };
+  read(data);
+  return mixed(high, low);
+}
+
 /** The same for every order, so that one changed item exchanges one summand. */
 export function sumOf(digests: Iterable<Digest>): Digest {
   let high = 0;

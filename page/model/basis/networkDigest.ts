@@ -15,7 +15,7 @@ import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { specForEngine } from '../learning/specForEngine';
 import { asymmetricOf, booleanOf, tableConstantRefs } from '../tables/tableConstants';
 import { isDefinedByExpressions, tableSignature } from '../tables/tableSignature';
-import { type Digest, digestOf, digestText, joinedDigest, sumOf } from './digests';
+import { type Digest, digestOf, digestOfData, digestText, joinedDigest, sumOf } from './digests';
 
 // Every piece is kept with the object that it was made of: an edit makes new objects for little of a model.
 
@@ -214,8 +214,29 @@ function constructDigest(model: Model, construct: LearningConstruct): Digest {
   }
   let digest = specDigests.get(construct.spec);
   if (!digest) {
-    digest = digestOf(JSON.stringify([construct.kind, specForEngine(construct.spec)]));
+    digest = specDigest(construct);
     specDigests.set(construct.spec, digest);
   }
+  return digest;
+}
+
+const LONG = 2000;
+const longLists = new WeakMap<unknown[], Digest>();
+
+function specDigest({ kind, spec }: LearningConstruct): Digest {
+  const others: Record<string, unknown> = {};
+  const long: Digest[] = [];
+  for (const [key, value] of Object.entries(specForEngine(spec))) {
+    if (Array.isArray(value) && value.length >= LONG)
+      long.push(joinedDigest(digestOf(key), listDigest(value)));
+    else others[key] = value;
+  }
+  const digest = digestOf(JSON.stringify([kind, others]));
+  return long.length ? joinedDigest(digest, ...long) : digest;
+}
+
+function listDigest(list: unknown[]): Digest {
+  let digest = longLists.get(list);
+  if (!digest) longLists.set(list, (digest = digestOfData(list)));
   return digest;
 }

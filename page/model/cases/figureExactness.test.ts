@@ -41,8 +41,20 @@ it('names the node whose shape keeps a figure from being verified', () => {
 });
 
 it('tells how much of a network is exact, in words that suit a regression', () => {
-  const { model, dataSet } = setUp(['b0', 'b_age_sq', 'b_age_old', 'sigma', 'row1', 'row2', 'mean']);
-  const spec = { covariates: ['age', 'age_sq'] };
+  const { model, dataSet } = setUp([
+    'b0_old',
+    'b_age_sq_old',
+    'b_Age_2_old',
+    'sigma',
+    'row1',
+    'row2',
+    'mean',
+  ]);
+  // Two columns whose names give the same identifier.
+  const spec = {
+    ...{ family: 'categorical', outcome: 'y', covariates: ['age', 'Age', 'age_sq'] },
+    rows: ['new', 'old'].map((y) => ({ x: [1, 2, 3], y })),
+  };
   const roles = { row1: { working: true }, row2: { working: true } };
   model.constructs = [{ id: 'k', kind: 'glm', network: 'n', group: '', spec, roles }];
   dataSet.results[6].summaryStatistics = { exact: true };
@@ -53,15 +65,15 @@ it('tells how much of a network is exact, in words that suit a regression', () =
     total: 7,
     nSampled: 6,
     sampled: [
-      'the intercept',
-      "age_sq's coefficient",
-      "age's coefficient (old)",
+      'the intercept (old)',
+      "age_sq's coefficient (old)",
+      "Age's coefficient (old)",
       'sigma',
       '2 per-row values',
     ],
   });
   expect(exactnessWording(counts, 16_000).header).toBe(
-    "partly exact: 1 of 7 nodes (sampled: the intercept, age_sq's coefficient, age's coefficient (old) and 2 more, 16,000 particles)",
+    "partly exact: 1 of 7 nodes (sampled: the intercept (old), age_sq's coefficient (old), Age's coefficient (old) and 2 more, 16,000 particles)",
   );
   expect(networkExactnessCounts(model, dataSet, 'other').state).toBeNull();
 });

@@ -6,6 +6,7 @@ import type {
   RoutingRecord,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
+import { coefficientId, regressionTerms } from '../../../common/learning/regressionTerms';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { networkById } from '../store/storeModelHelpers';
 
@@ -159,25 +160,27 @@ function sampledNames(model: Model, networkId: string, sampled: readonly NodeRes
   const ids = sampled.map(({ node }) => node);
   const isWorking = (id: string) => !!construct?.roles?.[id]?.working;
   const working = ids.filter(isWorking).length;
+  const coefficients = coefficientNames(construct);
   return [
-    ...ids
-      .filter((id) => !isWorking(id))
-      .map((id) => coefficientName(construct, id) ?? nodeName(network, id)),
+    ...ids.filter((id) => !isWorking(id)).map((id) => coefficients.get(id) ?? nodeName(network, id)),
     ...(working ? [`${working} per-row value${working > 1 ? 's' : ''}`] : []),
   ];
 }
 
-/** A regression's "b_age" is "age's coefficient". */
-function coefficientName(construct: LearningConstruct | undefined, id: string): string | undefined {
-  const [isIntercept, part] = /^b0(?:_(.+))?$/.exec(id) ?? [];
-  if (isIntercept) return part ? `the intercept (${part})` : 'the intercept';
-  const { covariates = [] } = (construct?.spec ?? {}) as Partial<GlmSpec>;
-  const covariate = [...covariates]
-    .sort((a, b) => b.length - a.length)
-    .find((each) => id === `b_${each}` || id.startsWith(`b_${each}_`));
-  if (covariate === undefined) return undefined;
-  const rest = id.slice(`b_${covariate}_`.length);
-  return `${covariate}'s coefficient${rest ? ` (${rest})` : ''}`;
+/** What a regression's nodes hold: "b_age" is "age's coefficient". */
+function coefficientNames(construct: LearningConstruct | undefined): ReadonlyMap<string, string> {
+  if (construct?.kind !== 'glm') return new Map();
+  const { terms, equations } = regressionTerms(construct.spec as GlmSpec);
+  return new Map(
+    equations.flatMap((equation) =>
+      terms.flatMap((term): [string, string][] => {
+        if (term.kind === 'level') return [];
+        const name = term.kind === 'intercept' ? 'the intercept' : `${term.name}'s coefficient`;
+        const { category } = equation;
+        return [[coefficientId(term, equation), category === undefined ? name : `${name} (${category})`]];
+      }),
+    ),
+  );
 }
 
 /** How a network's exactness is told, depending on the place. */

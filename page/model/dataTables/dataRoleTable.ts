@@ -30,7 +30,7 @@ export interface DataRoleEntry<Spec = LearningSpec> {
   extract(spec: Partial<Spec>): { columns: string[]; rows: string[][] };
   inject(spec: Partial<Spec>, cells: RoleReader, rowCount: number, source: RoleSource): Partial<Spec>;
   /** For each row the labels of the roles whose cells keep it out of the data. */
-  gaps?(spec: Partial<Spec>, cells: RoleReader, rowCount: number): string[][];
+  gaps?(spec: Partial<Spec>, cells: RoleReader, rowCount: number): (readonly string[])[];
 }
 
 export const DataRoleTable: Record<LearningKind, DataRoleEntry> = { ...countDataRoles, ...modelDataRoles };

@@ -39,6 +39,18 @@ export function constructDataWithMap({ kind, spec = {} }: WithSpec): ConstructDa
   return { columns, rows, map: Object.fromEntries(mapped) };
 }
 
+/** More than any list of names. */
+const ROWS_THAT_TELL = 1000;
+
+/** Role key → column name, for data that are as long as they like. */
+export function constructDataMap({ kind, spec = {} }: WithSpec): Record<string, string> {
+  const members = Object.entries(spec).map(([key, value]) => [
+    key,
+    Array.isArray(value) ? value.slice(0, ROWS_THAT_TELL) : value,
+  ]);
+  return constructDataWithMap({ kind, spec: Object.fromEntries(members) })?.map ?? {};
+}
+
 /** Column name → the type that its role asks for. */
 export function columnTypesFromRoles(
   construct: WithSpec,

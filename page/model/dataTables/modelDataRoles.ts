@@ -131,7 +131,8 @@ const glm: DataRoleEntry<GlmSpec> = {
     };
   },
   gaps(spec, cells, rowCount) {
-    const gaps: string[][] = rowsOf(rowCount, () => []);
+    // Most rows have none, and share one list.
+    const gaps: (readonly string[])[] = new Array(rowCount).fill(NO_GAPS);
     const leftOut = new Set([
       ...(spec.leftOut ?? []).map(({ name }) => `x:${name}`),
       ...leftOutFactors(spec).map(({ factor }) => `f:${factor.name}`),
@@ -143,15 +144,17 @@ const glm: DataRoleEntry<GlmSpec> = {
       const column = key === 'exposure' ? filled(cells(key)) : cells(key);
       const takesText = factors.has(key) || (key === 'y' && !hasNumericOutcome(spec));
       column?.forEach((cell, i) => {
-        if (takesText ? !cell.trim() : numberOrNull(cell) === null) gaps[i].push(label);
+        const isMissing = takesText ? !cell.trim() : numberOrNull(cell) === null;
         // No events over no exposure say nothing.
-        else if (key === 'exposure' && !numberOrZero(cell) && !numberOrZero(outcome?.[i]))
-          gaps[i].push(label);
+        const isEmpty = key === 'exposure' && !numberOrZero(cell) && !numberOrZero(outcome?.[i]);
+        if (isMissing || isEmpty) gaps[i] = [...gaps[i], label];
       });
     }
     return gaps;
   },
 };
+
+const NO_GAPS: readonly string[] = [];
 
 /** Interactions have no column of their own. */
 function factorNames({ factors = [] }: Partial<GlmSpec>) {

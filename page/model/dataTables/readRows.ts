@@ -21,7 +21,7 @@ interface ReadRows {
   positions: number[];
   cells: RoleReader;
   /** The rows that are left out because cells are missing, each with the labels of those roles. */
-  incomplete: string[][];
+  incomplete: (readonly string[])[];
 }
 
 type Spec = LearningConstruct['spec'];
@@ -42,12 +42,19 @@ export function readRows(
       return column < 0 ? [] : [[key, column] as const];
     }),
   );
-  const readerOf =
-    (positions: number[]): RoleReader =>
-    (key) => {
+  const readerOf = (positions: number[]): RoleReader => {
+    const read = new Map<number, string[]>();
+    return (key) => {
       const column = columns.get(key);
-      return column === undefined ? undefined : positions.map((row) => table.rows[row][column] ?? '');
+      if (column === undefined) return undefined;
+      if (!read.has(column))
+        read.set(
+          column,
+          positions.map((row) => table.rows[row][column] ?? ''),
+        );
+      return read.get(column);
     };
+  };
 
   if (SIMPLE_DATA_KINDS.includes(kind)) {
     const used = [...columns].filter(([, column]) => kept.some((row) => !isBlank(row, column)));
@@ -66,11 +73,15 @@ export function readRows(
     return { positions, cells: readerOf(positions), incomplete };
   }
 
-  const isFilled = (row: number) => [...columns.values()].some((column) => !isBlank(row, column));
+  const used = [...columns.values()];
+  const isFilled = (row: number) => used.some((column) => !isBlank(row, column));
   const filled = kind === 'timeSeries' ? stepsOf(kept, isFilled, table) : kept.filter(isFilled);
-  const gaps = dataRoleEntryOf(kind)?.gaps?.(spec, readerOf(filled), filled.length);
-  const positions = gaps ? filled.filter((_, i) => !gaps[i].length) : filled;
-  return { positions, cells: readerOf(positions), incomplete: gaps?.filter(({ length }) => length) ?? [] };
+  const cells = readerOf(filled);
+  const gaps = dataRoleEntryOf(kind)?.gaps?.(spec, cells, filled.length);
+  const incomplete = gaps?.filter(({ length }) => length) ?? [];
+  if (!gaps || !incomplete.length) return { positions: filled, cells, incomplete };
+  const positions = filled.filter((_, i) => !gaps[i].length);
+  return { positions, cells: readerOf(positions), incomplete };
 }
 
 /** Between its first and its last value a series goes on in every row, also where its own columns are blank. */

@@ -23,36 +23,46 @@ export function deriveConstructSpecs(model: Model, tableIds?: ReadonlySet<string
   return constructs.every((each, i) => each === model.constructs![i]) ? model : { ...model, constructs };
 }
 
-/** Large tables take long to compare, and most saves find the same construct and table again. */
-const written = new WeakMap<LearningConstruct, { table: DataTable; reduced: LearningConstruct }>();
+/** What a file holds of a specification whose other members its data table gives. */
+type SplitSpec = Pick<LearningConstruct, 'spec' | 'specFromTable'>;
+
+/**
+ * Large tables take long to compare, and most saves find the same specification and table again: a construct changes
+ * with its name and its nodes.
+ */
+const written = new WeakMap<
+  LearningSpec,
+  { table: DataTable; binding: LearningConstruct['dataTable']; split: SplitSpec | undefined }
+>();
 
 /** The construct for a file, without what its data table gives; as it is when the table does not give just that. */
 export function splitSpecFromTable(model: Model, construct: LearningConstruct): LearningConstruct {
   const table = dataTableOfConstruct(model, construct);
   if (!table || isSpecFromTable(construct)) return construct;
-  const known = written.get(construct);
-  if (known?.table === table) return known.reduced;
-  const reduced = withoutTableData(construct, table);
-  written.set(construct, { table, reduced });
-  return reduced;
+  const { spec, dataTable: binding } = construct;
+  let known = written.get(spec);
+  if (known?.table !== table || known.binding !== binding) {
+    known = { table, binding, split: withoutTableData(construct, table) };
+    written.set(spec, known);
+  }
+  return known.split ? { ...construct, ...known.split } : construct;
 }
 
-function withoutTableData(construct: LearningConstruct, table: DataTable): LearningConstruct {
+function withoutTableData(construct: LearningConstruct, table: DataTable): SplitSpec | undefined {
   const { spec } = construct;
   try {
     const empty = specFrom(construct, spec, { ...table, rows: [] });
     const specFromTable = (Object.keys(spec) as (keyof LearningSpec)[]).filter(
       (key) => !sameData(spec[key], empty[key]),
     );
-    if (!specFromTable.length) return construct;
+    if (!specFromTable.length) return undefined;
     const own = Object.fromEntries(
       Object.entries(spec).filter(([key]) => !specFromTable.some((own) => own === key)),
     );
-    const reduced = { ...construct, spec: own, specFromTable };
-    return sameData(specFrom(reduced, own, table), spec) ? reduced : construct;
+    return sameData(specFrom(construct, own, table), spec) ? { spec: own, specFromTable } : undefined;
   } catch {
     // Data that cannot be made again from the table are written as they are.
-    return construct;
+    return undefined;
   }
 }
 
@@ -62,19 +72,16 @@ function specFrom(construct: LearningConstruct, spec: LearningSpec, table: DataT
 
 /** Whether two values are the same in a file; the order of members does not count, nor do absent ones. */
 function sameData(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b) || a === b) return true;
+  if (a === b || Object.is(a, b)) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
-  if (Array.isArray(a) || Array.isArray(b))
-    return (
-      Array.isArray(a) &&
-      Array.isArray(b) &&
-      a.length === b.length &&
-      a.every((item, i) => sameData(item, b[i]))
-    );
+  if (Array.isArray(a) || Array.isArray(b)) {
+    if (!Array.isArray(a) || !Array.isArray(b) || a.length !== b.length) return false;
+    for (let i = 0; i < a.length; i++) if (!sameData(a[i], b[i])) return false;
+    return true;
+  }
   const [first, second] = [a, b] as Record<string, unknown>[];
-  const keys = (record: object) => Object.entries(record).filter(([, value]) => value !== undefined);
-  return (
-    keys(first).length === keys(second).length &&
-    keys(first).every(([key, value]) => Object.hasOwn(second, key) && sameData(value, second[key]))
-  );
+  // Large data have many small records, so no lists of their members are made.
+  for (const key in first) if (!sameData(first[key], second[key])) return false;
+  for (const key in second) if (second[key] !== undefined && first[key] === undefined) return false;
+  return true;
 }

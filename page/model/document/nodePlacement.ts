@@ -4,6 +4,12 @@ import { calculatedHeight, LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../layo
 /** The edges of the canvas on which its tools lie, in pixels. */
 export const CANVAS_MARGIN = { top: 68, right: 48, bottom: 110, left: 48 };
 
+/** Up to this width the network's name lies below the tools, so much lower. */
+const NARROW = { width: 760, lower: 36 };
+
+/** The height of the tools that some kinds of networks have below their name. */
+const KIND_TOOLS: Partial<Record<NonNullable<Network['kind']>, number>> = { dynamic: 34, causal: 64 };
+
 /** From one new card to the next, in canvas units. Results find room in it. */
 const STEP = { x: LAYOUT_NODE_WIDTH + 44, y: LAYOUT_NODE_HEIGHT + 52 };
 
@@ -57,14 +63,16 @@ function firstFrom(edge: number, step: number, other = edge): number {
   return Math.round(other + Math.ceil((edge - other) / step) * step);
 }
 
-function shownArea({ netViewports, netCanvasSize: size }: CanvasView, { id, nodes }: Network) {
+function shownArea({ netViewports, netCanvasSize: size }: CanvasView, { id, kind, nodes }: Network) {
   // An empty canvas has not been moved yet.
   const viewport = netViewports[id] ?? (nodes.length ? undefined : { x: 0, y: 0, zoom: 1 });
   if (!viewport || !size || !(viewport.zoom > 0 && size.width > 0 && size.height > 0)) return undefined;
   const { x, y, zoom } = viewport;
+  const nameLower = size.width <= NARROW.width ? NARROW.lower : 0;
+  const top = CANVAS_MARGIN.top + nameLower + ((kind && KIND_TOOLS[kind]) ?? 0);
   return {
     left: (CANVAS_MARGIN.left - x) / zoom,
-    top: (CANVAS_MARGIN.top - y) / zoom,
+    top: (top - y) / zoom,
     right: (size.width - CANVAS_MARGIN.right - x) / zoom,
   };
 }

@@ -38,6 +38,14 @@ test.each([
   ['a X Y', 'a>X a>Y', { a: '0,0', X: '0,290', Y: '0,370' }],
   ['a b X Y Z', 'a>X b>X a>Y b>Y X>Z', { X: '0,580', Y: '300,580', Z: '0,290' }],
   ['c X', 'X>c', { c: '0,0', X: '0,290' }],
+  // More than fit into a row: what no link joins is packed, and what serves several stands below everything.
+  ['a b c d e f X', 'a>X b>X', { a: '0,0', c: '600,0', d: '0,290', f: '600,290', X: '0,580' }],
+  [
+    'a1 b1 a2 b2 a3 b3 a c',
+    'a1>a a2>a a3>a b1>c b2>c b3>c',
+    { a1: '0,0', a3: '600,0', a: '300,290', b1: '900,0', b3: '1500,0', c: '1200,290' },
+  ],
+  ['m a b c d e f', 'm>a m>b m>c m>d m>e m>f', { m: '300,0', a: '0,290', c: '600,290', d: '0,580' }],
 ])('%s with %s', (ids, arrows, expected) => {
   expect(placesOf(ids, arrows)).toMatchObject(expected);
 });

@@ -1,5 +1,6 @@
 import type { Network, Position } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { packedBlocks } from './packedBlocks';
 import { workingNodeIds } from './workingNodes';
 
 const COLUMN = 300;
@@ -7,6 +8,8 @@ const LAYER = 290;
 /** Between working nodes under the same node. */
 const STACKED = 80;
 const LEAST_GRID_COLUMNS = 4;
+/** In a longer row the cards are too small to read. */
+const LONGEST_ROW = 5;
 
 /** The new nodes of a network, in the order in which the engine listed them. */
 interface Graph {
@@ -37,6 +40,19 @@ export function layOutLearningNetwork(
   const layers = layersOf(shown, feeding, graph);
   const widest = Math.max(1, ...layers.map(({ length }) => length));
   const positions = new Map<string, Position>();
+  if (widest > LONGEST_ROW) {
+    const places = packedBlocks(
+      connectedParts(shown, graph).map((part) => blockOf(layersOf(part, feeding, graph))),
+    );
+    for (const [id, { x, y }] of places) positions.set(id, { x: x * COLUMN, y: y * LAYER });
+    const columns = 1 + Math.max(...[...places.values()].map(({ x }) => x));
+    placeInGrid(
+      ids.filter((id) => working.has(id)),
+      positions,
+      Math.ceil(columns),
+    );
+    return withPositions(network, positions);
+  }
   layers.forEach((layer, depth) => {
     const indent = ((widest - layer.length) / 2) * COLUMN;
     layer.forEach((id, place) => {
@@ -107,6 +123,37 @@ function layersOf(shown: string[], last: Set<string>, { parents }: Graph): strin
     .map((layer) => [...layer.filter((id) => !last.has(id)), ...layer.filter((id) => last.has(id))]);
 }
 
+/** Nodes that no link joins stand in parts of their own. */
+function connectedParts(ids: string[], { parents, children }: Graph): string[][] {
+  const among = new Set(ids);
+  const taken = new Set<string>();
+  return ids.flatMap((first) => {
+    if (taken.has(first)) return [];
+    const part = new Set([first]);
+    // A set also goes through what is added to it on the way.
+    for (const id of part)
+      for (const other of [...(parents.get(id) ?? []), ...(children.get(id) ?? [])])
+        if (among.has(other)) part.add(other);
+    for (const id of part) taken.add(id);
+    return [ids.filter((id) => part.has(id))];
+  });
+}
+
+/** Layers below one another, long ones in several rows of about the same length. */
+function blockOf(layers: string[][]): Map<string, Position> {
+  const rows = layers.flatMap((layer) => {
+    const count = Math.ceil(layer.length / Math.max(LONGEST_ROW, Math.sqrt(2 * layer.length)));
+    const length = Math.ceil(layer.length / count);
+    return Array.from({ length: count }, (_, i) => layer.slice(i * length, (i + 1) * length));
+  });
+  const widest = Math.max(...rows.map(({ length }) => length));
+  return new Map(
+    rows.flatMap((row, y) =>
+      row.map((id, x): [string, Position] => [id, { x: x + (widest - row.length) / 2, y }]),
+    ),
+  );
+}
+
 /** Under the node that each serves; those that serve several stand in a grid below everything. */
 function placeWorkingNodes(
   ids: string[],
@@ -131,10 +178,15 @@ function placeWorkingNodes(
     positions.set(id, { x, y: y + LAYER + STACKED * count });
     stacked.set(anchor, count + 1);
   }
+  placeInGrid(loose, positions, gridColumns);
+}
+
+/** Below everything that has a place. */
+function placeInGrid(ids: string[], positions: Map<string, Position>, columns: number) {
   const top = Math.max(0, ...[...positions.values()].map(({ y }) => y)) + LAYER;
-  loose.forEach((id, i) => {
-    const y = top + Math.floor(i / gridColumns) * STACKED;
-    positions.set(id, { x: (i % gridColumns) * COLUMN, y });
+  ids.forEach((id, i) => {
+    const y = top + Math.floor(i / columns) * STACKED;
+    positions.set(id, { x: (i % columns) * COLUMN, y });
   });
 }
 

@@ -53,12 +53,12 @@ export function calculationSettingsActions({
       guardedUpdate({ model: edited, why: [[network.id, text]] });
     },
     setSessionPrecision(key, value) {
-      const { model, dirty } = get();
+      const { model } = get();
       const { particle = {}, ...settings } = model.settings ?? {};
       if (particle[key] === value) return;
       const changed = withMembers(particle, { [key]: value });
       const kept = Object.keys(changed).length ? { ...settings, particle: changed } : settings;
-      silentUpdate({ model: { ...model, settings: kept } }, { dirty });
+      silentUpdate({ model: { ...model, settings: kept } }, { dirty: 'asBefore' });
     },
     setCaseArcStrengths(caseId, strengths) {
       const { model } = get();

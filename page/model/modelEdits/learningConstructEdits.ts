@@ -7,7 +7,7 @@ import type {
   LearningSpec,
 } from '../../../common/document/learningTypes';
 import { insertConstructNodes } from '../clipboard/constructInsertion';
-import { constructDataWithMap } from '../dataTables/dataRoles';
+import { constructDataMap } from '../dataTables/dataRoles';
 import { conformTables } from '../document/childTables';
 import {
   FIRST_HIDDEN_NODES,
@@ -75,7 +75,7 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
       if (!guardedUpdate({ model: changed, selectedNodeId: null })) return '';
 
       const seed = model.dataTables?.find(({ id }) => id === dataSeed);
-      const { map = {} } = constructDataWithMap({ kind, spec }) ?? {};
+      const map = seed ? constructDataMap({ kind, spec }) : {};
       const columns = Object.values(map);
       if (seed && columns.length && columns.every((column) => seed.columns.includes(column)))
         get().setConstructDataTable(inserted.id, { id: seed.id, map });

@@ -38,7 +38,9 @@ export function loadActions({ get, silentUpdate }: StoreTools): LoadActions {
       const repaired = repairedModel(opened ? incoming : withPendingRuns(incoming, state));
       if (!opened && isSameModel(state.model, repaired))
         return silentUpdate(reloaded(state, repaired), { dirty: state.dirty });
-      const update = replaced(repaired);
+      // The pages about a model would leave it open which one is there now.
+      const showsPage = opened && state.workspace !== 'network' && state.workspace !== 'model';
+      const update = { ...(showsPage && { workspace: 'network' as const }), ...replaced(repaired) };
       return silentUpdate(update, { dirty: update.openRepairs.length > 0 });
     },
     buildSaveModel() {

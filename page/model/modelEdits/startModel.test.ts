@@ -76,6 +76,14 @@ test('a new learning analysis begins with its gallery and nothing to save', () =
   });
 });
 
+test('an analysis that is chosen in the gallery reads the data that were opened for it', () => {
+  const store = linkedStore();
+  store.getState().openGallery(null, 'newModel');
+  store.getState().setSeedForAnalysis(true);
+  store.getState().startGalleryEntry({ label: 'Normal', action: { kind: 'generated', construct: 'normal' } });
+  expect(store.getState()).toMatchObject({ dialog: null, seedForAnalysis: true });
+});
+
 test('an entry of the gallery takes over the empty network of a new model', () => {
   const store = linkedStore();
   const causal = { label: 'Causal network', action: { kind: 'network', networkKind: 'causal' } } as const;

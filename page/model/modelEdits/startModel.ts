@@ -46,16 +46,14 @@ export function startActions({ get, guardedUpdate, silentUpdate }: StoreTools): 
     startNewModel(kind) {
       if (!get().newModel()) return false;
       const analyse = kind === 'analyse';
-      if (analyse) {
-        get().setAppMode('analyse');
-        guardedUpdate({ dirty: false });
-      }
+      // Nothing could be added to an empty model that is only used.
+      get().setAppMode(analyse ? 'analyse' : 'build');
+      guardedUpdate({ dirty: false });
       get().openGallery(analyse ? 'Learn from data' : null, 'newModel');
       return true;
     },
     startGalleryEntry({ label, action }) {
       const { galleryMode, model } = get();
-      get().closeGallery();
       const [first, ...others] = model.networks;
       const reused =
         galleryMode === 'newModel' && !others.length && !first?.nodes.length ? first?.id : undefined;
@@ -74,6 +72,8 @@ export function startActions({ get, guardedUpdate, silentUpdate }: StoreTools): 
           get().renameNetwork(reused, label);
         }
       }
+      // At last: an analysis that has begun keeps the data that it is to read.
+      get().closeGallery();
     },
     setAppMode(mode) {
       const usageMode = mode === 'use' ? 'use' : 'build';

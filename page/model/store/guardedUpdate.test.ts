@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
-import { shownNotes } from '../notices/notifications';
+import { notify, shownNotes } from '../notices/notifications';
 import { storeUpdates } from './guardedUpdate';
 import { linkedModel, storeWith, type TestStore } from './testing/storeFixture';
 
@@ -126,3 +126,12 @@ const analysis = {
   scope: { networkId: 'weather' },
   settings: {},
 };
+
+test('what was told of the model before goes with it, and what opening the new one tells stays', () => {
+  const store = storeWith(linkedModel());
+  notify({ intent: 'info', title: 'Of the old model' });
+  store.getState().setModel({ ...linkedModel(), id: 'other' }, {});
+  notify({ intent: 'info', title: 'Of the new model' });
+  store.getState().setModel(store.getState().model);
+  expect(shownNotes().map(({ title }) => title)).toEqual(['Of the new model']);
+});

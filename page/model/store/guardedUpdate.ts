@@ -3,8 +3,9 @@ import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { withOwnFigures } from '../basis/ownFigures';
 import { generatedEditNotice, guardGeneratedNetworks } from '../networks/generatedNetworks';
 import { type LearningDataConflict, mergeLearningData } from '../networks/learningData';
-import { notify } from '../notices/notifications';
+import { dismissAllNotes, notify } from '../notices/notifications';
 import { appendModLog, type Change, changeLines } from './modificationLog';
+import { needsNoOtherSave } from './savedContents';
 import { answersAfter } from './shownAnswers';
 import type { ModelStore } from './storeActions';
 import { networkById, UNDO_LIMIT } from './storeModelHelpers';
@@ -39,9 +40,14 @@ export interface StoreUpdates {
   generatedUpdate(update: StoreUpdate): boolean;
   /**
    * Changes the model, generated networks too, without an undo step. `dirty` says whether there is then something to
-   * save.
+   * save; "asBefore" is for a change that is not worth a save.
    */
-  silentUpdate(update: StoreUpdate, options: { dirty: boolean; whileCalculating?: boolean }): boolean;
+  silentUpdate(update: StoreUpdate, options: SilentOptions): boolean;
+}
+
+interface SilentOptions {
+  dirty: boolean | 'asBefore';
+  whileCalculating?: boolean;
 }
 
 interface Write {
@@ -49,7 +55,7 @@ interface Write {
   whileCalculating?: boolean;
   generatedToo?: boolean;
   /** What the state gets in place of an undo step. */
-  silent?: { dirty: boolean };
+  silent?: { dirty?: boolean };
 }
 
 /**
@@ -80,6 +86,8 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
       return true;
     }
     if (!whileCalculating && isLocked(state)) return false;
+    // What is told from here on is about the new model.
+    if (result.model.id !== state.model.id) dismissAllNotes();
 
     const merged = withOneLearningData(state, result.model, result.activeCaseId);
     const edited = silent || generatedToo ? merged : withoutGeneratedEdits(state.model, merged);
@@ -105,6 +113,7 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
 
     const isStep = !silent && model !== state.model;
     if (!isStep) last = { at: 0 };
+    if (silent && silent.dirty === undefined) needsNoOtherSave(model, state.model);
     store.setState({ ...result, ...found, ...(isStep ? undoStep(state, mergeKey) : silent) });
     return true;
   }
@@ -122,7 +131,7 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     mergingUpdate: (mergeKey, update) => write(update, { mergeKey }),
     generatedUpdate: (update) => write(update, { generatedToo: true }),
     silentUpdate: (update, { dirty, whileCalculating }) =>
-      write(update, { silent: { dirty }, whileCalculating }),
+      write(update, { silent: dirty === 'asBefore' ? {} : { dirty }, whileCalculating }),
   };
 }
 

@@ -14,6 +14,8 @@ export type ModelState = ReturnType<typeof modelState>;
 export function modelState(model: Model) {
   return {
     model,
+    /** Another object whenever a model is put in the place of the open one: a copy of a file has the same id. */
+    opening: {},
     saveTarget: null as Records.SaveTarget | null,
     /** The model has changes that are not saved. */
     dirty: false,

@@ -11,6 +11,8 @@ export interface AppDialogRequest {
   value?: string;
   confirmLabel?: string;
   cancelLabel?: string;
+  /** A further button of a confirmation, between the others. It makes the answer "other". */
+  otherLabel?: string;
   danger?: boolean;
   /** A check box in a confirmation; ticked, it makes the answer "checked". */
   check?: { label: string; checked: boolean };
@@ -36,6 +38,11 @@ export interface AppDialogActions {
     options?: Pick<AppDialogRequest, 'label' | 'value' | 'confirmLabel'>,
   ): Promise<string | null>;
   askConfirm(title: string, options?: Wording & { cancelLabel?: string }): Promise<boolean>;
+  /** A confirmation with another way to go on; null when cancelled. */
+  askConfirmOther(
+    title: string,
+    options: Wording & { otherLabel: string },
+  ): Promise<'confirmed' | 'other' | null>;
   /** A confirmation with a check box, `checked` at the start or not. */
   askConfirmCheck(
     title: string,
@@ -66,6 +73,10 @@ export function appDialogActions({ get, guardedUpdate }: StoreTools): AppDialogA
     askPrompt: async (title, { value = '', ...options } = {}) =>
       textOrNull(await ask({ ...options, kind: 'prompt', title, value })),
     askConfirm: async (title, options) => (await ask({ ...options, kind: 'confirm', title })) === true,
+    async askConfirmOther(title, options) {
+      const answer = await ask({ ...options, kind: 'confirm', title });
+      return answer === true ? 'confirmed' : answer === 'other' ? 'other' : null;
+    },
     async askConfirmCheck(title, { check: label, checked = false, ...options }) {
       const answer = await ask({ ...options, kind: 'confirm', title, check: { label, checked } });
       return { ok: answer === true || answer === 'checked', checked: answer === 'checked' };

@@ -45,14 +45,14 @@ export function calculationStateActions({
     },
     queueRun: (record) => void guardedUpdate({ pendingRuns: [...get().pendingRuns, record] }),
     annotateRunAction(action, patch) {
-      const { model, pendingRuns, dirty } = get();
+      const { model, pendingRuns } = get();
       const queued = annotated(pendingRuns, action, patch);
       if (queued) {
         guardedUpdate({ pendingRuns: queued });
         return;
       }
       const runHistory = annotated(model.runHistory, action, patch);
-      if (runHistory) silentUpdate({ model: { ...model, runHistory } }, { dirty });
+      if (runHistory) silentUpdate({ model: { ...model, runHistory } }, { dirty: 'asBefore' });
     },
   };
 }

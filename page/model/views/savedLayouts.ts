@@ -12,6 +12,8 @@ export interface LayoutActions {
   setNetworkPositions(networks: Positions): void;
   /** One undo step for networks, network groups and notes. */
   setMapPositions(networks: Positions, groups?: Positions, notes?: Positions): void;
+  /** Puts networks that have just come where there is room. Nobody did that, so it is no step and needs no save. */
+  placeNewNetworks(networks: Positions): void;
   /** Without a viewport the one saved before stays. */
   saveModelLayout(viewport?: Viewport): void;
   restoreModelLayout(): void;
@@ -21,7 +23,7 @@ export interface LayoutActions {
   restoreLayout(): void;
 }
 
-export function layoutActions({ get, guardedUpdate }: StoreTools): LayoutActions {
+export function layoutActions({ get, guardedUpdate, silentUpdate }: StoreTools): LayoutActions {
   const setMapPositions: LayoutActions['setMapPositions'] = (networks, groups = {}, notes = {}) => {
     const { model } = get();
     const changed = withLists(model, {
@@ -48,6 +50,11 @@ export function layoutActions({ get, guardedUpdate }: StoreTools): LayoutActions
     setNetworkMapPosition: (networkId, position) => setMapPositions({ [networkId]: position }),
     setNetworkPositions: (networks) => setMapPositions(networks),
     setMapPositions,
+    placeNewNetworks(positions) {
+      const { model } = get();
+      const networks = placed(model.networks, positions, MAP_PLACE)!;
+      if (networks !== model.networks) silentUpdate({ model: { ...model, networks } }, { dirty: 'asBefore' });
+    },
     saveModelLayout(viewport) {
       const { model } = get();
       const mapSavedLayout = Object.fromEntries(

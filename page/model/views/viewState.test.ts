@@ -13,6 +13,20 @@ test('a save marks only what it wrote', () => {
   expect(store.getState()).toMatchObject({ dirty: false, past: { length: 2 } });
 });
 
+test('a new network that the map places during the save needs no other one', () => {
+  const store = linkedStore();
+  const { setNodeBg, placeNewNetworks, markSaved } = store.getState();
+  const place = (x: number) => placeNewNetworks({ road: { x, y: 0 } });
+  setNodeBg(['rain'], '#ff0000');
+  const written = store.getState().model;
+  place(1);
+  expect(store.getState()).toMatchObject({ dirty: true, past: { length: 1 } });
+  markSaved(written);
+  place(2);
+  expect(store.getState()).toMatchObject({ dirty: false, past: { length: 1 } });
+  expect(store.getState().model.networks[1].mapPosition).toEqual({ x: 2, y: 0 });
+});
+
 test('where the model opens is saved with it, without an undo step', () => {
   const store = linkedStore({ view: { home: 'analyse' } });
   store.getState().setOpensOn('analyses');

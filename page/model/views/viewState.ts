@@ -1,5 +1,6 @@
 import type { Model, ModelView } from '../../../common/document/documentTypes';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
+import { isSavedWith } from '../store/savedContents';
 import type { StoreTools } from '../store/storeActions';
 import type { DataLinkState } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
@@ -63,7 +64,7 @@ export function viewStateActions(tools: StoreTools): ViewStateActions {
     setTornadoColors: (tornadoColorUp, tornadoColorDown) => setKept({ tornadoColorUp, tornadoColorDown }),
     setFileName: (fileName) => void guardedUpdate({ fileName, libraryOrigin: null }),
     markSaved(saved) {
-      if (get().model === saved) guardedUpdate({ dirty: false, openRepairs: [] });
+      if (isSavedWith(get().model, saved)) guardedUpdate({ dirty: false, openRepairs: [] });
     },
     setDataLinkState(tableId, state) {
       const { [tableId]: _replaced, ...others } = get().dataLinkStates;

@@ -5,9 +5,10 @@ import type { NodeType } from '../../../common/document/documentTypes';
 export const EXPRESSION_TEXTS = {
   malformedNumber: (run: string) => `"${run}" is not a number — it has more than one decimal point.`,
 
-  comparativeBoolean: (argument: string, [first, second]: readonly string[] = []) => {
-    // "False" comes before "True"; who copies the suggestion must not turn the condition round.
-    const [met, other] = second && trueStateIndex([second]) === 0 ? [second, first] : [first, second];
+  comparativeBoolean: (argument: string, labels: readonly string[] = []) => {
+    const [first, second] = labels;
+    // The state for "true" mostly comes second; who copies the suggestion must not turn the condition round.
+    const [met, other] = trueStateIndex(labels) === 1 ? [second, first] : [first, second];
     const states = other === undefined ? '"<state>", "<other state>"' : `"${met}", "${other}"`;
     return `"${argument}" is a true/false condition, not a state of this node. Comparative assigns the state its body evaluates to — wrap it: Comparative(if(${argument}, ${states})).`;
   },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { NodeType } from '../../../common/document/documentTypes';
-import { checkExpression } from './expressionChecks';
+import { checkExpression, idsForNames } from './expressionChecks';
 import type { ExpressionCheckContext } from './expressionDiagnostic';
 
 const NODES: Record<string, [NodeType, ...string[]]> = {
@@ -75,8 +75,8 @@ test.each([
 });
 
 test('the reader is told what to write instead', () => {
-  const [condition] = checkExpression('Comparative(x > 2)', context);
-  expect(condition.message).toContain('Comparative(if(x > 2, "Good", "Bad (worse)")).');
+  const [condition] = checkExpression('Comparative(x > 2)', { ...context, stateLabels: ['Dry', 'Flooded'] });
+  expect(condition.message).toContain('Comparative(if(x > 2, "Flooded", "Dry")).');
   const [truth] = checkExpression('Comparative(x > 2)', { ...context, stateLabels: ['False', 'True'] });
   expect(truth.message).toContain('Comparative(if(x > 2, "True", "False")).');
   const [label] = checkExpression('Arithmetic(Indicator(colour, "reed"))', context);
@@ -87,6 +87,17 @@ test('the reader is told what to write instead', () => {
     message:
       'Triangle(0, 5, 10): the Middle 10 is outside [Left 0, Right 5]. The order is Triangle(Left, Right, Middle); did you mean Triangle(0, 10, 5)? Dynamic discretisation will run it with a warning: correct the parameters.',
   });
+});
+
+test.each([
+  ['Arithmetic(Site works + Site)', 'Arithmetic(far + x)'],
+  ['Arithmetic(Cost (EUR) * 2)', 'Arithmetic(flag * 2)'],
+  // What has a meaning of its own, or is no name at all, stays.
+  ['Arithmetic(size + k + max(k, 1) + Sites)', 'Arithmetic(size + k + max(k, 1) + Sites)'],
+  ['Arithmetic(Site(2) + Indicator(colour, "Site"))', 'Arithmetic(Site(2) + Indicator(colour, "Site"))'],
+])('names of nodes become their ids: %s', (typed, stored) => {
+  const names = { Site: 'x', 'Site works': 'far', 'Cost (EUR)': 'flag', size: 'x', k: 'x', max: 'x' };
+  expect(idsForNames(typed, { ...context, idsByName: new Map(Object.entries(names)) })).toBe(stored);
 });
 
 test('a dynamic node reads the steps that its links give it', () => {

@@ -213,6 +213,21 @@ function nodeNamedAt(expression: string, from: number, idsByName: ReadonlyMap<st
     .at(0);
 }
 
+/** The expression with ids in place of the names of nodes, where a name has no other meaning. */
+export function idsForNames(expression: string, context: ExpressionCheckContext): string {
+  let result = '';
+  let done = 0;
+  for (const { from, to, code } of checkExpression(expression, context)) {
+    if (from < done || !['expr.dangling-parent', 'expr.unknown-fn'].includes(code)) continue;
+    const [name, id] = nodeNamedAt(expression, from, context.idsByName) ?? [];
+    // "Cost (EUR)" may be a node's name, "Cost(2)" is a call.
+    if (!name || !id || (code === 'expr.unknown-fn' && from + name.length === to)) continue;
+    result += expression.slice(done, from) + id;
+    done = from + name.length;
+  }
+  return result + expression.slice(done);
+}
+
 const NUMBER = String.raw`\s*(-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?)\s*`;
 const TRIANGLE = new RegExp(String.raw`(?<!\w)Triangle\s*\(${NUMBER},${NUMBER},${NUMBER}\)`, 'g');
 

@@ -1,9 +1,10 @@
+import type { Network } from '../../../common/document/documentTypes';
 import {
   type ExpressionCheckContext,
   type ExpressionDiagnostic,
   expressionError,
 } from './expressionDiagnostic';
-import { type ScannedName, type Span, withoutQuotedText } from './expressionScan';
+import { type ScannedName, type Span, scanExpressionNames, withoutQuotedText } from './expressionScan';
 
 type Lags = NonNullable<ExpressionCheckContext['dynamic']>;
 
@@ -59,6 +60,21 @@ export function checkPreviousLags(
     );
   }
   return found;
+}
+
+/** Node → the steps back at which the expression reads it, in the order of the first reads. */
+export function readSteps({ nodes }: Network, nodeId: string, expression: string) {
+  const steps = new Map<string, Set<number>>();
+  const read = (id: string, lag: number) => {
+    if (nodes.some((node) => node.id === id)) steps.set(id, (steps.get(id) ?? new Set()).add(lag));
+  };
+  const calls = [...withoutQuotedText(expression).matchAll(PREVIOUS_CALL_PATTERN)];
+  for (const [, id, lag = '1'] of calls) read(id, Number(lag));
+  for (const { name, call, from } of scanExpressionNames(expression)) {
+    const inCall = calls.some(({ index, 0: { length } }) => from >= index && from < index + length);
+    if (!call && !inCall && name !== nodeId) read(name, 0);
+  }
+  return steps;
 }
 
 function lagsOf({ lagged, lags }: Lags, parent: string): readonly number[] {

@@ -135,6 +135,18 @@ test('a sum takes all parents that it forgot, and a name in it is told its id', 
   );
 });
 
+test('a link that is missing gives the step that the expression reads', () => {
+  const fixes = (expression: string) => {
+    const nodes = [formula('a', 'Normal(1, 1)'), formula('t', expression)];
+    return findModelProblems(model([{ ...network('N', nodes), kind: 'dynamic' }])).flatMap(
+      ({ fix }) => fix ?? [],
+    );
+  };
+  const fix = { kind: 'add-link', label: 'Add link The a → The t', parent: 'a', child: 't' };
+  expect(fixes('Arithmetic(Previous(a, 2))')).toMatchObject([{ ...fix, lags: [2] }]);
+  expect(fixes('Arithmetic(a)')).toMatchObject([fix]);
+});
+
 test('a value that a link passes has a name, and a wrong one can be put right', () => {
   const source = network('rain', [formula('amount', 'Normal(3, 1)')]);
   const link = { sourceNetwork: 'rain', sourceNode: 'amount', targetNetwork: 'dam', type: 'Mean' as const };

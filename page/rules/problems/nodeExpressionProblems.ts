@@ -12,6 +12,7 @@ import { isPartitionedTable } from '../../model/tables/tableForm';
 import { checkExpression } from '../expressions/expressionChecks';
 import type { ExpressionCheckContext, ExpressionDiagnostic } from '../expressions/expressionDiagnostic';
 import { isDecisionUniform, PARENT_AGGREGATES, scanExpressionNames } from '../expressions/expressionScan';
+import { readSteps } from '../expressions/lagChecks';
 import { type EngineFunctionIndex, isLockedFor } from './engineFunctionIndex';
 import { networkIndex } from './networkIndex';
 import type { CheckedNode, NodeCheckContext } from './nodeCheckContext';
@@ -36,7 +37,7 @@ export function checkNodeExpressions(context: NodeCheckContext, checked: Checked
       message: diagnostic.message,
       ...onNode(node),
       target,
-      ...fixOf(context, node, diagnostic),
+      ...fixOf(context, node, diagnostic, text),
     }));
     const warn = (code: string, message: string): NetworkProblem => ({
       code,
@@ -120,11 +121,16 @@ function fixOf(
   { model, network }: NodeCheckContext,
   node: Node,
   { code, token }: ExpressionDiagnostic,
+  expression: string,
 ): { fix?: ProblemFix } {
   const networkId = network.id;
   if (code === 'expr.unlinked-parent' && token) {
-    const label = `Add link ${token} → ${node.name || node.id}`;
-    return { fix: { kind: 'add-link', label, networkId, parent: token, child: node.id } };
+    const parent = networkIndex(network).nodeById.get(token)?.name || token;
+    const label = `Add link ${parent} → ${node.name || node.id}`;
+    const read = network.kind === 'dynamic' && readSteps(network, node.id, expression).get(token);
+    const lags = read && !read.has(0) ? [...read] : undefined;
+    const fix = { kind: 'add-link', label, networkId, parent: token, child: node.id } as const;
+    return { fix: { ...fix, ...(lags && { lags }) } };
   }
   if (code === 'expr.drawn-function')
     return { fix: { kind: 'use-particles', label: 'Calculate with TRAVEX', networkId } };

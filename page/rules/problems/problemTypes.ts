@@ -21,8 +21,11 @@ export interface ModelProblem {
 type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'sourceNode' | 'targetNetwork' | 'targetNode'>;
 
 /** A change that settles the problem, offered as a button with the label. */
-export type ProblemFix = { label: string } & (
-  | { kind: 'add-link'; networkId: string; parent: string; child: string }
+export type ProblemFix = {
+  label: string;
+} & // `lags`: the steps back that the child reads, where that is not the step itself.
+(
+  | { kind: 'add-link'; networkId: string; parent: string; child: string; lags?: number[] }
   | { kind: 'remove-link'; networkId: string; parent: string; child: string }
   | { kind: 'remove-cross-link'; link: LinkEnds }
   | { kind: 'unify-cross-links'; type: NetworkLinkType; links: LinkEnds[] }

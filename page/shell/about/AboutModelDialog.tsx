@@ -3,6 +3,7 @@ import { ArrowLeftRegular, DismissRegular, EditRegular } from '@fluentui/react-i
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { useTitlebarInsets } from '../../kit/blocks/titlebarInsets';
 import { useFocusInside } from '../../kit/blocks/useFocusInside';
+import { useFocusKept } from '../../kit/blocks/useFocusReturn';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -84,11 +85,19 @@ function OpenAboutModel() {
   });
   const done = () => draft.finish() && setEditing(false);
   const close = () => draft.finish() && closeAbout();
+  const page = useRef<HTMLElement>(null);
   const back = useRef<HTMLButtonElement>(null);
   useFocusInside(back);
+  useFocusKept(page);
   useEscape(editing ? done : close);
   return (
-    <section role="dialog" aria-modal="true" aria-label="About this model" className={styles.page}>
+    <section
+      ref={page}
+      role="dialog"
+      aria-modal="true"
+      aria-label="About this model"
+      className={styles.page}
+    >
       <div className={styles.head} style={{ paddingLeft: 12 + left, paddingRight: 12 + right }}>
         <AppTooltip content="Back to the model (Esc)" relationship="description">
           <Button ref={back} appearance="subtle" icon={<ArrowLeftRegular />} onClick={close}>

@@ -40,7 +40,7 @@ const useStyles = makeStyles({
       gap: '5px',
       fontWeight: 600,
     },
-    '& .fui-SplitButton__menuButton': { minWidth: '20px', padding: '0 4px' },
+    '& .fui-SplitButton__menuButton': { minWidth: '24px', padding: '0 4px' },
     '& .fui-SplitButton__primaryActionButton .fui-Button__icon': {
       margin: 0,
       width: '14px',

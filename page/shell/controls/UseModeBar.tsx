@@ -3,9 +3,11 @@ import { CardUiRegular, DataBarVerticalRegular, PlayFilled, TableRegular } from 
 import { counted } from '../../../common/text/countTexts';
 import { useCalcButtonState } from '../../calculation/run/calcButtonState';
 import { useCalculate } from '../../calculation/run/calculateCommand';
+import { fileRows } from '../../commands/rows/fileRows';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { useCommandKeys } from '../../widgets/commands/useCommandKeys';
 import { AutoCalcToggle } from './AutoCalcToggle';
 import { CalculateTip } from './CalculateTip';
 import { CaseStatusDot } from './CaseStatusDot';
@@ -25,6 +27,9 @@ const useStyles = makeStyles({
   place: { position: 'relative', display: 'inline-flex' },
 });
 
+/** Findings are saved too: opening and saving have their keys also where no commands are. */
+const FILE_COMMANDS = fileRows();
+
 const TABLES = [
   {
     mode: 'data',
@@ -43,6 +48,7 @@ const TABLES = [
 /** Stands in place of the commands while a finished model is used. `hasData`: the workbench has the two tables. */
 export function UseModeBar({ hasData }: { hasData: boolean }) {
   const styles = useStyles();
+  useCommandKeys(FILE_COMMANDS, { palette: false });
   const calculate = useCalculate();
   const disabled = useCalcButtonState((state) => state.disabled);
   const inData = useModelStore((state) => state.workspace === 'data');

@@ -35,7 +35,8 @@ function requestKey(request: AppDialogRequest) {
 }
 
 function RequestDialog({ request }: { request: AppDialogRequest }) {
-  const { kind, title, message, label, check, choices = [], confirmLabel, cancelLabel, danger } = request;
+  const { kind, title, message, label, check, choices = [], danger } = request;
+  const { confirmLabel, cancelLabel, otherLabel } = request;
   const styles = useStyles();
   const ink = useInk();
   const close = useModelStore((state) => state.closeAppDialog);
@@ -59,6 +60,7 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
       actions={
         <>
           {!isNotice && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
+          {otherLabel && <Button onClick={() => close('other')}>{otherLabel}</Button>}
           {kind !== 'choice' && (
             <Button appearance="primary" className={danger ? styles.danger : undefined} onClick={confirm}>
               {confirmLabel ?? CONFIRM_LABELS[kind]}

@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard } from '../../kit/text/clipboardText';
+import { keyNames } from '../../kit/text/keyNames';
 import {
   clearMessageLog,
   type MessageLogEntry,
@@ -125,7 +126,7 @@ const MessageRow = memo(function MessageRow({ entry }: { entry: MessageLogEntry 
           {title}
           {count > 1 && <span className={styles.count}> (×{count})</span>}
         </div>
-        {text && <div className={styles.text}>{text}</div>}
+        {text && <div className={styles.text}>{keyNames(text)}</div>}
       </div>
       <IconButton
         icon={<CopyRegular />}

@@ -9,6 +9,7 @@ import {
 } from '@fluentui/react-icons';
 import { type ReactNode, useSyncExternalStore } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
+import { keyNames } from '../../kit/text/keyNames';
 import { openMessages } from '../../model/notices/messageLog';
 import {
   dismissNote,
@@ -18,6 +19,7 @@ import {
   subscribeNotes,
 } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import { useAssistantPanelStore } from '../../model/views/assistantPanelStore';
 
 const useStyles = makeStyles({
   stack: {
@@ -31,7 +33,7 @@ const useStyles = makeStyles({
     maxWidth: 'min(560px, calc(100vw - 32px))',
     pointerEvents: 'none',
   },
-  /** The buttons of a form stand at its right. */
+  /** The buttons of a form stand at its right, and so does what the user writes to the assistant. */
   besideForm: { right: 'auto', left: '16px' },
   toast: {
     position: 'relative',
@@ -105,10 +107,11 @@ export const INTENT_LOOKS: Record<Notification['intent'], IntentLook> = {
 export function NotificationHost() {
   const notes = useSyncExternalStore(subscribeNotes, shownNotes);
   const hasForm = useModelStore((state) => !!state.constructDialog);
+  const withAssistant = useAssistantPanelStore((state) => state.open);
   const styles = useStyles();
   if (!notes.length) return null;
   return (
-    <div className={mergeClasses(styles.stack, hasForm && styles.besideForm)}>
+    <div className={mergeClasses(styles.stack, (hasForm || withAssistant) && styles.besideForm)}>
       {notes.map((note) => (
         <NotificationToast key={note.id} note={note} />
       ))}
@@ -140,7 +143,8 @@ const isShown = (body: unknown) =>
   body !== undefined && body !== null && body !== '' && typeof body !== 'boolean';
 
 /** A long text shows its first sentence; the message log holds all of it. */
-function ToastText({ text }: { text: string }) {
+function ToastText(props: { text: string }) {
+  const text = keyNames(props.text);
   const first = firstSentence(text);
   const styles = useStyles();
   if (!first) return text;

@@ -28,21 +28,31 @@ const useStyles = makeStyles({
   calculated: { background: 'var(--colorStatusSuccessBackground3)', color: '#fff' },
   needs: { border: '2px solid var(--colorStatusDangerForeground1)' },
   empty: { border: '1px solid var(--colorNeutralStroke1)' },
-  dot: { width: '5px', height: '5px', borderRadius: '50%', background: 'currentColor' },
   button: {
+    display: 'grid',
+    placeItems: 'center',
+    flexShrink: 0,
+    width: '24px',
+    height: '24px',
+    padding: 0,
+    border: 'none',
+    borderRadius: '4px',
+    background: 'transparent',
     cursor: 'pointer',
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-1px' },
   },
+  dot: { width: '5px', height: '5px', borderRadius: '50%', background: 'currentColor' },
   active: { outline: '2px solid var(--colorBrandStroke1)', outlineOffset: '1px' },
 });
 
 type CellLook = NetworkCaseStatus['calc'] | 'failed';
 
 /** The mark alone, as the legend shows it. */
-export function StatusMark({ look, hasData }: { look: CellLook; hasData?: boolean }) {
+export function StatusMark(props: { look: CellLook; hasData?: boolean; active?: boolean }) {
+  const { look, hasData, active } = props;
   const styles = useStyles();
   return (
-    <span aria-hidden className={mergeClasses(styles.cell, styles[look])}>
+    <span aria-hidden className={mergeClasses(styles.cell, styles[look], active && styles.active)}>
       {hasData && <span className={styles.dot} />}
     </span>
   );
@@ -73,15 +83,14 @@ export const CaseStatusCell = memo(function CaseStatusCell(props: CaseStatusCell
       <button
         type="button"
         aria-label={text}
-        className={mergeClasses(
-          styles.cell,
-          styles[failed ? 'failed' : status.calc],
-          styles.button,
-          active && styles.active,
-        )}
+        className={styles.button}
         onClick={() => onClick(network.id, each.id)}
       >
-        {status.dataCount > 0 && <span className={styles.dot} />}
+        <StatusMark
+          look={failed ? 'failed' : status.calc}
+          hasData={status.dataCount > 0}
+          active={active}
+        />
       </button>
     </DelayedTooltip>
   );

@@ -100,6 +100,7 @@ export function CasesPanel() {
   );
   const activeId = useModelStore((state) => state.activeCaseId);
   const count = useModelStore(({ model }) => ownCases(model).length);
+  const others = count > 1 ? `+${count - 1}` : '';
   const isLocked = useModelStore(isLockedForUser);
   const [isOpen, setOpen] = useState(false);
   const [isOut, setOut] = useState(false);
@@ -116,10 +117,10 @@ export function CasesPanel() {
       >
         <PopoverTrigger disableButtonEnhancement>
           <AppTooltip content="Cases — click to manage" relationship="description">
-            <button type="button" className={styles.opener} aria-label="Cases">
+            <button type="button" className={styles.opener} aria-label={`Cases: ${activeId} ${others}`}>
               <CaseSwatch caseId={activeId} />
               <span className={styles.openerName}>{activeId}</span>
-              {count > 1 && <span className={styles.count}>{count}</span>}
+              {others && <span className={styles.count}>{others}</span>}
               <ChevronDownRegular fontSize={12} />
             </button>
           </AppTooltip>

@@ -49,7 +49,7 @@ export function NetworkGroupRow(props: NetworkGroupRowProps) {
     <div
       role="treeitem"
       tabIndex={0}
-      aria-label={label}
+      aria-label={`${label}, ${members.length}`}
       aria-level={1}
       aria-selected={false}
       aria-expanded={isOpen}

@@ -3,6 +3,7 @@ import { memo, type ReactNode, useState } from 'react';
 import type { Case, Network } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
 import { GrowingList } from '../../kit/controls/GrowingList';
+import { ROW_OF_BUTTON, RowButton } from '../../kit/controls/RowButton';
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { isAnalysisOwnedNetwork, userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
@@ -12,7 +13,6 @@ import { modelCaseSummary, networkCalcState } from '../../rules/networks/network
 import { CaseSwatch, ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { CaseStatusCell, StatusMark } from './CaseStatusCell';
-import { onRowKeys } from './NetworkTreeRows';
 import { hasFailed, STATUS_FILTERS, type StatusFilter, statusSections } from './networkStatusRows';
 import { useTreeStyles } from './useTreeStyles';
 
@@ -30,7 +30,7 @@ const useStyles = makeStyles({
   },
   filters: { display: 'flex', flexWrap: 'wrap', gap: '3px' },
   filter: {
-    height: '20px',
+    height: '24px',
     padding: '0 4px',
     border: '1px solid var(--colorNeutralStroke1)',
     borderRadius: '4px',
@@ -66,11 +66,11 @@ const useStyles = makeStyles({
   },
   // The columns of the head stand over the cells: both end at the same edge.
   columns: { display: 'flex', alignItems: 'center', gap: '6px', fontSize: '11px', lineHeight: '15px' },
-  cells: { display: 'flex', flexShrink: 0, gap: '5px' },
-  column: { display: 'grid', placeItems: 'center', width: '15px', height: '15px' },
+  cells: { display: 'flex', flexShrink: 0 },
+  column: { display: 'grid', placeItems: 'center', width: '24px', height: '15px' },
   activeColumn: { display: 'flex', outline: '2px solid var(--colorBrandStroke1)', outlineOffset: '1px' },
   rows: { padding: '0 4px 6px' },
-  network: { paddingLeft: '6px' },
+  network: { paddingLeft: '6px', ...ROW_OF_BUTTON },
   headingCount: { fontWeight: 400 },
 });
 
@@ -221,23 +221,18 @@ const StatusRow = memo(function StatusRow({ network, index, cases, failures, act
   const isActive = activeCaseId !== undefined;
   const { model } = useModelStore.getState();
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a button can't hold the cells
+    // biome-ignore lint/a11y/noStaticElementInteractions: its button has the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
-      role="button"
-      tabIndex={0}
-      aria-label={nameWithId(network)}
-      aria-current={isActive}
       data-network-id={id}
       className={mergeClasses(styles.row, styles.network, isActive && styles.active)}
       onClick={() => goTo(id)}
-      onKeyDown={onRowKeys({ Enter: () => goTo(id), ' ': () => goTo(id) })}
     >
       <ColorSwatch index={index} />
       <TruncationTooltip content={nameWithId(network)}>
-        <span className={styles.name}>
-          {name}
-          {id !== name && <span className={styles.id}>{id}</span>}
-        </span>
+        <RowButton className={styles.name} aria-current={isActive}>
+          {name} {id !== name && <span className={styles.id}>{id}</span>}
+        </RowButton>
       </TruncationTooltip>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the cells are the controls */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}

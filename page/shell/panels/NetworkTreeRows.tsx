@@ -17,7 +17,7 @@ import {
   NeedsRecalcDot,
   ProblemCountBadge,
 } from '../../widgets/pickers/NetworkBadges';
-import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
+import { NodeNameWithId, nameWithId, spokenNameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { type NetworkMarks, type NodeSection, nodeSections } from './networksTreeData';
 import { useTreeStyles } from './useTreeStyles';
 
@@ -48,7 +48,7 @@ export const NetworkTreeRow = memo(function NetworkTreeRow(props: NetworkTreeRow
       <div
         role="treeitem"
         tabIndex={0}
-        aria-label={nameWithId(network)}
+        aria-label={spokenNameWithId(network)}
         aria-level={level}
         aria-selected={isActive}
         aria-expanded={isOpen}
@@ -217,7 +217,7 @@ const NetworkTreeNodeRow = memo(function NetworkTreeNodeRow({
     <div
       role="treeitem"
       tabIndex={0}
-      aria-label={nameWithId(node)}
+      aria-label={[spokenNameWithId(node), ...roles].join(', ')}
       aria-level={level}
       aria-selected={isSelected}
       className={mergeClasses(styles.row, styles.node, isSelected && styles.selected)}
@@ -227,8 +227,7 @@ const NetworkTreeNodeRow = memo(function NetworkTreeNodeRow({
     >
       <TruncationTooltip content={nameWithId(node)}>
         <span className={styles.name}>
-          {node.name}
-          {node.id !== node.name && <span className={styles.id}>{node.id}</span>}
+          {node.name} {node.id !== node.name && <span className={styles.id}>{node.id}</span>}
         </span>
       </TruncationTooltip>
       {roles.map((role) => (

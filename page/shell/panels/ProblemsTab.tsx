@@ -50,6 +50,8 @@ const useStyles = makeStyles({
   node: { display: 'block', fontWeight: 600 },
   fix: { flexShrink: 0, minWidth: 0, margin: '3px 0' },
   tabHead: { display: 'inline-flex', alignItems: 'center', gap: '4px' },
+  // The colour tells the same; the number must not be cut.
+  tabIcon: { '@container (width < 300px)': { display: 'none' } },
   none: { padding: '4px 6px', color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -94,7 +96,7 @@ export function ProblemsTabHead() {
   return (
     <AppTooltip content="Model validation problems" relationship="description">
       <span className={mergeClasses(styles.tabHead, blocking ? styles.error : styles.warning)}>
-        <Icon fontSize={14} />
+        <Icon fontSize={14} className={styles.tabIcon} />
         Problems ({diagnostics.length})
       </span>
     </AppTooltip>

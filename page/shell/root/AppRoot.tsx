@@ -5,11 +5,19 @@ import { useModelStore } from '../../model/store/modelStore';
 import { appThemes } from './appThemes';
 import { GlobalStyles } from './GlobalStyles';
 import { installGlobalGuards } from './globalGuards';
+import { allLettersLoaded } from './pageFonts';
 import { SectionErrorBoundary } from './SectionErrorBoundary';
 import { StartScreen } from './StartScreen';
 import { applyUiScale } from './uiScale';
 
-const LazyWorkbench = lazy(async () => ({ default: (await import('../Workbench')).WorkbenchRoot }));
+const HIDDEN_MS = 100;
+
+/** The start screen is drawn before the rest of the page is fetched and read. */
+const LazyWorkbench = lazy(async () => {
+  await firstPicture();
+  const [{ WorkbenchRoot }] = await Promise.all([import('../Workbench'), allLettersLoaded()]);
+  return { default: WorkbenchRoot };
+});
 
 /** The whole page. */
 export function AppRoot() {
@@ -32,10 +40,19 @@ export function AppRoot() {
     <FluentProvider theme={appThemes[theme]} style={{ height: '100%', colorScheme: theme }}>
       <GlobalStyles />
       <SectionErrorBoundary>
-        <Suspense fallback={showWelcome && <StartScreen />}>
+        <Suspense>
           <LazyWorkbench />
         </Suspense>
+        {showWelcome && <StartScreen />}
       </SectionErrorBoundary>
     </FluentProvider>
   );
+}
+
+function firstPicture(): Promise<void> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve));
+    // A hidden window draws nothing.
+    setTimeout(resolve, HIDDEN_MS);
+  });
 }

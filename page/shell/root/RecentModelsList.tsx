@@ -1,7 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import { DataTrendingRegular, DocumentRegular, StarFilled, StarRegular } from '@fluentui/react-icons';
-import { type KeyboardEvent, type MouseEvent, useReducer } from 'react';
+import { type MouseEvent, useReducer } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
+import { ROW_OF_BUTTON, RowButton } from '../../kit/controls/RowButton';
 import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import {
   addFavorite,
@@ -31,9 +32,8 @@ const useStyles = makeStyles({
     margin: '0 -6px',
     padding: '0 2px 0 6px',
     borderRadius: '4px',
-    cursor: 'pointer',
     ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-1px' },
+    ...ROW_OF_BUTTON,
   },
   icon: { display: 'inline-flex', flexShrink: 0, fontSize: '16px', color: 'var(--colorNeutralForeground2)' },
   name: { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
@@ -94,30 +94,19 @@ interface RecentRowProps {
 
 function RecentRow({ entry: { name, ts, analysis }, starred, onOpen, onStar }: RecentRowProps) {
   const styles = useStyles();
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return;
-    event.preventDefault();
-    onOpen();
-  };
   const onStarClick = (event: MouseEvent) => {
     event.stopPropagation();
     onStar();
   };
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a button can't hold the one of the star
-    <div
-      role="button"
-      tabIndex={0}
-      aria-label={name}
-      className={styles.row}
-      onClick={onOpen}
-      onKeyDown={onKeyDown}
-    >
+    // biome-ignore lint/a11y/noStaticElementInteractions: its button has the keys
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div className={styles.row} onClick={onOpen}>
       <AppTooltip content={analysis && 'A data analysis: opens in Analyse'} relationship="inaccessible">
         <span className={styles.icon}>{analysis ? <DataTrendingRegular /> : <DocumentRegular />}</span>
       </AppTooltip>
       <TruncationTooltip content={name}>
-        <span className={styles.name}>{name}</span>
+        <RowButton className={styles.name}>{name}</RowButton>
       </TruncationTooltip>
       <span className={styles.muted}>{new Date(ts).toLocaleDateString()}</span>
       <IconButton

@@ -11,12 +11,14 @@ import {
   LibraryRegular,
 } from '@fluentui/react-icons';
 import { Fragment, useEffect, useRef } from 'react';
-import { openDataFile } from '../../data/files/openDataFile';
 import { openAndAdoptAnalysis, openAndAdoptModel, openRecent } from '../../files/fileActions';
+import { openDataFile } from '../../files/openDataFile';
+import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { openLibrary, useLibraryBrowser } from '../../model/views/libraryBrowserStore';
+import { keyCombination } from '../../widgets/commands/keyCombination';
 import { appLogo } from './appLogo';
 import { RecentModelsList } from './RecentModelsList';
 
@@ -159,7 +161,8 @@ const ROWS: StartRow[] = [
 export function StartScreen() {
   const styles = useStyles();
   const isCovered = useLibraryBrowser((state) => state.open);
-  useEmptyModelOnEscape();
+  useStartKeys();
+  useFocusReturn();
   return (
     <main className={styles.veil} aria-label="Start" inert={isCovered}>
       <div className={styles.card}>
@@ -175,7 +178,7 @@ export function StartScreen() {
             icon={<DismissRegular />}
             name="Close"
             tip="Close and go to the app with an empty model (Esc)"
-            onClick={() => useModelStore.getState().newModel()}
+            onClick={startEmptyModel}
           />
         </div>
         <div className={styles.grid}>
@@ -239,12 +242,22 @@ function useFocusWhileFree() {
   return button;
 }
 
-function useEmptyModelOnEscape() {
+function startEmptyModel() {
+  const { newModel, setAppMode } = useModelStore.getState();
+  // In Use mode nothing could be added to it.
+  if (newModel()) setAppMode('build');
+}
+
+/** Escape leads to an empty model, and the key of "Open model" does here what it does elsewhere. */
+function useStartKeys() {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      const { fileBackstageOpen, newModel } = useModelStore.getState();
-      if (event.key !== 'Escape' || event.defaultPrevented || fileBackstageOpen) return;
-      if (!document.querySelector('[role="dialog"], [role="alertdialog"]')) newModel();
+      const { fileBackstageOpen } = useModelStore.getState();
+      const action = { Escape: startEmptyModel, 'Ctrl+O': openAndAdoptModel }[keyCombination(event)];
+      if (!action || event.defaultPrevented || fileBackstageOpen) return;
+      if (document.querySelector('[role="dialog"], [role="alertdialog"]')) return;
+      event.preventDefault();
+      action();
     };
     window.addEventListener('keydown', onKeyDown, { capture: true });
     return () => window.removeEventListener('keydown', onKeyDown, { capture: true });

@@ -7,14 +7,25 @@ const STAND_INS = [
   { family: 'Consolas', faces: monoFaces, shipped: 'JetBrains Mono Variable', sizeAdjust: '91.7%' },
 ];
 
-/** Supplies the missing faces under their own names. Wait for it before drawing: label widths are measured once and kept. */
+/**
+ * Supplies the missing faces under their own names, with the letters of the start screen. Wait for it before drawing:
+ * label widths are measured once and kept.
+ */
 export async function supplyPageFonts() {
   const missing = STAND_INS.filter(({ family }) => !hasFont(family));
   if (!missing.length) return;
   const style = document.createElement('style');
   style.textContent = missing.map(renamedFaces).join('\n');
   document.head.append(style);
-  await Promise.allSettled(missing.map(({ family }) => document.fonts.load(`12px "${family}"`)));
+  await lettersLoaded('a');
+}
+
+/** Names in a model may have Greek or Cyrillic letters, each in a file of its own. Wait for it before drawing them. */
+export const allLettersLoaded = () => lettersLoaded(' ');
+
+/** The files that hold the text; a blank is in each of them. */
+function lettersLoaded(text: string): Promise<unknown> {
+  return Promise.allSettled(STAND_INS.map(({ family }) => document.fonts.load(`12px "${family}"`, text)));
 }
 
 function renamedFaces({ family, faces, shipped, sizeAdjust }: (typeof STAND_INS)[number]) {

@@ -23,6 +23,7 @@ export function FloatingNetworkWindows() {
           card={card}
           networkId={activeId}
           at={{ x: 200 + 28 * i, y: 130 + 28 * i }}
+          takesKeyboard
           onDock={() => closeModelPopup(card)}
           onTogglePin={() => pinModelCard(card, activeId)}
         />
@@ -50,6 +51,7 @@ interface NetworkWindowProps {
   networkId: string;
   at: Pick<WindowPlace, 'x' | 'y'>;
   pinned?: boolean;
+  takesKeyboard?: boolean;
   onTogglePin(): void;
   onDock?(): void;
   onClose?(): void;

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { toggleFloating } from '../../inspector/nodeCards';
 import { NODE_SECTION_ICONS, NODE_SECTION_LABELS } from '../../inspector/nodeSections';
@@ -51,6 +51,7 @@ function FollowingWindow({ kind }: { kind: FloatingSectionKind }) {
   const node = useShownNode(shown, networkId, selected);
   const { title, place, fits } = FLOATING_SECTIONS[kind];
   const initial = usePlace(kind, place);
+  const takesKeyboard = useIsNew(shown);
   const editor = node && floatingSectionEditor(kind, node, builds);
   if (!editor) return null;
   const { pinSection, setCardPosition } = useModelStore.getState();
@@ -61,6 +62,7 @@ function FollowingWindow({ kind }: { kind: FloatingSectionKind }) {
       icon={<Icon />}
       initial={initial}
       fitContent={fits}
+      takesKeyboard={takesKeyboard}
       onDock={() => toggleFloating(kind)}
       onTogglePin={() => pinSection(kind)}
       onPosChange={(position) => setCardPosition(kind, position)}
@@ -68,6 +70,15 @@ function FollowingWindow({ kind }: { kind: FloatingSectionKind }) {
       {editor}
     </FloatingWindow>
   );
+}
+
+/** Whether it is shown since just now: a window that is open comes and goes with the selection. */
+function useIsNew(shown: boolean): boolean {
+  const before = useRef(shown);
+  useEffect(() => {
+    before.current = shown;
+  });
+  return shown && !before.current;
 }
 
 /** Windows that nobody has moved yet lie like steps, and start again after so many. */

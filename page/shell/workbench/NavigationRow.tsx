@@ -47,6 +47,7 @@ const useStyles = makeStyles({
   },
   // The case's colour and its list tell which it is.
   tight: { '--case-name': '0px', [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '1px' } },
+  twoLines: { height: 'auto', minHeight: '38px', flexWrap: 'wrap', padding: '5px 6px', rowGap: '4px' },
   line: { flexShrink: 0, width: '1px', height: '18px', background: 'var(--colorNeutralStroke2)' },
   group: { display: 'inline-flex', alignItems: 'center', gap: '2px', flexShrink: 0 },
   spacer: { flex: 1 },
@@ -104,12 +105,13 @@ function ModeLabel({ label, tip }: { label: string; tip: string }) {
 export function NavigationRow() {
   const styles = useStyles();
   const row = useRef<HTMLElement>(null);
-  const spacer = useRef<HTMLSpanElement>(null);
-  const compactness = useCompactRow(row, spacer);
-  const labelled = compactness < 2 && 'wide';
   const mode = useShownMode();
   const workspace = useShownWorkspace();
   const shell = useModelStore((state) => state.shell);
+  const hasProperties =
+    INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model');
+  const compactness = useCompactRow(row, `${mode} ${shell} ${hasProperties}`);
+  const labelled = compactness < 2 && 'wide';
   const theme = useModelStore((state) => state.theme);
   const findOpen = useModelStore((state) => state.findOpen);
   const assistantOpen = useAssistantPanelStore((state) => state.open);
@@ -123,7 +125,11 @@ export function NavigationRow() {
     <div className={styles.container}>
       <nav
         ref={row}
-        className={mergeClasses(styles.row, compactness > 3 && styles.tight)}
+        className={mergeClasses(
+          styles.row,
+          compactness > 3 && styles.tight,
+          compactness > 4 && styles.twoLines,
+        )}
         aria-label="Workbench"
       >
         {mode !== 'analyse' && (
@@ -180,7 +186,7 @@ export function NavigationRow() {
           </>
         )}
         <SegmentedChoice ariaLabel="Mode" height={26} value={mode} options={MODES} onChange={setAppMode} />
-        <span ref={spacer} className={styles.spacer} />
+        <span className={styles.spacer} />
         {DIALOGS.find && (
           <NavigationButton
             icon={<DocumentSearchRegular />}
@@ -195,7 +201,7 @@ export function NavigationRow() {
           <AppTooltip content="Search commands (Ctrl K)" relationship="description">
             <button
               type="button"
-              aria-label="Search commands"
+              aria-label={`Search commands, ${keyNames('Ctrl K')}`}
               className={styles.search}
               onClick={() => setPaletteOpen(true)}
             >
@@ -214,7 +220,7 @@ export function NavigationRow() {
           />
         </span>
         <AccountMenu />
-        {INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model') && (
+        {hasProperties && (
           <>
             {line}
             <NavigationButton

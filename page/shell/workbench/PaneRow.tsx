@@ -10,6 +10,13 @@ const useStyles = makeStyles({
   centre: { flex: 1, minWidth: '15%' },
 });
 
+/** Beside the assistant in a narrow window their share would cut off what they hold. */
+const LEGIBLE_WIDTHS: Record<SidePane, string> = {
+  left: 'min(162px, 27%)',
+  about: 'min(170px, 22%)',
+  right: 'min(200px, 36%)',
+};
+
 export interface SidePaneContent {
   side: SidePane;
   name: string;
@@ -44,7 +51,9 @@ export function PaneRow({ layoutKey, sides, children }: PaneRowProps) {
       key={side}
       aria-label={name}
       className={styles.pane}
-      style={isOpen(side) ? { width: `${widths[side]}%` } : { display: 'none' }}
+      style={
+        isOpen(side) ? { width: `${widths[side]}%`, minWidth: LEGIBLE_WIDTHS[side] } : { display: 'none' }
+      }
     >
       {content}
     </section>

@@ -27,7 +27,8 @@ const useStyles = makeStyles({
   line: { width: '1px', height: '16px', margin: '0 2px', background: 'rgba(255,255,255,.35)' },
   file: { display: 'flex', gap: '5px', minWidth: 0, maxWidth: '42vw' },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis' },
-  network: { opacity: 0.82 },
+  // It gives way before the file's name.
+  network: { flexShrink: 20, opacity: 0.86 },
   versions: {
     marginLeft: 'auto',
     color: 'inherit',

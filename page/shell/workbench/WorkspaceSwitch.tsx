@@ -34,7 +34,7 @@ import { CENTRE, FRAME } from './workbenchPanes';
 const useStyles = makeStyles({
   joined: { display: 'inline-flex', flexShrink: 0, borderRadius: '4px', overflow: 'hidden' },
   shown: { background: 'var(--colorBrandBackground2)' },
-  caret: { minWidth: '20px', width: '20px', height: '26px', padding: 0, flexShrink: 0 },
+  caret: { minWidth: '24px', width: '24px', height: '26px', padding: 0, flexShrink: 0 },
   list: { maxHeight: '80vh', overflowY: 'auto' },
   analyses: { position: 'relative', display: 'inline-flex' },
   dot: {

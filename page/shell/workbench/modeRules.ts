@@ -6,8 +6,6 @@ import { useShownMode } from './shownPlaces';
 export function useModeRules(): void {
   const mode = useShownMode();
   const workspace = useModelStore((state) => state.workspace);
-  const firstCase = useModelStore((state) => state.model.dataSets[0]?.id);
-  const activeCase = useModelStore((state) => state.activeCaseId);
   useEffect(() => {
     if (mode !== 'use') return;
     const { requestPanel, leftPanelTab, setLeftPanelTab, setShowNodeCharts } = useModelStore.getState();
@@ -17,8 +15,12 @@ export function useModeRules(): void {
   }, [mode]);
   useEffect(() => {
     if (mode !== 'analyse') return;
-    const { setWorkspace, setActiveCase } = useModelStore.getState();
-    if (workspace !== 'analyses' && workspace !== 'data') setWorkspace('analyses');
-    if (firstCase && activeCase !== firstCase) setActiveCase(firstCase);
-  }, [mode, workspace, firstCase, activeCase]);
+    const { model, activeCaseId, setActiveCase } = useModelStore.getState();
+    const firstCase = model.dataSets[0]?.id;
+    if (firstCase && activeCaseId !== firstCase) setActiveCase(firstCase);
+  }, [mode]);
+  useEffect(() => {
+    if (mode === 'analyse' && workspace !== 'analyses' && workspace !== 'data')
+      useModelStore.getState().setWorkspace('analyses');
+  }, [mode, workspace]);
 }

@@ -31,8 +31,9 @@ function onFocus() {
 
 function onKeyDown(event: KeyboardEvent) {
   if (!(event.ctrlKey || event.metaKey) || event.altKey || isWorkCovered()) return;
-  // An editor has used the key. The canvas marks every key as used while Ctrl is held.
-  if (event.defaultPrevented && isTextTarget(event.target)) return;
+  // An editor has used the key. The canvas marks every key as used while Ctrl is held, and the browser's own
+  // search is kept off beforehand.
+  if (event.defaultPrevented && isTextTarget(event.target) && event.key.toLowerCase() !== 'f') return;
   const action = actionOf(event);
   if (!action) return;
   event.preventDefault();

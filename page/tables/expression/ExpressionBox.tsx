@@ -43,7 +43,7 @@ interface ExpressionBoxProps {
   parents: readonly ExpressionParent[];
   /** Names of constants. */
   variables: readonly string[];
-  /** Called when the field is left with another text, and at once by its menus. */
+  /** Called on Enter and when the field is left, each with another text, and at once by its menus. */
   onCommit(text: string): void;
   mathFunctions?: boolean;
   hint?: string;
@@ -68,6 +68,10 @@ export function ExpressionBox({
   const id = useId();
   const field = useExpressionField(value, onCommit);
   const { input, text, typed, setTyped, isUnset, insert } = field;
+  const commit = () => {
+    setTyped(undefined);
+    if (typed !== undefined && typed !== value) onCommit(typed);
+  };
   const insertFunction = ({ name, snippet }: MathFunction) => {
     const takesArguments = snippet.includes('(');
     insert(takesArguments ? `${name}()` : name, name.length + (takesArguments ? 1 : 0));
@@ -92,10 +96,8 @@ export function ExpressionBox({
               if (isUnset) input.current?.select();
             }}
             onChange={(_, data) => setTyped(data.value)}
-            onBlur={() => {
-              setTyped(undefined);
-              if (typed !== undefined && typed !== value) onCommit(typed);
-            }}
+            onBlur={commit}
+            onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && commit()}
             contentAfter={
               error && (
                 <AppTooltip content={error} relationship="label">

@@ -16,7 +16,8 @@ import {
   setEditorText,
 } from './expressionEditor';
 import { lintExpression } from './expressionLint';
-import type { ExpressionScope } from './expressionScope';
+import { type ExpressionScope, readLagsOf } from './expressionScope';
+import { lookAgain } from './findingMarks';
 
 interface ExpressionInputProps extends ExpressionScope {
   /** The committed expression. */
@@ -68,6 +69,10 @@ export function ExpressionInput({
     };
   }, []);
   useEffect(() => setEditorText(editor.current!, value), [value]);
+
+  const names = [scope.parents.map(({ id }) => id), scope.variables, [...readLagsOf(scope)], dd].join(' ');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a link or constant may be what was missing
+  useEffect(() => editor.current!.dispatch({ effects: lookAgain.of(null) }), [names]);
 
   const focus = () => editor.current?.focus();
   /** A closing menu gives the focus back to its button, so the editor takes it afterwards. */

@@ -8,10 +8,12 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { isMultinomialLogit } from '../../model/tables/choiceModels';
 import { hasManualTable } from '../../model/tables/tableStash';
+import { idsForNames } from '../../rules/expressions/expressionChecks';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { MultinomialLogitForm } from '../expressionForms/MultinomialLogitForm';
 import { ExpressionEditorHeader } from './ExpressionEditorHeader';
+import { useCalculatesByDd } from './ExpressionInput';
 import {
   type ExpressionMode,
   expressionPlace,
@@ -20,6 +22,7 @@ import {
   startingExpression,
   startingKey,
 } from './expressionEditorRules';
+import { checkContext } from './expressionLint';
 import { GuidedExpressionView } from './GuidedExpressionView';
 import { PlaceFunctionPicker } from './PlaceFunctionPicker';
 import { RawExpressionView } from './RawExpressionView';
@@ -84,7 +87,7 @@ function LoadedEditor({
   network,
   node,
   value,
-  onChange,
+  onChange: store,
   excludeParentIds = [],
   contextExprs = [],
   headerExtras,
@@ -99,6 +102,8 @@ function LoadedEditor({
   const styles = useStyles();
   const place = expressionPlace(meta, network, node, excludeParentIds, partitioned);
   const { offered } = place;
+  const dd = useCalculatesByDd();
+  const onChange = (expression: string) => store(idsForNames(expression, checkContext(place.scope, dd)));
   const isCategorical = isCategoricalType(node);
   const { key } = presentCall(place, value) ?? {};
   const isShowable = !value.trim() || (!!key && offered.includes(key));

@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { isOneArgument, joinCall } from '../../../common/expressions/expressionCall';
 import { MATH_FUNCTIONS } from '../../../common/functions/mathFunctions';
 import { lawMassBetween } from '../../../common/laws/lawBins';
@@ -161,8 +161,10 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
       ? checkExpression(text, context).find(({ severity }) => severity === 'error')?.message
       : undefined;
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus
     <div
       className={styles.fields}
+      onKeyDown={goToNextField}
       style={{ gridTemplateColumns: `repeat(${open.length > 1 ? 2 : 1}, minmax(0, 1fr))` }}
     >
       {open.map((i) => (
@@ -186,4 +188,15 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
       ))}
     </div>
   );
+}
+
+/** Tab goes from field to field; Shift+Tab also leads over the menus between them. */
+function goToNextField(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== 'Tab' || event.shiftKey) return;
+  const fields = [...event.currentTarget.querySelectorAll('input')];
+  const at = fields.indexOf(event.target as HTMLInputElement);
+  if (at < 0 || !fields[at + 1]) return;
+  event.preventDefault();
+  fields[at + 1].select();
+  fields[at + 1].focus();
 }

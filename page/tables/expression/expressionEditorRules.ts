@@ -75,6 +75,7 @@ export function expressionPlace(
       partitionParentIds,
       numericPartitionParentIds: numericPartitionParents.map(({ id }) => id),
       nodeIds: network.nodes.map(({ id }) => id),
+      idsByName: idsByName(network.nodes, linked),
       variables: variables.map(({ name }) => name),
       mathFunctions: !categorical,
       wrapToken: categorical ? 'Comparative' : 'Arithmetic',
@@ -89,6 +90,19 @@ export function expressionPlace(
     constraints,
     numericPartitionParents,
   };
+}
+
+/** A name that several nodes have means the parent among them. */
+function idsByName(nodes: readonly Node[], parents: readonly ExpressionParent[]): Map<string, string> {
+  const ids = new Map<string, string>();
+  const shared = new Set<string>();
+  for (const { id, name } of nodes) {
+    if (ids.has(name)) shared.add(name);
+    ids.set(name, id);
+  }
+  for (const name of shared) ids.delete(name);
+  for (const { id, name } of parents) ids.set(name, id);
+  return ids;
 }
 
 function parentStates(parent: Node | undefined) {

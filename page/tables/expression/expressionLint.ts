@@ -36,7 +36,7 @@ export function checkContext(scope: ExpressionScope, dd: boolean): ExpressionChe
     partitionParentIds: new Set(scope.partitionParentIds),
     numericPartitionParentIds: new Set(scope.numericPartitionParentIds),
     nodeIds: new Set(scope.nodeIds),
-    idsByName: new Map(parents.map(({ id, name }) => [name, id])),
+    idsByName: scope.idsByName ?? new Map(parents.map(({ id, name }) => [name, id])),
     constantNames: new Set(scope.variables),
     mathAllowed: mathFunctions,
     dd,

@@ -15,6 +15,8 @@ export interface ExpressionScope {
   numericPartitionParentIds?: readonly string[];
   /** Every node of the network. */
   nodeIds?: readonly string[];
+  /** Names of nodes that may be written in place of their ids. */
+  idsByName?: ReadonlyMap<string, string>;
   /** Names of the node's constants. */
   variables: readonly string[];
   /** The catalogue's mathematical functions may be called. */

@@ -12,6 +12,9 @@ interface Finding {
 /** A text is looked at when nobody has typed for so long. */
 const LOOK_AFTER_MS = 750;
 
+/** What the text may say has changed. */
+export const lookAgain = StateEffect.define<null>();
+
 /** Underlines what `look` finds, and tells it under the pointer. */
 export function findingMarks(look: (text: string) => readonly Finding[]): Extension {
   const found = StateEffect.define<DecorationSet>();
@@ -32,8 +35,9 @@ export function findingMarks(look: (text: string) => readonly Finding[]): Extens
     };
     lookLater();
     return {
-      update: ({ docChanged }) => {
-        if (docChanged) lookLater();
+      update: ({ docChanged, transactions }) => {
+        const isAsked = transactions.some(({ effects }) => effects.some((effect) => effect.is(lookAgain)));
+        if (docChanged || isAsked) lookLater();
       },
       destroy: () => clearTimeout(timer),
     };

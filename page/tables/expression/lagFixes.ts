@@ -1,7 +1,6 @@
 import type { Network } from '../../../common/document/documentTypes';
 import { lagSetWords, lagsByParent } from '../../model/dynamic/lagRules';
-import { scanExpressionNames, withoutQuotedText } from '../../rules/expressions/expressionScan';
-import { PREVIOUS_CALL_PATTERN } from '../../rules/expressions/lagChecks';
+import { readSteps } from '../../rules/expressions/lagChecks';
 import { laggedParentText } from '../functions/timeFunctions';
 
 /** What a node's links still need to read for its expression. */
@@ -36,21 +35,6 @@ export function lagFixes(network: Network, nodeId: string, expression: string): 
     const text = words ? `${link} at ${words} ${reads}` : `${link} (it is named here but is not a parent)`;
     return [{ kind: 'link', parent, lags, add, text }];
   });
-}
-
-/** Node → the steps back at which the expression reads it, in the order of the first reads. */
-function readSteps({ nodes }: Network, nodeId: string, expression: string) {
-  const steps = new Map<string, Set<number>>();
-  const read = (id: string, lag: number) => {
-    if (nodes.some((node) => node.id === id)) steps.set(id, (steps.get(id) ?? new Set()).add(lag));
-  };
-  const calls = [...withoutQuotedText(expression).matchAll(PREVIOUS_CALL_PATTERN)];
-  for (const [, id, lag = '1'] of calls) read(id, Number(lag));
-  for (const { name, call, from } of scanExpressionNames(expression)) {
-    const inCall = calls.some(({ index, 0: { length } }) => from >= index && from < index + length);
-    if (!call && !inCall && name !== nodeId) read(name, 0);
-  }
-  return steps;
 }
 
 function rising(lags: Iterable<number>) {

@@ -27,7 +27,7 @@ import { useFunctionListStyles } from './useFunctionListStyles';
 
 const useStyles = makeStyles({
   trigger: {
-    minWidth: '200px',
+    minWidth: 'min(200px, 100%)',
     minHeight: '24px',
     maxWidth: '100%',
     justifyContent: 'space-between',
@@ -47,6 +47,15 @@ const useStyles = makeStyles({
   },
   entries: { flex: 1, minWidth: 0 },
 });
+
+/** In a small window it lies over its button, clear of the window's edges. */
+const POSITIONING = {
+  position: 'below',
+  align: 'start',
+  offset: 4,
+  shiftToCoverTarget: true,
+  overflowBoundaryPadding: 8,
+} as const;
 
 interface FunctionPickerProps {
   /** Keys of the engine functions that the node may use. */
@@ -102,7 +111,7 @@ export function FunctionPicker({
       open={open}
       onOpenChange={({ type }, data) => (type === 'keydown' && !data.open ? close() : setOpen(data.open))}
       trapFocus
-      positioning={{ position: 'below', align: 'start', offset: 4, shiftToCoverTarget: true }}
+      positioning={POSITIONING}
       surfaceMotion={fadeMotion}
     >
       <PopoverTrigger disableButtonEnhancement>

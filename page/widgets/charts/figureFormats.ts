@@ -1,6 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { figureDisplayedError, numberFormatter, withErrorSuffix } from '../../engine/figures/figureTexts';
+import {
+  figureDisplayedError,
+  formatTwoSignificant,
+  numberFormatter,
+  withErrorSuffix,
+} from '../../engine/figures/figureTexts';
 import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -47,7 +52,7 @@ export interface MeanFigure {
 /** The mean, with the error that the user wants to see behind a sampled one. */
 export function meanWithError({ mean, exact, meanSe }: MeanFigure): string {
   const error = figureDisplayedError({ exact, error: meanSe }, useModelStore.getState().accuracyDisplay);
-  return withErrorSuffix(figureText(mean), error, figureText);
+  return withErrorSuffix(figureText(mean), error, formatTwoSignificant);
 }
 
 export interface IntervalFigure {

@@ -4,24 +4,28 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from './command';
 import { keyCombination } from './keyCombination';
 
-/** Runs the commands by their keys, and opens and closes the palette by Ctrl+K. */
-export function useCommandKeys(commands: Command[]): void {
+/** Runs the commands by their keys, and opens and closes the palette by Ctrl+K, unless there is none. */
+export function useCommandKeys(commands: Command[], { palette = true } = {}): void {
   useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => pressKey(event, commands);
+    const press = palette ? pressKey : pressCommandKey;
+    const onKeyDown = (event: KeyboardEvent) => press(event, commands);
     window.addEventListener('keydown', onKeyDown);
     return () => window.removeEventListener('keydown', onKeyDown);
-  }, [commands]);
+  }, [commands, palette]);
 }
 
 export function pressKey(event: KeyboardEvent, commands: Command[]) {
   const { paletteOpen, setPaletteOpen } = useModelStore.getState();
-  const isCovered = isWorkCovered();
   if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'k') {
     event.preventDefault();
-    if (paletteOpen || !isCovered) setPaletteOpen(!paletteOpen);
+    if (paletteOpen || !isWorkCovered()) setPaletteOpen(!paletteOpen);
   } else if (event.key === 'Escape') {
     if (paletteOpen) setPaletteOpen(false);
-  } else if (!event.repeat && !isCovered) runByKey(event, commands);
+  } else pressCommandKey(event, commands);
+}
+
+function pressCommandKey(event: KeyboardEvent, commands: Command[]) {
+  if (!event.repeat && !isWorkCovered()) runByKey(event, commands);
 }
 
 /** Behind a question, the start screen or the backstage nobody would see what a key does. */

@@ -82,10 +82,30 @@ export function structureDiagram(
   frozen: Record<string, unknown> = {},
 ): ModelDiagram | undefined {
   if (name === LIVE) return live();
-  const diagram = Object.hasOwn(frozen, name) ? (frozen[name] as Partial<ModelDiagram>) : undefined;
-  const isWhole = Array.isArray(diagram?.networks) && Array.isArray(diagram.links);
-  return isWhole ? (diagram as ModelDiagram) : undefined;
+  const diagram = Object.hasOwn(frozen, name) ? frozen[name] : undefined;
+  return isModelDiagram(diagram) ? diagram : undefined;
 }
+
+/** Whether a diagram from a file can be drawn. */
+export function isModelDiagram(value: unknown): value is ModelDiagram {
+  const { networks, links } = (value ?? {}) as Partial<ModelDiagram>;
+  return Array.isArray(networks) && networks.every(isDiagramNetwork) && joinPlacesOf(networks, links);
+}
+
+function isDiagramNetwork(value: unknown): boolean {
+  const { id, name, x, y, nodes, edges } = (value ?? {}) as Partial<DiagramNetwork>;
+  return (
+    [id, name].every((text) => typeof text === 'string') &&
+    [x, y].every(Number.isFinite) &&
+    Array.isArray(nodes) &&
+    nodes.every((node) => Array.isArray(node) && Number.isFinite(node[0]) && Number.isFinite(node[1])) &&
+    joinPlacesOf(nodes, edges)
+  );
+}
+
+const joinPlacesOf = (list: unknown[], pairs: unknown) =>
+  Array.isArray(pairs) &&
+  pairs.every((pair) => Array.isArray(pair) && list[pair[0]] !== undefined && list[pair[1]] !== undefined);
 
 /** The text with its live structures held as they are now, and the entry that the model needs for it. */
 export function freezeStructures(

@@ -8,6 +8,11 @@ export function nameWithId({ name, id }: { name: string; id?: string }): string 
   return id && id !== name ? `${name} (${id})` : name;
 }
 
+/** The same for a screen reader: the words as they stand on the page, by which one who speaks to the computer finds them. */
+export function spokenNameWithId({ name, id }: { name: string; id?: string }): string {
+  return id && id !== name ? `${name}, ${id}` : name;
+}
+
 const useStyles = makeStyles({
   block: { display: 'flex', flexDirection: 'column', minWidth: 0 },
   line: { display: 'flex', alignItems: 'baseline', gap: '6px', minWidth: 0 },
@@ -57,8 +62,7 @@ export const NodeNameWithId = memo(function NodeNameWithId({
           <NetworkKindBadge networkId={id} />
         </span>
       )}
-      <span className={styles.cut}>{name}</span>
-      {layout === 'inline' && shownId}
+      <span className={styles.cut}>{name}</span> {layout === 'inline' && shownId}
     </span>
   );
   return layout === 'inline' ? (

@@ -1,13 +1,12 @@
-import { counted, grouped } from '../../../common/text/countTexts';
-import { newDataTableId } from '../../model/dataTables/dataTables';
-import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
-import { DATA_OPENED_NOTE, notify } from '../../model/notices/notifications';
-import { readAppSettings } from '../../model/storage/appSettings';
-import { useModelStore } from '../../model/store/modelStore';
-import { LARGE_DATA_VALUES } from '../tables/dataTableDraft';
-import { hasOpenEdits } from '../tables/openEdits';
-import { startWithTables } from '../tables/startWithTables';
-import { type NamedTable, pickDataFileTables } from './readDataFiles';
+import { counted, grouped } from '../../common/text/countTexts';
+import { type NamedTable, pickDataFileTables } from '../data/files/readDataFiles';
+import { LARGE_DATA_VALUES } from '../data/tables/dataTableDraft';
+import { startWithTables } from '../data/tables/startWithTables';
+import { newDataTableId } from '../model/dataTables/dataTables';
+import { readyToReplaceModel } from '../model/modelEdits/replaceModel';
+import { DATA_OPENED_NOTE, notify } from '../model/notices/notifications';
+import { useModelStore } from '../model/store/modelStore';
+import { confirmDiscardChanges } from './discardChanges';
 
 const store = useModelStore.getState;
 const rowsText = ({ rows }: NamedTable) => `${grouped(rows.length)} ${rows.length === 1 ? 'row' : 'rows'}`;
@@ -31,8 +30,7 @@ export async function openDataFile(): Promise<boolean> {
     dataTableMode: 'data',
     dataSide: 'dataSets',
   });
-  // The notices about the model before go as soon as the page shows the new one.
-  setTimeout(() => tellOpened(picked.name, picked.tables));
+  tellOpened(picked.name, picked.tables);
   store().openGallery(null, 'newModel');
   return true;
 }
@@ -51,14 +49,11 @@ async function mayBeLarge(fileName: string, tables: NamedTable[]) {
   });
 }
 
-async function mayReplace(fileName: string) {
-  if (!(store().dirty || hasOpenEdits()) || !readAppSettings().promptOnExit) return true;
-  return store().askConfirm('Unsaved changes', {
-    message: `Start a new analysis of “${fileName}”? Unsaved changes to the current model will be lost.`,
-    confirmLabel: 'Start',
-    danger: true,
-  });
-}
+const mayReplace = (fileName: string) =>
+  confirmDiscardChanges(
+    `Start a new analysis of “${fileName}”? Unsaved changes to the current model will be lost.`,
+    'Start',
+  );
 
 function tellOpened(fileName: string, tables: NamedTable[]) {
   const [first] = tables;
