@@ -77,5 +77,15 @@ test('an AI app works in the window that the user has, and without one in a mode
     expect(await window()).toMatchObject({ hidden: false, title: 'Storm', pid });
   } finally {
     process.kill(pid);
+    // As long as it runs it would start the engine service anew.
+    await until('the modeller has ended', () => !isRunning(pid));
   }
 }, 120_000);
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

@@ -56,7 +56,7 @@ export async function hasFittedForm(construct: LearningKind | string): Promise<b
 /** A law for each group, chosen by a labelled node where there are several. */
 function writeLaw(
   network: NetworkWriter,
-  { id, name, type, inputs = [], groups, laws, shares: states }: FittedLaw,
+  { id, name, type, inputs = [], groups, chances, laws, shares: states }: FittedLaw,
 ) {
   for (const input of inputs)
     network.numeric(
@@ -74,7 +74,7 @@ function writeLaw(
     network.numeric(text, laws[0], { role: 'prediction' }, type);
     return;
   }
-  const shares = groups.map(() => 1 / groups.length);
+  const shares = chances ?? groups.map(() => 1 / groups.length);
   const group = network.labelled({ id: network.id('group'), name: 'Group' }, groups, shares, {
     role: 'input',
   });

@@ -112,6 +112,16 @@ const remissions = (family: string) => ({
     .map(([, time, status]) => ({ group: '', time: Number(time), survived: status !== 'failed' })),
 });
 
+/** Minutes until the geyser Old Faithful erupts again, of two kinds: Benaglia and others, "mixtools" (2009). */
+const waits = {
+  ...{ family: 'normalmix', classes: 2, spreads: 'perClass', center: 70, spread: 14 },
+  rows: tableOf('geyser').map(([, wait]) => ({ group: '', value: Number(wait) })),
+};
+const WAITS: Expected = {
+  ...{ weight_1: [0.3609], weight_2: [0.6391], mu_1: [54.615], mu_2: [80.091] },
+  ...{ sigma_1: [5.8712], sigma_2: [5.8677] },
+};
+
 /** Six tests of ability: Smith and Stanley (1983), data set "ability.cov" of R. */
 const ABILITY = [
   [24.641, 5.991, 33.52, 6.023, 20.755, 29.701],
@@ -200,6 +210,7 @@ test.each<[string, LearningKind, object, Expected]>([
   ['Gamma lives', 'lifetime', bearings('gamma'), { k: [4.025, 1.14] }],
   ['lives cut short', 'lifetime', remissions('weibull'), { k: [1.3537], eta: [33.765] }],
   ['lives at one rate', 'lifetime', remissions('exponential'), { rate: [9 / 359] }],
+  ['classes', 'distributionFit', waits, WAITS],
   [
     'factors',
     'factorModel',
@@ -224,12 +235,8 @@ test.each<[string, LearningKind, object, Expected]>([
 });
 
 test('two kinds of waits for a geyser are told apart', async () => {
-  // Benaglia and others, "mixtools" (2009): shares 0.361 and 0.639, means 54.61 and 80.09, both spreads 5.87.
-  const rows = tableOf('geyser').map(([, wait]) => ({ group: '', value: Number(wait) }));
-  const spec = { family: 'normalmix', classes: 2, spreads: 'perClass', center: 70, spread: 14, rows };
-  const { figures } = await learnedNetwork(engine, 'distributionFit', spec);
-  const expected = { weight_1: 0.361, mu_1: 54.61, mu_2: 80.09, sigma_1: 5.87, sigma_2: 5.87 };
-  for (const [node, value] of Object.entries(expected)) {
+  const { figures } = await learnedNetwork(engine, 'distributionFit', waits);
+  for (const [node, [value]] of Object.entries(WAITS)) {
     const { mean, standardDeviation } = figures(node);
     expect(Math.abs(mean! - value) / standardDeviation!, `${node} ${mean}`).toBeLessThan(0.4);
   }

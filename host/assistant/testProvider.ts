@@ -55,7 +55,7 @@ export function testProvider({ strict = false }: ProviderOptions = {}) {
     const asked: ProviderRequest = { path, authorization: request.headers.authorization, body };
     provider.requests.push(asked);
     const list = path.endsWith('/user') ? (provider.keyModels ?? provider.models) : provider.models;
-    const queue = provider.answers[body.model] ?? [];
+    const queue = provider.answers[body.model] ?? [refuses(404, `No endpoints found for ${body.model}`)];
     const isChat = path.endsWith('completions');
     const fault = strict && isChat && conversationFault(asked);
     const next = isChat ? (queue.length > 1 ? queue.shift()! : queue[0]!) : list;

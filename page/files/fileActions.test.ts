@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readRecents } from '../model/storage/recentModels';
 import { useModelStore } from '../model/store/modelStore';
-import { closeModel, openModelFile } from './fileActions';
+import { adoptOpenedModel, closeModel, openModelFile } from './fileActions';
 import { saveOpenModel } from './saveOpenModel';
 
 const { getState, setState } = useModelStore;
@@ -84,4 +84,34 @@ test('a model closed without saving is gone, so that nothing can write it to its
   await closing;
   expect(getState()).toMatchObject({ saveTarget: null, fileName: null, dirty: false, showWelcome: true });
   expect(getState().model.networks.map(({ id }) => id)).not.toContain('dam');
+});
+
+test('who saves when asked goes on, and a model that was not saved stays', async () => {
+  const written = host();
+  await openModelFile();
+  const closeAndSave = async () => {
+    getState().addNetwork();
+    const closing = closeModel();
+    await vi.waitFor(() => expect(getState().appDialog).toMatchObject({ otherLabel: 'Save' }));
+    getState().closeAppDialog('other');
+    await closing;
+  };
+  await closeAndSave();
+  expect(written).toEqual([file.path]);
+  expect(getState()).toMatchObject({ fileName: null, showWelcome: true });
+
+  // Without a file the user is asked where, and cancels.
+  getState().setShowWelcome(false);
+  await closeAndSave();
+  expect(getState()).toMatchObject({ dirty: true, showWelcome: false });
+});
+
+test('another tool’s file is listed itself, not the model that it would be saved as', async () => {
+  host();
+  const { model } = getState();
+  const conversion = { source: '/models/alarm.bif', formatTitle: 'BIF', warnings: [] };
+  const repair = { model, renames: [], unfixable: [] };
+  await adoptOpenedModel({ model, name: 'alarm.cmpx', target: null, repair, conversion });
+  expect(getState()).toMatchObject({ fileName: 'alarm.cmpx', saveTarget: null });
+  expect(readRecents()).toMatchObject([{ name: 'alarm.bif', path: '/models/alarm.bif' }]);
 });

@@ -28,6 +28,7 @@ import {
 } from './groups';
 import { heldPosterior, heldToken, isHeld } from './heldValues';
 import type { KindRules } from './kindRules';
+import { mixtureClassical, mixtureLaw } from './mixtureFit';
 import { buildMixture, mixturePosterior, mixturePriors } from './normalMixture';
 
 type Spec = DistributionFitSpec;
@@ -132,8 +133,8 @@ export const distributionFit: KindRules<Spec> = {
       ? mixturePosterior(spec, random, stop, ...others)
       : heldPosterior(spec, distributionFit, stop),
 
-  classical(spec) {
-    if (isMixture(spec)) throw new Refusal('This engine has no classical estimate for a mixture of Normals.');
+  classical(spec, stop) {
+    if (isMixture(spec)) return mixtureClassical(spec, stop);
     const { parameter, shared, law } = familyOf(spec);
     const data = scaleOf(spec);
     const groups = spec.pooling === 'perGroup' ? groupsOf(spec.rows) : [{ id: '', rows: spec.rows ?? [] }];
@@ -163,6 +164,7 @@ export const distributionFit: KindRules<Spec> = {
   },
 
   fittedLaws(spec, estimate) {
+    if (isMixture(spec)) return [mixtureLaw(spec, estimate)];
     const { parameter, shared, law } = familyOf(spec);
     const { groups, ids } = fittedIds(spec, parameter.id, spec.rows);
     const others = shared.map(({ id }) => `${estimate(id)}`);

@@ -71,6 +71,8 @@ export interface FittedLaw {
   /** Values to set, which the laws read. */
   inputs?: { id: string; name: string; value: number; type?: NodeType }[];
   groups: string[];
+  /** How likely each group is; all alike when absent. */
+  chances?: number[];
   /** One for all groups, or one for each. */
   laws: string[];
   /** In place of laws: the share of each state. */

@@ -126,10 +126,18 @@ export const mixturePosterior: NonNullable<KindRules<Spec>['posterior']> = (spec
   );
 };
 
-function mixtureOf(spec: Spec) {
-  const count = Math.max(2, Math.min(4, Math.round(spec.classes ?? 2)));
-  const { center = 0, spread = 1, rows = [] } = spec;
+/** How many classes there are, and whether they share one spread. */
+export function mixtureClasses({ classes = 2, spreads, rows = [] }: Spec): {
+  count: number;
+  shared: boolean;
+} {
+  const count = Math.max(2, Math.min(4, Math.round(classes)));
   if (rows.length < 3 * count) throw new Refusal(`${count} classes need at least ${3 * count} values.`);
+  return { count, shared: spreads !== 'perClass' };
+}
+
+function mixtureOf(spec: Spec) {
+  const { center = 0, spread = 1 } = spec;
   const short = (value: number) => Number(value.toPrecision(4));
   const standard = {
     mean: `Normal(${center}, ${short((10 * spread) ** 2)})`,
@@ -141,5 +149,5 @@ function mixtureOf(spec: Spec) {
     gap: priorLaw(spec.gapPrior || standard.gap, 'the gap between means', 'positive').text,
     spread: priorLaw(spec.nuisancePrior || standard.spread, 'the spread', 'positive').text,
   };
-  return { count, shared: spec.spreads !== 'perClass', standard, laws };
+  return { ...mixtureClasses(spec), standard, laws };
 }

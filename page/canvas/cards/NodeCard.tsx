@@ -154,6 +154,7 @@ export const NodeCard = memo(
           data.problems ? styles[data.problems.severity] : undefined,
           selected && mark !== 'focus' && styles.selected,
         )}
+        data-emphasised={selected || undefined}
         style={{ ...outlineOf(mark), height: showsContent && !isFar ? undefined : height }}
         onMouseEnter={() => allowsBar && setBarSide(hoverBarSide(flowNodes(flow), id))}
         onMouseLeave={hideBar}

@@ -21,7 +21,7 @@ export interface PicturedNode {
 /** A drawn card rebuilt from its boxes, icons and texts. Buttons are for the screen only. */
 export function cardToSvg(element: HTMLElement, { position, measured }: PicturedNode, scale: number): string {
   const area = element.getBoundingClientRect();
-  const frame = element.firstElementChild ?? element;
+  const frame = (element.firstElementChild as HTMLElement | null) ?? element;
   const width = measured?.width ?? area.width / scale;
   const height = measured?.height ?? area.height / scale;
   const inner = [...element.querySelectorAll('*')].filter((each) => !each.closest('button'));
@@ -56,17 +56,17 @@ function isShown(element: Element): boolean {
   return element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
 }
 
-function frameToSvg(frame: Element, width: number, height: number): string {
+function frameToSvg(frame: HTMLElement, width: number, height: number): string {
   const style = getComputedStyle(frame);
   const radius = cornerOf(style, 8);
   const fill = style.backgroundColor || '#ffffff';
   // What is selected now is nothing to a reader of the picture.
-  const isSelected = frame.parentElement?.classList.contains('selected');
-  const plain = isSelected && style.getPropertyValue('--colorNeutralStrokeAccessible').trim();
+  const isEmphasised = 'emphasised' in frame.dataset;
+  const plain = isEmphasised && style.getPropertyValue('--colorNeutralStrokeAccessible').trim();
   const border = plain || style.borderRightColor || '#e0e0e0';
   const top = Number.parseFloat(style.borderTopWidth) || 0;
   const stripe =
-    top >= 2
+    top >= 2 && !isEmphasised
       ? `<line x1="${radius}" y1="${top / 2}" x2="${width - radius}" y2="${top / 2}" stroke="${style.borderTopColor}" stroke-width="${top}"/>`
       : '';
   return `<rect x="0" y="0" width="${rounded(width)}" height="${rounded(height)}" rx="${radius}" fill="${fill}" stroke="${border}" stroke-width="1"/>${stripe}`;
@@ -88,10 +88,18 @@ function placeIn(area: DOMRect, element: Element, scale: number) {
   };
 }
 
-function boxToSvg(element: Element, area: DOMRect, scale: number): string {
+function boxToSvg(element: Element, ...at: [area: DOMRect, scale: number]): string {
+  return isLifted(element) ? '' : filledBox(element, ...at);
+}
+
+/** It lies over what is beside it in the card. */
+function isLifted(element: Element) {
+  return ['absolute', 'fixed'].includes(getComputedStyle(element).position);
+}
+
+function filledBox(element: Element, area: DOMRect, scale: number): string {
   const style = getComputedStyle(element);
   const place = placeIn(area, element, scale);
-  if (style.position === 'absolute' || style.position === 'fixed') return '';
   if (place.width < 1 || place.height < 1) return '';
   const at = Object.entries(place).map(([name, value]) => `${name}="${value}"`);
   if (element instanceof HTMLImageElement) return `<image ${at.join(' ')} href="${escapeXml(element.src)}"/>`;
@@ -129,5 +137,7 @@ function plainTextToSvg(element: Element, area: DOMRect, scale: number): string 
     /nowrap|^pre$/.test(style.whiteSpace) &&
     (style.textOverflow === 'ellipsis' || style.overflow === 'hidden' || style.overflowX === 'hidden');
   const words = isCut ? fitTextWithEllipsis(text, width, fontOf(style)) : text;
-  return svgText(words, at, middle, style, anchor);
+  // The name of a port covers the drawing below it.
+  const ground = isLifted(element) ? filledBox(element, area, scale) : '';
+  return ground + svgText(words, at, middle, style, anchor);
 }

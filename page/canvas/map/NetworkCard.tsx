@@ -96,6 +96,7 @@ export const NetworkCard = memo(
           isEmphasised && styles.emphasised,
           outline && !(outline === 'trace' && isEmphasised) && styles[outline],
         )}
+        data-emphasised={isEmphasised || undefined}
         style={{ width: w, height: h, '--zmAccent': ink(data.groupColor ?? data.color) } as CSSProperties}
         onMouseEnter={() => setHoverSide(freeSide(geometry, id))}
         onMouseLeave={() => setHoverSide(null)}

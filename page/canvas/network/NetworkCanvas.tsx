@@ -128,7 +128,12 @@ const useStyles = makeStyles({
     width: '100%',
     '&&': { pointerEvents: 'none' },
     '::before': { content: '""', flex: '1 0 0', minWidth: '42px' },
-    '::after': { content: '""', flex: '1 0 0', minWidth: '376px' },
+    '::after': { content: '""', flex: '1 0 0', minWidth: '290px' },
+    '@container (width <= 760px)': { '::after': { minWidth: '42px' } },
+  },
+  // Hidden nodes have a menu there too.
+  besideMoreTools: {
+    '::after': { minWidth: '376px' },
     '@container (width <= 760px)': { '::after': { minWidth: '42px' } },
   },
   name: {
@@ -321,10 +326,11 @@ function NetworkOverview() {
   return <OverviewMap colorOf={colorOf} />;
 }
 
-function NetworkName({ network: { name, id } }: { network: Network }) {
+function NetworkName({ network: { name, id, nodes } }: { network: Network }) {
   const styles = useStyles();
+  const hasHidden = nodes.some(({ graphics }) => graphics?.visible === false);
   return (
-    <div className={styles.nameLine}>
+    <div className={mergeClasses(styles.nameLine, hasHidden && styles.besideMoreTools)}>
       <DelayedTooltip content={nameWithId({ name, id })}>
         <div className={styles.name}>
           <NodeNameWithId name={name} id={id} />

@@ -1,5 +1,5 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
-import { type ReactElement, useMemo, useState } from 'react';
+import { type ReactElement, useDeferredValue, useMemo, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
@@ -36,6 +36,12 @@ const NOTHING = -1;
 
 /** One or two columns of a data table, drawn as what they hold asks for. */
 export function DataQuickLook({ table }: { table: DataTable }) {
+  // Long columns take a while to go through: the cells are shown before them.
+  const shown = useDeferredValue<DataTable | null>(table, null);
+  return shown && <ShownColumns table={shown} />;
+}
+
+function ShownColumns({ table }: { table: DataTable }) {
   const styles = useStyles();
   const [start] = useState(() => {
     const { time, value } = timeValueColumns(table);

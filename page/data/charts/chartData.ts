@@ -1,4 +1,5 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { summariseColumnCached } from '../../model/dataTables/columnSummaries';
 import { columnCells, numberOrNull } from '../../model/dataTables/columnTypes';
 
 /** Of charts with a column of labels; the others are 520 wide. */
@@ -46,15 +47,12 @@ function statedType({ types, columns }: DataTable, column: number): DataColumnTy
 }
 
 /** What a chart can draw of a column. */
-export const columnKind = keptForRows((table, column): ColumnKind => {
+export function columnKind(table: DataTable, column: number): ColumnKind {
   const type = statedType(table, column);
   if (CATEGORY_TYPES.includes(type)) return 'category';
-  const cells = columnCells(table.rows, column).filter((cell) => cell.trim());
-  if (!cells.length) return 'empty';
-  return NUMBER_TYPES.includes(type) || cells.every((cell) => numberOrNull(cell) !== null)
-    ? 'number'
-    : 'category';
-});
+  const { kind } = summariseColumnCached(table.rows, column);
+  return kind === 'category' && NUMBER_TYPES.includes(type) ? 'number' : kind;
+}
 
 /** A number for each row; NaN where the cell holds none. */
 export const columnNumbers = keptForRows((table, column): number[] =>
@@ -91,9 +89,13 @@ export function percentText(fraction: number): string {
   return `${Math.round(fraction * 100)}%`;
 }
 
+/** So many rows tell what a column is for. */
+const TELLING_ROWS = 5000;
+
 /** The columns that a table's first chart draws: -1 where there is none. */
 export function timeValueColumns({ columns, rows, types }: DataTable): { time: number; value: number } {
-  return pickTimeAndValueColumns(columns, rows, types);
+  const first = rows.length > TELLING_ROWS ? rows.slice(0, TELLING_ROWS) : rows;
+  return pickTimeAndValueColumns(columns, first, types);
 }
 
 function pickTimeAndValueColumns(

@@ -9,8 +9,10 @@ import { columnLevels, columnTypeOf } from '../../model/dataTables/columnTypes';
 import { sameTable } from './dataTableDraft';
 import { keepEdits, openEditsOf, savedEditsOf } from './openEdits';
 
-/** Tables with so many rows are drawn first and summed up afterwards, a column at a time. */
+/** Tables with so many rows are drawn first and gone through afterwards, a column at a time. */
 const EAGER_SUMMARY_ROWS = 20_000;
+/** Until then these rows tell what a column holds. */
+const TELLING_ROWS = 1000;
 
 /** Who leaves one cell of a long column often types into the next, and can't while the column is gone through. */
 const LEAVING_PAUSE_MS = 400;
@@ -62,7 +64,7 @@ export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
     const missing = draft.facts.findIndex(({ summary }) => !summary);
     if (missing < 0 || draft.typing === 'now') return;
     const sumUp = () => {
-      const facts = factsOf(draft.table, missing, summariseColumnCached);
+      const facts = factsOf(draft.table, missing);
       setDraft((now) => (now === draft ? { ...now, facts: now.facts.with(missing, facts) } : now));
     };
     const timer = setTimeout(sumUp, draft.typing ? LEAVING_PAUSE_MS : 0);
@@ -91,20 +93,22 @@ function isTypedSince({ table: draft }: Draft, before: DataTable, table: DataTab
 
 function draftOf(table: DataTable, edit?: { now: Draft; column: number }): Draft {
   const isLong = table.rows.length >= EAGER_SUMMARY_ROWS;
-  const summaryOf = isLong ? peekColumnSummary : summariseColumnCached;
+  const first = isLong ? { ...table, rows: table.rows.slice(0, TELLING_ROWS) } : table;
   const isTyped = !!edit && edit.now.table.rows !== table.rows;
   const facts = table.columns.map((_, i): ColumnFacts => {
     if (edit && edit.column !== i) return edit.now.facts[i];
     // What was known before holds until there is time to go through the column anew.
     if (isTyped && isLong) return { ...edit.now.facts[i], summary: undefined };
-    return factsOf(table, i, summaryOf);
+    const isKnown = !isLong || peekColumnSummary(table.rows, i);
+    return isKnown ? factsOf(table, i) : { ...factsOf(first, i), summary: undefined };
   });
   return { table, facts, typing: isTyped ? 'now' : undefined };
 }
 
-function factsOf(table: DataTable, column: number, summaryOf: typeof peekColumnSummary): ColumnFacts {
+function factsOf(table: DataTable, column: number): ColumnFacts {
   const name = table.columns[column];
+  const summary = summariseColumnCached(table.rows, column);
   const type = columnTypeOf(table, name);
   const levels = type === 'ranked' ? columnLevels(table, name) : [];
-  return { type, levels, summary: summaryOf(table.rows, column) };
+  return { type, levels, summary };
 }

@@ -3,7 +3,7 @@ import { newUuid } from '../../../common/document/ids';
 import { storeOpenEdits } from '../../data/tables/openEdits';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
-import { serializeModelSliced } from '../../model/document/writeModelText';
+import { modelTextSlices, serializeModelSliced } from '../../model/document/writeModelText';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
 import { stripResultsForSnapshot } from '../../model/storage/recoverySnapshots';
 import { sha256Hex } from '../../model/storage/textHash';
@@ -29,18 +29,18 @@ const modelKey = () => ensureModelId(openModel());
 
 /** Keeps the open model as it is now, also when nothing has changed since the last version. */
 export async function saveVersion(note = ''): Promise<VersionRecord> {
-  const { key, text, record } = await versionOf(openModel());
+  const { key, slices, record } = await versionOf(openModel());
   const noted = { ...record, note: note.trim() || undefined };
-  await writeVersion(key, noted, text);
+  await writeVersion(key, noted, slices);
   return noted;
 }
 
 /** Keeps the model as it is now, unless the last version is the same. */
 export async function autoVersion(model = openModel()): Promise<void> {
-  const { key, text, record } = await versionOf(model);
+  const { key, slices, record } = await versionOf(model);
   const [newest] = await readVersionIndex(key);
   if (newest?.hash === record.hash) return;
-  await writeVersion(key, record, text);
+  await writeVersion(key, record, slices);
   const unnoted = (await readVersionIndex(key)).filter(({ note }) => !note);
   for (const { id } of unnoted.slice(AUTO_VERSIONS_KEPT)) await removeVersion(key, id);
 }
@@ -95,13 +95,13 @@ export async function restoreVersion(versionId: string): Promise<boolean> {
 
 /** The open model as a version of it would read, to be compared with one. */
 export async function currentAsVersion(): Promise<Model> {
-  return parseModelText((await versionOf(openModel())).text);
+  return parseModelText((await versionOf(openModel())).slices.join(''));
 }
 
 async function versionOf(model: Model) {
   const { account } = useModelStore.getState();
   const key = ensureModelId(model);
-  const text = await serializeModelSliced(stripResultsForSnapshot(model));
+  const slices = await modelTextSlices(stripResultsForSnapshot(model));
   const record: VersionRecord = {
     id: newUuid(),
     at: Date.now(),
@@ -110,5 +110,5 @@ async function versionOf(model: Model) {
     hash: await sha256Hex(await serializeModelSliced(withoutResults(model))),
     counts: modelCounts(model),
   };
-  return { key, text, record };
+  return { key, slices, record };
 }

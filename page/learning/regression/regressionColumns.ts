@@ -126,16 +126,18 @@ function budgetUnits(role: ColumnRole, table: DataTable, name: string): number {
   return role === 'category' ? Math.max(1, levelsOf(table, name).length - 1) : 1;
 }
 
-function isRowId({ columns, rows }: DataTable, name: string) {
-  return looksLikeRowId(columnOutline(rows, columns.indexOf(name)), rows.length);
+/** A name of the row, or what the data set states to be another outcome, which would foretell the one too well. */
+function isNoInput({ columns, rows, stated }: DataTable, name: string) {
+  const isOutcome = !!stated?.outcomes.includes(name);
+  return isOutcome || looksLikeRowId(columnOutline(rows, columns.indexOf(name)), rows.length);
 }
 
-/** The columns that "Select all" leaves out: those that name the row, and what goes beyond the budget. */
+/** The columns that "Select all" leaves out: those that are no inputs, and what goes beyond the budget. */
 function unfit(columns: Candidates, table: DataTable): string[] {
   let sum = 0;
   return columns.candidates.filter((name) => {
     const units = budgetUnits(defaultColumnRole(columns, name), table, name);
-    if (isRowId(table, name) || (sum + units) * table.rows.length > CELL_BUDGET) return true;
+    if (isNoInput(table, name) || (sum + units) * table.rows.length > CELL_BUDGET) return true;
     sum += units;
     return false;
   });
@@ -147,7 +149,7 @@ export function withAllColumns(
   table: DataTable,
 ): RegressionForm {
   const unused = unfit(columns, table);
-  const isCut = unused.some((name) => !isRowId(table, name));
+  const isCut = unused.some((name) => !isNoInput(table, name));
   return {
     ...form,
     ...{ unused, factors: columns.allFactors },

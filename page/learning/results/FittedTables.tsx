@@ -55,7 +55,7 @@ export function FittedTermsTable({ summary, columns }: FittedTableProps) {
     <div className={styles.frame} data-fitted-terms="">
       <table
         className={mergeClasses(tables.table, styles.table)}
-        style={{ minWidth: fittedTableWidth(columns) }}
+        style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? 100 : 0) }}
       >
         <thead>
           <tr>
@@ -95,7 +95,7 @@ export function FittedLevelsTable({ summary, columns }: FittedTableProps) {
     <div className={styles.frame} data-fitted-levels="">
       <table
         className={mergeClasses(tables.table, styles.table)}
-        style={{ minWidth: fittedTableWidth(columns) }}
+        style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? 100 : 0) }}
       >
         <thead>
           <tr>

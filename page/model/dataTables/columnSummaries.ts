@@ -1,4 +1,4 @@
-import { columnCells, numbersIn } from './columnTypes';
+import { columnCells, columnFacts, guessColumnType, numbersIn } from './columnTypes';
 
 const BINS = 12;
 
@@ -21,8 +21,7 @@ export type ColumnSummary = { missing: number } & (
     }
 );
 
-export function summariseColumn(cells: readonly string[]): ColumnSummary {
-  const numbers = numbersIn(cells);
+export function summariseColumn(cells: readonly string[], numbers = numbersIn(cells)): ColumnSummary {
   const levels = numbers ? [] : levelCounts(cells);
   const count = numbers?.length ?? levels.reduce((sum, { n }) => sum + n, 0);
   const missing = cells.length - count;
@@ -59,7 +58,11 @@ const known = new WeakMap<readonly string[][], Map<number, ColumnSummary>>();
 export function summariseColumnCached(rows: readonly string[][], column: number): ColumnSummary {
   let summary = peekColumnSummary(rows, column);
   if (summary) return summary;
-  summary = summariseColumn(columnCells(rows, column));
+  const cells = columnCells(rows, column);
+  const numbers = numbersIn(cells);
+  // Reading a long column's numbers takes longest, and its type rests on them too.
+  columnFacts(rows, column).guess = guessColumnType(cells, numbers);
+  summary = summariseColumn(cells, numbers);
   const columns = known.get(rows) ?? new Map<number, ColumnSummary>();
   known.set(rows, columns.set(column, summary));
   return summary;

@@ -75,8 +75,7 @@ interface ColumnGuess {
 }
 
 /** A column of only 0 and 1 counts as whole numbers, not as yes and no. */
-export function guessColumnType(cells: readonly string[]): ColumnGuess {
-  const numbers = numbersIn(cells);
+export function guessColumnType(cells: readonly string[], numbers = numbersIn(cells)): ColumnGuess {
   if (numbers) return { type: numbers.length && numbers.every(Number.isInteger) ? 'integer' : 'continuous' };
 
   // The form of the last occurrence stands for a level in several letter cases.
@@ -96,7 +95,7 @@ export function guessColumnType(cells: readonly string[]): ColumnGuess {
 
 /** Each made when it is first read. */
 interface ColumnFacts {
-  readonly guess: ColumnGuess;
+  guess: ColumnGuess;
   /** The distinct texts that are not blank, in the order in which they appear. */
   readonly present: readonly string[];
 }
@@ -118,6 +117,9 @@ function factsWhenRead(cells: () => string[]): ColumnFacts {
   return {
     get guess() {
       return (guess ??= guessColumnType(cells()));
+    },
+    set guess(known) {
+      guess = known;
     },
     get present() {
       return (present ??= [...new Set(cells().map((cell) => cell.trim()))].filter(Boolean));

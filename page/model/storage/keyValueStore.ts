@@ -12,6 +12,9 @@ interface AppStorage {
   list(prefix: string): Promise<string[]>;
 }
 
+/** Sending so many characters takes a few milliseconds. */
+export const PART_LENGTH = 500_000;
+
 const DATABASE = 'zorvik-modeller-store';
 const OBJECTS = 'kv';
 const NETWORK_CLIPBOARD = 'clipboard/networks';

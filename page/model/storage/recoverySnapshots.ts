@@ -1,5 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { appStorage, modelKeyPart } from './keyValueStore';
+import { appStorage, modelKeyPart, PART_LENGTH } from './keyValueStore';
 import type { ModelCounts } from './versions';
 
 /** Unsaved work of one model. */
@@ -21,9 +21,6 @@ export interface StoredSnapshot extends RecoverySnapshot {
 }
 
 const PREFIX = 'recovery/';
-
-/** Sending so many characters takes a few milliseconds. */
-const PART_LENGTH = 500_000;
 
 /** Two windows may have the same model open, each with changes of its own. */
 export function recoveryKey(modelId: string): string {

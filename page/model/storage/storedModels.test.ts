@@ -48,9 +48,9 @@ test('recovery snapshots come newest first, whatever the model’s id is and wha
 });
 
 test('versions written at the same time are all kept', async () => {
-  await Promise.all([3, 1, 2].map((at) => writeVersion('m', { id: `v${at}`, at }, `text ${at}`)));
+  await Promise.all([3, 1, 2].map((at) => writeVersion('m', { id: `v${at}`, at }, [`text ${at}`])));
   expect((await readVersionIndex('m')).map(({ id }) => id)).toEqual(['v3', 'v2', 'v1']);
-  await Promise.all([removeVersion('m', 'v3'), writeVersion('m', { id: 'v4', at: 4 }, 'text 4')]);
+  await Promise.all([removeVersion('m', 'v3'), writeVersion('m', { id: 'v4', at: 4 }, ['text ', '4'])]);
   expect((await readVersionIndex('m')).map(({ id }) => id)).toEqual(['v4', 'v2', 'v1']);
   expect([await readVersionText('m', 'v3'), await readVersionText('m', 'v4')]).toEqual([null, 'text 4']);
 });

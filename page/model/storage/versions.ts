@@ -1,5 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { appStorage, modelKeyPart } from './keyValueStore';
+import { appStorage, modelKeyPart, PART_LENGTH } from './keyValueStore';
 
 export interface ModelCounts {
   networks: number;
@@ -34,9 +34,12 @@ export async function readVersionText(modelId: string, versionId: string): Promi
   return appStorage.get(textKey(modelId, versionId));
 }
 
-export function writeVersion(modelId: string, record: VersionRecord, text: string): Promise<void> {
+/** The text comes in slices; those of a long one cross to the store one by one. */
+export function writeVersion(modelId: string, record: VersionRecord, slices: string[]): Promise<void> {
   return oneAfterAnother(modelId, async () => {
-    await appStorage.set(textKey(modelId, record.id), text);
+    const key = textKey(modelId, record.id);
+    const isLong = slices.reduce((sum, { length }) => sum + length, 0) > PART_LENGTH;
+    await (isLong ? appStorage.setInParts(key, slices) : appStorage.set(key, slices.join('')));
     await storeIndex(modelId, [record, ...(await storedIndex(modelId))]);
   });
 }
