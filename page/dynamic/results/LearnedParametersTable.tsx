@@ -81,7 +81,7 @@ export function LearnedParametersTable({ network, parameters }: LearnedParameter
                   const error = title === 'Mean' ? meanError(parameter) : undefined;
                   return (
                     <td key={title} align="right">
-                      {withErrorSuffix(text, error, (x) => expressionFigureText(x, formats[i]))}
+                      {withErrorSuffix(text, error)}
                     </td>
                   );
                 })}

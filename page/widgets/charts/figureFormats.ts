@@ -1,11 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import {
-  figureDisplayedError,
-  formatTwoSignificant,
-  numberFormatter,
-  withErrorSuffix,
-} from '../../engine/figures/figureTexts';
+import { figureDisplayedError, numberFormatter, withErrorSuffix } from '../../engine/figures/figureTexts';
 import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -52,7 +47,7 @@ export interface MeanFigure {
 /** The mean, with the error that the user wants to see behind a sampled one. */
 export function meanWithError({ mean, exact, meanSe }: MeanFigure): string {
   const error = figureDisplayedError({ exact, error: meanSe }, useModelStore.getState().accuracyDisplay);
-  return withErrorSuffix(figureText(mean), error, formatTwoSignificant);
+  return withErrorSuffix(figureText(mean), error);
 }
 
 export interface IntervalFigure {
