@@ -118,8 +118,13 @@ const waits = {
   rows: tableOf('geyser').map(([, wait]) => ({ group: '', value: Number(wait) })),
 };
 const WAITS: Expected = {
-  ...{ weight_1: [0.3609], weight_2: [0.6391], mu_1: [54.615], mu_2: [80.091] },
-  ...{ sigma_1: [5.8712], sigma_2: [5.8677] },
+  ...{
+    weight_1: [0.3609, 0.0312],
+    weight_2: [0.6391, 0.0312],
+    mu_1: [54.615, 0.6997],
+    mu_2: [80.091, 0.5046],
+  },
+  ...{ sigma_1: [5.8712, 0.5373], sigma_2: [5.8677, 0.401] },
 };
 
 /** Six tests of ability: Smith and Stanley (1983), data set "ability.cov" of R. */

@@ -284,11 +284,11 @@ function defaultLifePrior({ typicalLife, lifeSpread }: LifetimeSpec): string {
 function lifeSlot(spec: LifetimeSpec): PriorSlot {
   const conjugate = defaultLifePrior(spec);
   const value = spec.lifePrior || conjugate;
-  const { id } = FAMILIES[familyOf(spec)];
+  const { id, name } = FAMILIES[familyOf(spec)];
   return {
     key: 'lifePrior',
     node: id,
-    label: 'Life prior, above 0',
+    label: `${name} prior, above 0`,
     default: conjugate,
     value,
     form: 'conjugate',

@@ -140,25 +140,23 @@ function inOrder({ weights, means, sigmas }: Classes): Classes {
   return { weights: ordered(weights), means: ordered(means), sigmas: ordered(sigmas) };
 }
 
-/** From how much each value pulls at the estimates. */
-function errorsOf(values: Float64Array, classes: Classes, shared: boolean) {
-  const { weights, means, sigmas } = classes;
+/** From how sharply the likelihood bends at the estimates. */
+function errorsOf(values: Float64Array, { weights, means, sigmas }: Classes, shared: boolean) {
   const count = weights.length;
-  const size = 2 * count - 1 + (shared ? 1 : count);
-  const parts = new Float64Array(count);
+  const at = [...weights.slice(0, -1), ...means, ...(shared ? sigmas.slice(0, 1) : sigmas)];
+  const size = at.length;
+  const steps = at.map((_, i) => 1e-4 * (i < count - 1 ? Math.min(...weights) : Math.min(...sigmas)));
   const information = new Float64Array(size * size);
-  for (const value of values) {
-    partsOf(value, classes, parts);
-    const pull = new Float64Array(size);
-    for (let k = 0; k < count; k++) {
-      const off = (value - means[k]) / sigmas[k];
-      if (k < count - 1) pull[k] = parts[k] / weights[k] - parts[count - 1] / weights[count - 1];
-      pull[count - 1 + k] = (parts[k] * off) / sigmas[k];
-      pull[2 * count - 1 + (shared ? 0 : k)] += (parts[k] * (off * off - 1)) / sigmas[k];
+  at.forEach((value, i) => {
+    const [above, below] = [1, -1].map((sign) =>
+      slopesAt(values, at.with(i, value + sign * steps[i]), count, shared),
+    );
+    for (let j = 0; j < size; j++) {
+      const bend = (below[j] - above[j]) / (4 * steps[i]);
+      information[i * size + j] += bend;
+      information[j * size + i] += bend;
     }
-    for (let i = 0; i < size; i++)
-      for (let j = 0; j < size; j++) information[i * size + j] += pull[i] * pull[j];
-  }
+  });
   const covariance = inverse(information, size);
   const errorAt = (i: number) => Math.sqrt(covariance[i * size + i]);
   // The last share is what the others leave.
@@ -169,4 +167,24 @@ function errorsOf(values: Float64Array, classes: Classes, shared: boolean) {
     means: means.map((_, k) => errorAt(count - 1 + k)),
     sigmas: sigmas.map((_, k) => errorAt(2 * count - 1 + (shared ? 0 : k))),
   };
+}
+
+/** How steeply the logarithm of the likelihood rises with each share but the last, each mean and each spread. */
+function slopesAt(values: Float64Array, at: number[], count: number, shared: boolean): Float64Array {
+  const others = at.slice(0, count - 1);
+  const weights = [...others, 1 - others.reduce((sum, weight) => sum + weight, 0)];
+  const means = at.slice(count - 1, 2 * count - 1);
+  const sigmas = means.map((_, k) => at[2 * count - 1 + (shared ? 0 : k)]);
+  const parts = new Float64Array(count);
+  const slopes = new Float64Array(at.length);
+  for (const value of values) {
+    partsOf(value, { weights, means, sigmas }, parts);
+    for (let k = 0; k < count; k++) {
+      const off = (value - means[k]) / sigmas[k];
+      if (k < count - 1) slopes[k] += parts[k] / weights[k] - parts[count - 1] / weights[count - 1];
+      slopes[count - 1 + k] += (parts[k] * off) / sigmas[k];
+      slopes[2 * count - 1 + (shared ? 0 : k)] += (parts[k] * (off * off - 1)) / sigmas[k];
+    }
+  }
+  return slopes;
 }

@@ -54,8 +54,9 @@ export function mixturePriors(spec: Spec): ReturnType<KindRules['priors']> {
   return {
     model: [`y ~ one of ${count} Normal classes, their shares ~ Dirichlet(1)`],
     slots: [
-      slot('paramPrior', 'mu_1', 'Mean of the first class prior', laws.mean, standard.mean),
-      slot('gapPrior', 'mu_2', 'Gap between the means prior, above 0', laws.gap, standard.gap),
+      slot('paramPrior', 'mu_1', 'Mean of class 1 prior', laws.mean, standard.mean),
+      // No node holds it.
+      slot('gapPrior', 'gap', 'Gap between the means prior, above 0', laws.gap, standard.gap),
       slot('nuisancePrior', 'sigma', 'Spread (σ) prior', laws.spread, standard.spread),
     ],
   };

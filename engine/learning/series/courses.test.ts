@@ -19,9 +19,10 @@ const spec = {
 const data = seriesData(spec);
 
 test.each([
-  ['hidden regimes', hiddenMarkov],
-  ['regimes that keep a part of the last distance', regimeSwitching],
-])('the chances of %s are those of all their courses', (_, make) => {
+  ['hidden regimes', hiddenMarkov, 10],
+  // A missing value's distance is taken as one normal law.
+  ['regimes that keep a part of the last distance', regimeSwitching, 2],
+])('the chances of %s are those of all their courses', (_, make, digits) => {
   // Levels 1.5 and 6, spreads 1 and 2, chances to stay 0.8 and 0.6, persistence 0.4.
   const own = Float64Array.of(1.5, 4.5, 1, 2, 0.8, 0.6, 0.4);
   const { regimes } = make(spec, data).course!(own);
@@ -38,18 +39,40 @@ test.each([
     let chance = 0.5;
     for (let row = 0; row < rows; row++) {
       if (row) chance *= at(row) === at(row - 1) ? stays[at(row)] : 1 - stays[at(row - 1)];
-      const [value, before] = [VALUES[row], row ? VALUES[row - 1] : null];
+      const value = VALUES[row];
       if (value === null) continue;
-      const kept = make === regimeSwitching && before !== null ? 0.4 * (before - levels[at(row - 1)]) : 0;
-      const z = (value - levels[at(row)] - kept) / spreads[at(row)];
-      chance *= Math.exp(-0.5 * z * z) / spreads[at(row)];
+      // A missing value passes on what it keeps of the one before, with noise of its own.
+      const share = make === regimeSwitching ? 0.4 : 0;
+      const isGap = row > 0 && VALUES[row - 1] === null;
+      const from = isGap ? row - 2 : row - 1;
+      const part = isGap ? share ** 2 : share;
+      const kept = from < 0 ? 0 : part * (VALUES[from]! - levels[at(from)]);
+      const spread = Math.hypot(spreads[at(row)], isGap ? share * spreads[at(row - 1)] : 0);
+      const z = (value - levels[at(row)] - kept) / spread;
+      chance *= Math.exp(-0.5 * z * z) / spread;
     }
     all += chance;
     for (let row = 0; row < rows; row++) if (at(row)) high[row] += chance;
   }
   regimes![1].chances.forEach((chance, row) => {
-    expect(chance).toBeCloseTo(high[row] / all, 10);
+    expect(chance).toBeCloseTo(high[row] / all, digits);
   });
+});
+
+test('a series goes on from its last value also when further rows are missing', () => {
+  const own = Float64Array.of(0, 10, 1, 1, 0.99, 0.99, 0.9);
+  const forecast = (values: (number | null)[], step: number) => {
+    const rows = values.map((y) => ({ y }));
+    const switching = { model: 'regimeSwitching', states: 2, horizon: 2, series: rows } as SeriesSpec;
+    const model = regimeSwitching(switching, seriesData(switching));
+    const random = randomStream({ seed: 5 });
+    let sum = 0;
+    for (let i = 0; i < 4000; i++) sum += model.draw(own, random).forecasts[0][step - 1] / 4000;
+    return sum;
+  };
+  const known = [0, 1, 0.5, -1, 2, 4, 5];
+  expect(forecast([...known, null], 1)).toBeCloseTo(forecast(known, 2), 0);
+  expect(forecast([...known, null], 1)).toBeGreaterThan(3.8);
 });
 
 test.each([

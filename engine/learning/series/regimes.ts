@@ -3,6 +3,12 @@ import { Refusal } from '../../work/refusal';
 import { type Ahead, freely } from './ahead';
 import { keptFor, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
 
+/** What is known of how far a value lies from the level of its regime. */
+interface Distance {
+  mean: number;
+  variance: number;
+}
+
 /**
  * Hidden regimes that last for a while, each with values of its own; with `switching` what is left of the last value's
  * distance from its regime's level stays too. One figure of the regimes is kept in order, so that they keep their names.
@@ -80,26 +86,51 @@ const regimes =
       const sigma = each((k) => (isCount ? 0 : own[count + (shared ? 0 : k)]));
       if (bySpread) for (let k = 1; k < count; k++) sigma[k] += sigma[k - 1];
       const from = count + spreads.length;
-      return { level, sigma, stay: each((k) => own[from + k]), phi: switching ? own[from + count] : 0 };
+      const phi = switching ? own[from + count] : 0;
+      return { level, sigma, stay: each((k) => own[from + k]), phi, gaps: new Map<number, Distance[]>() };
     };
     type Found = ReturnType<typeof read>;
-    const move = ({ stay }: Found, from: number, to: number) =>
+    const move = ({ stay }: Pick<Found, 'stay'>, from: number, to: number) =>
       from === to ? stay[from] : (1 - stay[from]) / (count - 1);
-    const density = ({ level, sigma, phi: share }: Found, row: number, state: number, before: number) => {
+    const density = (
+      { level, sigma, phi: share, gaps }: Found,
+      row: number,
+      state: number,
+      before: number,
+    ) => {
       const value = series[row];
       if (Number.isNaN(value)) return 1;
       // Without the count's factorial, as for all counts.
       if (isCount) return Math.exp(value * Math.log(level[state]) - level[state]);
-      const last = row ? series[row - 1] : Number.NaN;
-      const rest = switching && !Number.isNaN(last) ? share * (last - level[before]) : 0;
-      const z = (value - level[state] - rest) / sigma[state];
-      return Math.exp(-0.5 * z * z) / sigma[state] / Math.sqrt(2 * Math.PI);
+      const last = switching && row ? series[row - 1] : Number.NaN;
+      const gap = gaps.get(row - 1)?.[before];
+      const rest = gap ? gap.mean : Number.isNaN(last) ? 0 : last - level[before];
+      const spread = gap ? Math.sqrt(sigma[state] ** 2 + share ** 2 * gap.variance) : sigma[state];
+      const z = (value - level[state] - share * rest) / spread;
+      return Math.exp(-0.5 * z * z) / spread / Math.sqrt(2 * Math.PI);
     };
+    /** What is known of a missing value's distance from its regime's level: it keeps a part of the one before. */
+    const distancesAt = (found: Found, row: number, chances: number[]) =>
+      each((to): Distance => {
+        const { level, sigma, phi: share, gaps } = found;
+        const ways = each((from) => chances[from] * move(found, from, to));
+        const all = ways.reduce((a, b) => a + b, 0);
+        const last = row ? series[row - 1] : Number.NaN;
+        const before = each(
+          (from) => gaps.get(row - 1)?.[from] ?? { mean: row ? last - level[from] : 0, variance: 0 },
+        );
+        const average = (of: (distance: Distance) => number) =>
+          ways.reduce((sum, way, from) => sum + (way / all) * of(before[from]), 0);
+        const mean = average((distance) => distance.mean);
+        const variance = average((distance) => distance.variance + (distance.mean - mean) ** 2);
+        return { mean: share * mean, variance: share ** 2 * variance + sigma[to] ** 2 };
+      });
     /** The chance of each regime at the end, row after row. */
     const forward = (found: Found, show?: (row: number, chances: number[]) => void) => {
       let chances = new Array<number>(count).fill(1 / count);
       let logLikelihood = 0;
       for (let row = 0; row < series.length; row++) {
+        if (switching && Number.isNaN(series[row])) found.gaps.set(row, distancesAt(found, row, chances));
         const next = new Array<number>(count).fill(0);
         for (let to = 0; to < count; to++) {
           if (!row) next[to] = chances[to] * density(found, row, to, to);
@@ -148,6 +179,7 @@ const regimes =
     };
     /** Each row keeps the best way to each of its regimes, and the last one leads back. */
     const likeliestPath = (found: Found) => {
+      forward(found);
       let heights = each((k) => Math.log(density(found, 0, k, k)));
       const ways: number[][] = [];
       for (let row = 1; row < series.length; row++) {
@@ -169,21 +201,29 @@ const regimes =
       for (let rest = uniform; state < count - 1 && rest > chances[state]; state++) rest -= chances[state];
       return state;
     };
+    /** The value of a row that was in a regime; a missing one is drawn from what the row before it says. */
+    const valueIn = ({ level, gaps }: Found, row: number, state: number, random: RandomStream) => {
+      const gap = gaps.get(row)?.[state];
+      return gap ? level[state] + gap.mean + Math.sqrt(gap.variance) * random.normal() : series[row];
+    };
     /** Draws what comes after a value in a regime. */
     const follower =
-      (found: Found, random: RandomStream, ahead: Ahead) => (before: number, last: number, step: number) => {
-        const { level, sigma, phi: share } = found;
+      ({ level, sigma, phi: share, ...found }: Found, random: RandomStream, ahead: Ahead) =>
+      (before: number, last: number, step: number) => {
         const state = choose(
           each((to) => move(found, before, to)),
           random.uniform(),
         );
-        const rest = switching && !Number.isNaN(last) ? share * (last - level[before]) : 0;
+        const rest = switching ? share * (last - level[before]) : 0;
         const value = isCount
           ? ahead.poisson(step, level[state])
           : ahead.normal(step, level[state] + rest, sigma[state]);
         return { state, value };
       };
-    const end = keptFor((own) => forward(read(own)).chances);
+    const end = keptFor((own) => {
+      const found = read(own);
+      return { found, chances: forward(found).chances };
+    });
     return {
       parameters,
       closed: [],
@@ -206,18 +246,19 @@ const regimes =
         const drawn = new Float64Array(series.length);
         let before = new Array<number>(count).fill(1 / count);
         forward(found, (row, chances) => {
-          const last = row ? series[row - 1] : Number.NaN;
-          drawn[row] = next(choose(before, random.uniform()), last, 1).value;
+          const state = choose(before, random.uniform());
+          const last = row ? valueIn(found, row - 1, state, random) : found.level[state];
+          drawn[row] = next(state, last, 1).value;
           before = chances;
         });
         return drawn;
       },
       draw(own, random, ahead = freely(random)) {
-        const found = read(own);
-        let state = choose(end(own), random.uniform());
+        const { found, chances } = end(own);
+        let state = choose(chances, random.uniform());
         const level = found.level[state];
         const next = follower(found, random, ahead);
-        let last = series[series.length - 1];
+        let last = valueIn(found, series.length - 1, state, random);
         const forecast = Float64Array.from({ length: horizon }, (_, step) => {
           ({ state, value: last } = next(state, last, step + 1));
           return last;

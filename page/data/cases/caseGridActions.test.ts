@@ -42,5 +42,7 @@ test('a block of plain values lands as the grid shows it, or not at all', async 
     'b wet No',
     'b rain Yes',
   ]);
-  expect(await pasted('casesAsRows', 'Patient\tWet\nAnna\tNo')).toEqual(['Nothing pasted: unknown case "Anna"']);
+  expect(await pasted('casesAsRows', 'Patient\tWet\nAnna\tNo')).toEqual([
+    'Nothing pasted: unknown case "Anna"',
+  ]);
 });

@@ -65,9 +65,11 @@ export function readCasesLayout(
   networks: readonly Network[] = model.networks,
 ): CaseTable | undefined {
   const known = new Map<string, Pick<CaseTableRow, 'networkId' | 'nodeId' | 'constant'>>(
-    [...networks].reverse().flatMap(({ id: networkId, nodes }) =>
-      nodes.flatMap(({ id, name }) => [name, id].map((key) => [key, { networkId, nodeId: id }] as const)),
-    ),
+    [...networks]
+      .reverse()
+      .flatMap(({ id: networkId, nodes }) =>
+        nodes.flatMap(({ id, name }) => [name, id].map((key) => [key, { networkId, nodeId: id }] as const)),
+      ),
   );
   for (const row of caseTableRows({ ...model, dataSets: [] }).rows) known.set(caseColumnKey(row), row);
   const keys = head.slice(1).map((key) => key.trim());

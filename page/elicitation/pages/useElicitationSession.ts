@@ -123,6 +123,8 @@ function useWorkingRecord(network: Network, node: Node) {
     [stored, signature],
   );
   const [edited, setEdited] = useState({ base, record: base });
+  // What is stored may come back by an undo: the edit that followed it then must not.
+  if (edited.base !== base) setEdited({ base, record: base });
   return {
     record: edited.base === base ? edited.record : base,
     draft: (record: ElicitationRecord) => setEdited({ base, record }),

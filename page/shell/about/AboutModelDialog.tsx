@@ -91,13 +91,7 @@ function OpenAboutModel() {
   useFocusKept(page);
   useEscape(editing ? done : close);
   return (
-    <section
-      ref={page}
-      role="dialog"
-      aria-modal="true"
-      aria-label="About this model"
-      className={styles.page}
-    >
+    <section ref={page} role="dialog" aria-modal="true" aria-label="About this model" className={styles.page}>
       <div className={styles.head} style={{ paddingLeft: 12 + left, paddingRight: 12 + right }}>
         <AppTooltip content="Back to the model (Esc)" relationship="description">
           <Button ref={back} appearance="subtle" icon={<ArrowLeftRegular />} onClick={close}>

@@ -86,11 +86,7 @@ export const CaseStatusCell = memo(function CaseStatusCell(props: CaseStatusCell
         className={styles.button}
         onClick={() => onClick(network.id, each.id)}
       >
-        <StatusMark
-          look={failed ? 'failed' : status.calc}
-          hasData={status.dataCount > 0}
-          active={active}
-        />
+        <StatusMark look={failed ? 'failed' : status.calc} hasData={status.dataCount > 0} active={active} />
       </button>
     </DelayedTooltip>
   );

@@ -108,8 +108,7 @@ export function NavigationRow() {
   const mode = useShownMode();
   const workspace = useShownWorkspace();
   const shell = useModelStore((state) => state.shell);
-  const hasProperties =
-    INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model');
+  const hasProperties = INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model');
   const compactness = useCompactRow(row, `${mode} ${shell} ${hasProperties}`);
   const labelled = compactness < 2 && 'wide';
   const theme = useModelStore((state) => state.theme);

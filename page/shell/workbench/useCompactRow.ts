@@ -13,10 +13,7 @@ type Compactness = 0 | 1 | 2 | 3 | 4 | 5;
  * How many labels have to go so that the row holds everything.
  * `content` tells what the row holds: with another one all labels come back as far as they fit.
  */
-export function useCompactRow(
-  row: RefObject<HTMLElement | null>,
-  content: string,
-): Compactness {
+export function useCompactRow(row: RefObject<HTMLElement | null>, content: string): Compactness {
   const [compactness, setCompactness] = useState<Compactness>(0);
   /** By compactness: what the row needed when it last overflowed. */
   const needed = useRef<number[]>([]);
