@@ -55,7 +55,7 @@ for (const [name, edit] of Object.entries(edits)) {
     );
     setActiveNetwork(network.id);
     const started = performance.now();
-    edit(store.getState(), network, discrete[5 + Math.floor(i / networks)], i);
+    edit(store.getState(), network, discrete[(5 + Math.floor(i / networks)) % discrete.length], i);
     const took = performance.now() - started;
     if (store.getState().model === model && !name.startsWith('undo'))
       throw new Error(`Nothing done: ${name}`);

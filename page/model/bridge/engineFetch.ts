@@ -68,15 +68,47 @@ function requestParams(body: EngineFetchOptions['body'], query: URLSearchParams)
   return { ...Object.fromEntries(added), ...given };
 }
 
-/** Each value that the engine sends on the way, and its answer at the end, as one event. */
+const streamed = new WeakMap<Response, ReadableStream<unknown>>();
+
+/** The events of a streamed answer as they came from the host: to read them from its text takes long for large ones. */
+export function streamedEvents(response: Response): ReadableStream<unknown> | undefined {
+  return streamed.get(response);
+}
+
 function streamedResponse(engine: EngineBridge, params: Params, signal: AbortSignal | null | undefined) {
+  const events = engineEvents(engine, params, signal);
+  const headers = { 'Content-Type': 'text/event-stream; charset=utf-8' };
+  const response = new Response(eventText(events), { headers });
+  streamed.set(response, events);
+  return response;
+}
+
+/** Written only when somebody reads it. */
+function eventText(events: ReadableStream<unknown>) {
+  const encoder = new TextEncoder();
+  let reader: ReadableStreamDefaultReader<unknown> | undefined;
+  return new ReadableStream<Uint8Array>(
+    {
+      async pull(text) {
+        reader ??= events.getReader();
+        const { done, value } = await reader.read();
+        if (done) text.close();
+        else text.enqueue(encoder.encode(`data: ${JSON.stringify(value)}\n\n`));
+      },
+      cancel: () => (reader ?? events).cancel(),
+    },
+    { highWaterMark: 0 },
+  );
+}
+
+/** Each value that the engine sends on the way, and its answer at the end. */
+function engineEvents(engine: EngineBridge, params: Params, signal: AbortSignal | null | undefined) {
   let stop = () => {};
-  const body = new ReadableStream<Uint8Array>({
+  return new ReadableStream<unknown>({
     start(events) {
       let open = true;
-      const encoder = new TextEncoder();
       const write = (value: unknown) => {
-        if (open) events.enqueue(encoder.encode(`data: ${JSON.stringify(value)}\n\n`));
+        if (open) events.enqueue(value);
       };
       const end = (finish: () => void) => {
         if (!open) return;
@@ -104,7 +136,6 @@ function streamedResponse(engine: EngineBridge, params: Params, signal: AbortSig
     },
     cancel: () => stop(),
   });
-  return new Response(body, { headers: { 'Content-Type': 'text/event-stream; charset=utf-8' } });
 }
 
 function errorEvent({ cancelled, message }: EngineBridgeError) {

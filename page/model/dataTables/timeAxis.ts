@@ -2,6 +2,9 @@ import { numberOrNull } from './columnTypes';
 
 const HOUR = 3_600_000;
 
+/** What people call the column that tells each row's time. */
+export const TIME_COLUMN_NAMES = /^(?:t|time|date|month|year|day|week|period|week_ending|quarter)$/i;
+
 /**
  * The times of a time column's cells: its numbers, or for dates the hours since the first row.
  * A cell without a time gives NaN; a column that mixes numbers and dates always has one.

@@ -45,6 +45,8 @@ test.each([
     'a1>a a2>a a3>a b1>c b2>c b3>c',
     { a1: '0,0', a3: '600,0', a: '300,290', b1: '900,0', b3: '1500,0', c: '1200,290' },
   ],
+  // What reads the others through working nodes stands below them.
+  ['a b c d e f p X', 'a>p b>X c>X d>X e>X f>X X>p', { b: '0,0', e: '0,290', p: '300,580' }],
   ['m a b c d e f', 'm>a m>b m>c m>d m>e m>f', { m: '300,0', a: '0,290', c: '600,290', d: '0,580' }],
 ])('%s with %s', (ids, arrows, expected) => {
   expect(placesOf(ids, arrows)).toMatchObject(expected);

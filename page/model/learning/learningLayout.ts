@@ -1,6 +1,6 @@
 import type { Network, Position } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { packedBlocks } from './packedBlocks';
+import { DRAWING_SHAPE, packedBlocks } from './packedBlocks';
 import { workingNodeIds } from './workingNodes';
 
 const COLUMN = 300;
@@ -41,8 +41,9 @@ export function layOutLearningNetwork(
   const widest = Math.max(1, ...layers.map(({ length }) => length));
   const positions = new Map<string, Position>();
   if (widest > LONGEST_ROW) {
+    const seen = seenGraph(shown, graph);
     const places = packedBlocks(
-      connectedParts(shown, graph).map((part) => blockOf(layersOf(part, feeding, graph))),
+      connectedParts(shown, seen).map((part) => blockOf(layersOf(part, feeding, seen))),
     );
     for (const [id, { x, y }] of places) positions.set(id, { x: x * COLUMN, y: y * LAYER });
     const columns = 1 + Math.max(...[...places.values()].map(({ x }) => x));
@@ -123,6 +124,22 @@ function layersOf(shown: string[], last: Set<string>, { parents }: Graph): strin
     .map((layer) => [...layer.filter((id) => !last.has(id)), ...layer.filter((id) => last.has(id))]);
 }
 
+/** The graph of the shown nodes as it is drawn: a way through working nodes counts as a link. */
+function seenGraph(shown: string[], { rank, parents }: Graph): Graph {
+  const among = new Set(shown);
+  const children = new Map<string, string[]>();
+  const above = shown.map((id): [string, string[]] => {
+    const reached = new Set(parents.get(id));
+    // A set also goes through what is added to it on the way.
+    for (const each of reached)
+      if (!among.has(each)) for (const parent of parents.get(each) ?? []) reached.add(parent);
+    const found = [...reached].filter((each) => among.has(each) && each !== id);
+    for (const parent of found) children.set(parent, [...(children.get(parent) ?? []), id]);
+    return [id, found];
+  });
+  return { rank, parents: new Map(above), children };
+}
+
 /** Nodes that no link joins stand in parts of their own. */
 function connectedParts(ids: string[], { parents, children }: Graph): string[][] {
   const among = new Set(ids);
@@ -141,8 +158,9 @@ function connectedParts(ids: string[], { parents, children }: Graph): string[][]
 
 /** Layers below one another, long ones in several rows of about the same length. */
 function blockOf(layers: string[][]): Map<string, Position> {
+  const longest = Math.max(LONGEST_ROW, Math.ceil(Math.sqrt(DRAWING_SHAPE * layers.flat().length)));
   const rows = layers.flatMap((layer) => {
-    const count = Math.ceil(layer.length / Math.max(LONGEST_ROW, Math.sqrt(2 * layer.length)));
+    const count = Math.ceil(layer.length / longest);
     const length = Math.ceil(layer.length / count);
     return Array.from({ length: count }, (_, i) => layer.slice(i * length, (i + 1) * length));
   });

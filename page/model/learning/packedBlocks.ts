@@ -4,7 +4,7 @@ import type { Position } from '../../../common/document/documentTypes';
 export type Block = Map<string, Position>;
 
 /** Drawings are this many times wider than high. */
-const SHAPE = 1.6;
+export const DRAWING_SHAPE = 1.6;
 
 /** Sets blocks beside and below one another, in their order, so that all are seen as large as possible. */
 export function packedBlocks(blocks: Block[]): Block {
@@ -33,7 +33,7 @@ interface Packing {
   height: number;
 }
 
-const extent = ({ width, height }: Packing) => Math.max(width, SHAPE * height);
+const extent = ({ width, height }: Packing) => Math.max(width, DRAWING_SHAPE * height);
 
 function placesWithin(limit: number, sizes: { width: number; height: number }[]): Packing {
   let [x, y, tallest, widest] = [0, 0, 0, 0];
