@@ -48,11 +48,43 @@ function successors({ networks, links = [] }: Model) {
 /** The result with the sampling error that so few different draws leave. */
 export function widenedResult(result: NodeResult, distinct: number | undefined): NodeResult {
   const statistics = result.summaryStatistics;
-  const sd = statistics?.standardDeviation;
-  if (!distinct || !statistics || statistics.exact || typeof sd !== 'number' || !Number.isFinite(sd))
-    return result;
+  if (!distinct || !statistics || statistics.exact) return result;
+  const sd = statistics.standardDeviation;
+  if (typeof sd !== 'number') return withStateErrors(result, distinct);
+  if (!Number.isFinite(sd)) return result;
   const particleSamplingError = Math.max(statistics.particleSamplingError ?? 0, sd / Math.sqrt(distinct));
   if (particleSamplingError === statistics.particleSamplingError && statistics.distinctDraws === distinct)
     return result;
   return { ...result, summaryStatistics: { ...statistics, particleSamplingError, distinctDraws: distinct } };
+}
+
+function withStateErrors(result: NodeResult, distinct: number): NodeResult {
+  const { resultValues, summaryStatistics: statistics = {} } = result;
+  if (statistics.distinctDraws === distinct) return result;
+  const shares = resultValues.map(({ value }) => value);
+  const stateSamplingErrors = shares.map((share, state) =>
+    Math.max(statistics.stateSamplingErrors?.[state] ?? 0, Math.sqrt((share * (1 - share)) / distinct)),
+  );
+  const particleRelativeError = Math.max(
+    statistics.particleRelativeError ?? 0,
+    relativeStateError(shares, distinct),
+  );
+  return {
+    ...result,
+    summaryStatistics: {
+      ...statistics,
+      stateSamplingErrors,
+      particleRelativeError,
+      distinctDraws: distinct,
+    },
+  };
+}
+
+/** The largest error of the states' probabilities against their size, as so many different draws leave it. */
+export function relativeStateError(shares: readonly number[], distinct: number): number {
+  const spreads = shares.map((share) => Math.sqrt(Math.max(0, share * (1 - share))));
+  return (
+    Math.max(0, ...spreads.map((spread, state) => spread && spread / Math.max(shares[state], spread))) /
+    Math.sqrt(distinct)
+  );
 }

@@ -58,7 +58,7 @@ export interface CalcRequest {
 export interface ParticlePrior {
   network: string;
   nodes: string[];
-  /** One list per draw, in the order of `nodes`. */
+  /** One list per draw, in the order of `nodes`; none where the nodes' own tables say what was sampled. */
   values: (number | string)[][];
   /** So many independent draws would tell as much; absent: as many as differ. */
   independent?: number;

@@ -148,3 +148,24 @@ test.each([
   if ('changeTimes' in found && found.changeTimes) expect(found.changeTimes[0][2]).toBeCloseTo(30, -0.5);
   if ('series' in found && found.series) expect(found.series).toHaveLength(2);
 });
+
+test.each([
+  ['regimeSwitching', { states: 2 }],
+  ['stochasticVolatility', {}],
+  ['counts', {}],
+] as [TimeSeriesKind, Partial<SeriesSpec>][])(
+  'a long series has its bands of %s in every row',
+  (model, spec) => {
+    const { normal } = randomStream({ seed: 8 });
+    let hidden = 0;
+    const series = Array.from({ length: 700 }, (_, i) => {
+      hidden = 0.9 * hidden + 0.2 * normal();
+      const value =
+        model === 'regimeSwitching' ? (i % 200 < 100 ? 0 : 5) + normal() : Math.exp(hidden) * normal();
+      return { y: model === 'counts' ? Math.round(Math.exp(1.5 + hidden)) : value };
+    });
+    const { oneStep, oneStepCoverage } = report(model, { ...spec, series });
+    expect(oneStep.filter((band) => band.length).length).toBeGreaterThan(690);
+    expect(Math.abs(oneStepCoverage! - 0.9)).toBeLessThan(model === 'counts' ? 0.1 : 0.04);
+  },
+);

@@ -1,6 +1,6 @@
 import type { NodeRef } from '../../common/document/documentTypes';
 import type { NodeResult, RunStopReason, SharpenedFigure } from '../../common/document/resultTypes';
-import type { DrawCounts } from '../../common/results/distinctDrawCounts';
+import { type DrawCounts, relativeStateError } from '../../common/results/distinctDrawCounts';
 import type { CaseSetting, EngineModel } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { highShare, intervalFactor, relativeError, sharpenedFigure } from '../results/precision';
@@ -82,9 +82,15 @@ interface Widths {
 }
 
 /** Relative to the size of the figure, as its whole error is. */
-function lastingError({ summaryStatistics = {} }: NodeResult, distinct: number | undefined) {
+function lastingError({ resultValues, summaryStatistics = {} }: NodeResult, distinct: number | undefined) {
   const { mean = 0, standardDeviation: sd } = summaryStatistics;
-  return distinct && sd ? sd / Math.sqrt(distinct) / Math.max(Math.abs(mean ?? 0), sd) : 0;
+  if (!distinct) return 0;
+  if (typeof sd !== 'number')
+    return relativeStateError(
+      resultValues.map(({ value }) => value),
+      distinct,
+    );
+  return sd ? sd / Math.sqrt(distinct) / Math.max(Math.abs(mean ?? 0), sd) : 0;
 }
 
 /** A run that repeats a case with more draws until it is precise enough. */

@@ -23,6 +23,7 @@ export function priorFeeds(
 ): Map<number, Feed> {
   const feeds = new Map<number, Feed>();
   for (const { network, nodes, values, law } of priors) {
+    if (!law && !values.length) continue;
     const home = model.networks.find(({ id }) => id === network);
     nodes.forEach((id, place) => {
       const node = home?.nodes[home.positions.get(id) ?? -1];
@@ -45,4 +46,19 @@ function drawnFeed(node: ModelNode, values: ParticlePrior['values'], place: numb
     draws[i] = node.states && state < 0 ? Number.NaN : state;
   });
   return { marginal: { kind: 'draws' }, draws };
+}
+
+/** Variables of a group whose tables hold what was sampled elsewhere. */
+export function sampledTables(
+  { model, positions }: CalculationGroup,
+  priors: readonly ParticlePrior[],
+): number[] {
+  return priors.flatMap(({ network, nodes, values, law, independent }) => {
+    if (law || values.length || !independent) return [];
+    const home = model.networks.find(({ id }) => id === network);
+    return nodes.flatMap((id) => {
+      const node = home?.nodes[home.positions.get(id) ?? -1];
+      return (node && positions.get(nodeKey(node))) ?? [];
+    });
+  });
 }

@@ -12,7 +12,7 @@ import { sharedColumn } from '../work/sharedColumns';
 import type { TaskContext } from '../work/taskContext';
 import { feedsOf } from './feeds';
 import { basisOf } from './heldBasis';
-import { priorFeeds } from './particlePriors';
+import { priorFeeds, sampledTables } from './particlePriors';
 import { drawsOf, heldBasis } from './populations';
 import { readableVariable, withNumber } from './readNumbers';
 import { isDrawn, withSampledNumbers } from './sampledNumbers';
@@ -214,7 +214,8 @@ async function solvePlace(
     .filter(({ source }) => source.solved?.drawn?.has(variableOf(source)))
     .map(({ variable }) => variable);
   const done = await solveInStages(model, { ...address, setting, feeds }, context);
-  return withSampledNumbers(done, numbers, [...readers, ...fedByReaders]);
+  const estimated = sampledTables(group, request.particlePrior ?? []);
+  return withSampledNumbers(done, numbers, [...readers, ...fedByReaders, ...estimated]);
 
   function readable({ node, solved: from, readable: known }: Source) {
     if (known) return known;

@@ -106,7 +106,7 @@ interface Served {
   node: Node;
   /** Joint with those of all other nodes of the run. */
   draws?: number[];
-  /** The run's own error of their mean, in standard deviations. */
+  /** The run's own error of their mean, in standard deviations; without draws, of what the table says. */
   error?: number;
   how: string;
 }
@@ -143,7 +143,11 @@ function servedNode({ source, result, step }: Helper, id: string, alone: boolean
     const byLabel = new Map(series.states?.map((label, state) => [label, shares[state]]));
     const probabilities = texts(states).map((label) => [byLabel.get(label) ?? 0]);
     if (!probabilities.some(([share]) => share > 0)) return undefined;
-    return { node: named({ type: 'Manual', probabilities }), how: 'by the probability of each state' };
+    return {
+      node: named({ type: 'Manual', probabilities }),
+      error: relativeErrorOf(shares, series.probabilitiesSe?.[at]),
+      how: 'by the probability of each state',
+    };
   }
   const figures = series ? figuresAt(series, at) : (result.parameters?.[id] ?? result.forecasts?.[id]);
   const law = figures && lawOfFigures(figures, result);
@@ -157,6 +161,12 @@ function servedNode({ source, result, step }: Helper, id: string, alone: boolean
   const { sd = 0 } = figures!;
   const error = sd > 0 ? (series!.meanSe?.[at] ?? series!.mcSe?.[at] ?? 0) / sd : 0;
   return { node, draws, error, how: `from ${draws.length} draws of the run` };
+}
+
+/** The error of a run's probabilities, in standard deviations of one draw. */
+function relativeErrorOf(shares: number[], errors: readonly (number | null)[] = []) {
+  const spread = Math.hypot(...shares.map((share) => Math.sqrt(Math.max(0, share * (1 - share)))));
+  return spread > 0 ? Math.hypot(...errors.map((error) => error ?? 0)) / spread : 0;
 }
 
 function figuresAt({ mean, sd, bands, exact }: DbnNodeSeries, at: number): DbnParameter | undefined {
@@ -204,15 +214,20 @@ function numbersOf(values: unknown[]): number[] | undefined {
   return numbers.length && numbers.every(Number.isFinite) ? numbers : undefined;
 }
 
-/** The draws of a helper's nodes, a row for each joint draw. */
+/** The draws of a helper's nodes, a row for each joint draw, and how good the tables of the others are. */
 function priorOf({ id, nodes }: Helper): ParticlePrior[] {
+  const estimated = [...nodes].flatMap(([node, { draws, error }]): ParticlePrior[] =>
+    error && !draws
+      ? [{ network: id, nodes: [node], values: [], independent: Math.max(1, Math.round(error ** -2)) }]
+      : [],
+  );
   const drawn = [...nodes].flatMap(([node, { draws, error = 0 }]) => (draws ? [{ node, draws, error }] : []));
-  if (!drawn.length) return [];
+  if (!drawn.length) return estimated;
   const count = Math.min(...drawn.map(({ draws }) => draws.length));
   const values = Array.from({ length: count }, (_, draw) => drawn.map(({ draws }) => draws[draw]));
   // These few vary about those of the run, which vary themselves.
   const distinct = new Set(values.map((draw) => draw.join())).size;
   const variance = 1 / distinct + Math.max(...drawn.map(({ error }) => error)) ** 2;
   const independent = Math.max(1, Math.round(1 / variance));
-  return [{ network: id, nodes: drawn.map(({ node }) => node), values, independent }];
+  return [{ network: id, nodes: drawn.map(({ node }) => node), values, independent }, ...estimated];
 }

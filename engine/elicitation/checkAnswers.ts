@@ -38,10 +38,10 @@ export function fitWithChecks(
   if (!contradicted.length) return whole;
 
   const leftOut = contradicted.filter((answer) => !isSure(answer));
-  const followed = fitTo(
-    { ...request, answers: answers.filter((answer) => !leftOut.includes(answer)) },
-    whole,
-  );
+  // What is contradicted has no say in the kind of curve either.
+  const followed = leftOut.length
+    ? fitTo({ ...request, answers: answers.filter((answer) => !leftOut.includes(answer)) })
+    : whole;
   const told = new Map(
     contradicted.map((answer) => {
       const fitted = followed.figures(answer.config) ?? others.figures(answer.config)!;

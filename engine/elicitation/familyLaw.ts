@@ -33,6 +33,8 @@ export interface FamilyLaw {
   write(sum: Term[], logSpread: Term[]): string;
 }
 
+/** A law whose middle stays further from the typical value, as a share of it, is none for the answer. */
+const CLOSE = 0.01;
 /** Of numbers that come from a search. */
 const DIGITS = 6;
 
@@ -85,18 +87,19 @@ export function familyLaw(
     const wanted = linked(middleOf(answer), config);
     if (!Number.isFinite(wanted)) return undefined;
     let m = wanted;
+    let missing = Number.NaN;
     for (let step = 0; step < 60; step++) {
       const given = parameters(m, s, config);
       if (!given) return undefined;
       const middle = within(quantile(0.5, given), config);
-      const missing = wanted - linked(middle, config);
+      missing = wanted - linked(middle, config);
       if (!Number.isFinite(missing)) return undefined;
       m += missing;
       if (Math.abs(missing) < 1e-9 * (1 + Math.abs(m))) break;
       // A middle that cannot go further would send m away for ever.
       if (link === 'logit' && Math.abs(m) > 12) return 12 * Math.sign(m);
     }
-    return m;
+    return Math.abs(missing) < CLOSE * (1 + Math.abs(wanted)) ? m : undefined;
   }
 
   /** How far apart the stated values are where effects add up; counts are compared as they are. */

@@ -175,6 +175,20 @@ const KNOWN: Record<string, () => Known> = {
       },
     ),
   }),
+  'a chain of squares, in which few draws stay small': () => {
+    const chain = Array.from({ length: 8 }, (_, i) => [`x${i}`, `x${i + 1}`]);
+    const squares = Object.fromEntries(chain.map(([of, id]) => [id, `Normal(${of}^2, 1)`]));
+    return {
+      model: {
+        nodes: { x0: 'Normal(0, 1)', ...squares },
+        links: chain.flat().join(' '),
+        findings: { x8: 0.5 },
+      },
+      truth: {},
+      // Summed over a grid, from the last square to the first.
+      logEvidence: -3.14116,
+    };
+  },
   'a range that few draws reach': () => ({
     model: {
       nodes: { a: 'Normal(0, 1)', b: 'Normal(0, 1)', c: 'Arithmetic(a + b)' },

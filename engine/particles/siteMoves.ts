@@ -1,6 +1,6 @@
 import type { RandomStream } from '../numeric/random';
 import type { Target } from './moves';
-import { isLoose, type Population } from './population';
+import { calculate, isLoose, type Population } from './population';
 import type { Draws } from './sampling';
 import type { Step } from './steps';
 
@@ -14,15 +14,20 @@ interface Site {
 
 /** Variables that more than so many follow are left to the common moves, unless some can keep their values. */
 const MOST_FOLLOWING = 4;
+/** Of a weight beyond this, changes leave too few digits behind. */
+const MOST_CHANGED = 1e8;
 
 /** Moves the variables of a population one after another. `proposed` lends its columns. */
 export function siteMoves(
   steps: Step[],
-  { draws, noise, coordinates }: Population,
+  population: Population,
   proposed: Population,
   random: RandomStream,
 ): (target: Target, moved: Uint8Array) => void {
+  const { draws, noise, coordinates } = population;
   const { count, stop } = draws;
+  // What is built draws other numbers each time.
+  const canBeWeighedAnew = steps.every(({ apart }) => apart !== 'built');
   const sites = coordinates.length > 1 ? sitesOf(steps) : [];
   const stale = new Set<number>();
   const shares = new Float64Array(count);
@@ -38,6 +43,7 @@ export function siteMoves(
   };
 
   return (target, moved) => {
+    let isCoarse = false;
     for (const site of sites) {
       stop.check();
       const [own] = site.follows;
@@ -75,6 +81,7 @@ export function siteMoves(
         if (!(Math.log(chances[i]) < gain)) continue;
         takes[i] = moved[i] = 1;
         accepted++;
+        isCoarse ||= Math.abs(draws.weight[i]) > MOST_CHANGED;
         draws.weight[i] += after.weight[i] - before.weight[i];
         // Rounding must not leave a draw outside.
         const outside = draws.outside[i] + after.outside[i] - before.outside[i];
@@ -93,6 +100,7 @@ export function siteMoves(
       site.stride = Math.min(1, Math.max(0.01, site.stride * Math.exp((accepted / count - 0.4) / 2)));
     }
     for (const position of [...stale]) refresh(position);
+    if (isCoarse && canBeWeighedAnew) calculate(population, steps);
   };
 }
 

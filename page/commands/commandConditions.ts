@@ -159,12 +159,15 @@ function isMarkedPair(network: Network, [first, second, ...others]: string[]) {
   return !others.length && hasCommonCause(network, first, second);
 }
 
-let lastForm: { network?: Network; node: Node; form: TableForm } | undefined;
+const tableForms = new WeakMap<Node, { network?: Network; form: TableForm }>();
 
 /** Nothing for a node without a table of its own. It takes a while to tell, and the store changes often. */
 function tableFormOf(network: Network | undefined, node: Node): TableForm | undefined {
   if (node.configuration.input || node.timeRole === 'forecast') return undefined;
-  if (lastForm?.node !== node || lastForm.network !== network)
-    lastForm = { network, node, form: classifyTableForm(network, node).form };
-  return lastForm.form;
+  let known = tableForms.get(node);
+  if (!known || known.network !== network) {
+    known = { network, form: classifyTableForm(network, node).form };
+    tableForms.set(node, known);
+  }
+  return known.form;
 }

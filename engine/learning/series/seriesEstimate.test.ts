@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { seriesKindEntry } from '../../../common/learning/timeSeriesCatalogue';
 import { randomStream } from '../../numeric/random';
 import { timeSeries } from '../kinds/timeSeries';
 import { seasonalEffects } from './decomposition';
@@ -17,6 +18,31 @@ const RIVER = [
   759, 781, 865, 845, 944, 984, 897, 822, 1010, 771, 676, 649, 846, 812, 742, 801, 1040, 860, 874, 848, 890,
   744, 749, 838, 1050, 918, 986, 797, 923, 975, 815, 1020, 906, 901, 1170, 912, 746, 919, 718, 714, 740,
 ];
+
+/** Large earthquakes in the world, year by year from 1900. */
+const EARTHQUAKES = [
+  13, 14, 8, 10, 16, 26, 32, 27, 18, 32, 36, 24, 22, 23, 22, 18, 25, 21, 21, 14, 8, 11, 14, 23, 18, 17, 19,
+  20, 22, 19, 13, 26, 13, 14, 22, 24, 21, 22, 26, 21, 23, 24, 27, 41, 31, 27, 35, 26, 28, 36, 39, 21, 17, 22,
+  17, 19, 15, 34, 10, 15, 22, 18, 15, 20, 15, 22, 19, 16, 30, 27, 29, 23, 20, 16, 21, 21, 25, 16, 18, 15, 18,
+  14, 10, 15, 8, 15, 6, 11, 8, 7, 18, 16, 13, 12, 13, 20, 15, 16, 12, 18, 15, 16, 13, 15, 16, 11, 11,
+];
+/** Gas used in a country, by quarter: the season grows with it, so its logarithms are followed. */
+const GAS = [
+  160.1, 129.7, 84.8, 120.1, 160.1, 124.9, 84.8, 116.9, 169.7, 140.9, 89.7, 123.3, 187.3, 144.1, 92.9, 120.1,
+  176.1, 147.3, 89.7, 123.3, 185.7, 155.3, 99.3, 131.3, 200.1, 161.7, 102.5, 136.1, 204.9, 176.1, 112.1,
+  140.9, 227.3, 195.3, 115.3, 142.5, 244.9, 214.5, 118.5, 153.7, 244.9, 216.1, 188.9, 142.5, 301, 196.9,
+  136.1, 267.3, 317, 230.5, 152.1, 336.2, 371.4, 240.1, 158.5, 355.4, 449.9, 286.6, 179.3, 403.4, 491.5,
+  321.8, 177.7, 409.8, 593.9, 329.8, 176.1, 483.5, 584.3, 395.4, 187.3, 485.1, 669.2, 421, 216.1, 509.1,
+  827.7, 467.5, 209.7, 542.7, 840.5, 414.6, 217.7, 670.8, 848.5, 437, 209.7, 701.2, 925.3, 443.4, 214.5,
+  683.6, 917.3, 515.5, 224.1, 694.8, 989.4, 477.1, 233.7, 730, 1087, 534.7, 281.8, 787.6, 1163.9, 613.1,
+  347.4, 782.8,
+].map(Math.log10);
+const { example: disasters } = seriesKindEntry('changeRate')!;
+const DISASTERS = disasters
+  .trim()
+  .split('\n')
+  .slice(1)
+  .map((line) => Number(line.split(',')[1]));
 
 const estimated = (model: string, y: number[], more: object = {}) => {
   const spec = { model, series: y.map((value) => ({ y: value })), ...more } as SeriesSpec;
@@ -44,6 +70,14 @@ test.each([
   ['arima', RIVER, { p: 1, d: 1, q: 1 }, { phi1: 0.2544, theta1: -0.8741, logLik: -630.63 }],
   ['localLevel', RIVER, {}, { sw: 38.33, sv: 122.88, logLik: -632.54 }],
   ['changePoint', RIVER, { changes: 1 }, { change_1: 28, mu_1: 1097.75, mu_2: 849.97 }],
+  ['changeRate', DISASTERS, { changes: 1 }, { change_1: 41, rate_1: 3.098, rate_2: 0.9014 }],
+  [
+    'hiddenMarkov',
+    EARTHQUAKES,
+    { states: 2, emission: 'poisson' },
+    { rate_1: 15.419, rate_2: 26.014, stay_1: 0.9284, stay_2: 0.881, logLik: -342.57 },
+  ],
+  ['seasonal', GAS, { period: 4, trend: true }, { sk: 0.02499, sv: 0.01853, logLik: 172.465 }],
 ])('%s has the estimates of the textbooks', (model, series, more, expected) => {
   const found = estimated(model, series, more);
   for (const [id, value] of Object.entries(expected))

@@ -156,6 +156,15 @@ test('a double click calculates once', async () => {
   expect(calculations()).toHaveLength(2);
 });
 
+test('who asks while a calculation runs by itself gets his own after it', async () => {
+  store().setModel(gardenModel(), {});
+  const outcomes = [{ auto: true }, { force: true }, { force: true }].map((request) =>
+    calculateCommand(request),
+  );
+  expect(await Promise.all(outcomes)).toEqual(['ok', 'ok', 'busy']);
+  expect(store().calcIsAuto).toBe(false);
+});
+
 test('an answer for findings that have changed meanwhile is dropped, and the later stages with it', async () => {
   const model = gardenModel();
   const generated = { ...model.networks[1], id: 'copy', name: 'Copy' };

@@ -40,8 +40,9 @@ export function useCalculate(): typeof calculateCommand {
  * calculation ran, and nothing was done.
  */
 export function calculateCommand(request: RunRequest = {}): Promise<RunOutcome | 'busy'> {
-  return withCalculationLock(() =>
-    withRunAction(runKindLabel(request), (action) => runCommand(request, action)),
+  return withCalculationLock(
+    () => withRunAction(runKindLabel(request), (action) => runCommand(request, action)),
+    request,
   );
 }
 

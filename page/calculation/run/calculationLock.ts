@@ -1,21 +1,34 @@
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { useModelStore } from '../../model/store/modelStore';
 
-let taken = false;
+let running: { auto: boolean; ended: Promise<unknown> } | undefined;
 
 /**
  * Runs one calculation at a time; a request that comes during another is dropped, and answered "busy". The store's
- * marks are set only after some waiting, too late for a double click.
+ * marks are set only after some waiting, too late for a double click. `auto`: it begins by itself, and nobody sees it.
+ * What the user asks for waits until it has ended, and is dropped when he cancels it.
  */
-export async function withCalculationLock<Outcome>(run: () => Promise<Outcome>): Promise<Outcome | 'busy'> {
+export async function withCalculationLock<Outcome>(
+  run: () => Promise<Outcome>,
+  { auto = false } = {},
+): Promise<Outcome | 'busy'> {
+  while (running?.auto && !auto) {
+    // He sees it from now on.
+    useModelStore.setState({ calcIsAuto: false });
+    if ((await running.ended) === 'cancelled') return 'busy';
+  }
   const { calculating, calcSequence, dbnCalculating } = useModelStore.getState();
-  if (taken || calculating || calcSequence || dbnCalculating) return 'busy';
-  taken = true;
+  if (running || calculating || calcSequence || dbnCalculating) return 'busy';
+  let end: (outcome?: Outcome) => void = () => {};
+  running = { auto, ended: new Promise((resolve) => (end = resolve)) };
+  let outcome: Outcome | undefined;
   try {
     await linkedFilesRead();
-    return await run();
+    outcome = await run();
+    return outcome;
   } finally {
-    taken = false;
+    running = undefined;
+    end(outcome);
     // The next one may belong to the user.
     if (useModelStore.getState().calcIsAuto) useModelStore.setState({ calcIsAuto: false });
   }

@@ -88,6 +88,39 @@ test('a network over time is calculated between those that feed it and those tha
   expect(planNow().stages).toEqual([]);
 });
 
+test('who reads a probability that was sampled over time gets its error', async () => {
+  const model = levelModel();
+  const [season, level, plan] = model.networks;
+  const stateNode = (id: string, table: Node['configuration']['table']): Node => ({
+    id,
+    name: id,
+    configuration: { type: 'Boolean', states: ['No', 'Yes'], table },
+  });
+  const expressions = ['Comparative(if(x > 13, "Yes", "No"))'];
+  const high = stateNode('high', { type: 'Expression', expressions });
+  const even = stateNode('flood', { type: 'Manual', probabilities: [[0.5], [0.5]] });
+  const link = {
+    sourceNetwork: 'level',
+    sourceNode: 'high',
+    targetNetwork: 'plan',
+    targetNode: 'flood',
+    step: 3,
+  };
+  const networks = [
+    season,
+    { ...level, nodes: [...level.nodes, high], links: [...level.links, { parent: 'x', child: 'high' }] },
+    { ...plan, nodes: [even] },
+  ];
+  store().setModel({ ...model, networks, links: [model.links![0], link] }, {});
+  await calculateCommand();
+  expect(store().calcError).toBeNull();
+  const run = store().dbnResults.level.result.nodes!.high;
+  const { resultValues, summaryStatistics } = store().nodeResultFor('plan', 'flood', 'Case 1')!;
+  expect(resultValues[1].value).toBeCloseTo(run.probabilities![2]![1], 9);
+  expect(summaryStatistics!.exact).toBeUndefined();
+  expect(summaryStatistics!.stateSamplingErrors![1]).toBeCloseTo(run.probabilitiesSe![2][1]!, 3);
+});
+
 /** Two cases in which the season drifts differently. */
 function openWithTwoSeasons() {
   const model = levelModel();

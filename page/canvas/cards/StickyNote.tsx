@@ -110,6 +110,9 @@ const useStyles = makeStyles({
   pictureSelected: { outline: '1px solid var(--colorBrandStroke1)', boxShadow: '0 0 0 3px var(--zmRing)' },
 });
 
+/** In characters. */
+const MOST_SHOWN = 20_000;
+
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 interface StickyNoteProps {
@@ -231,7 +234,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
   const text = (isLinked ? linkedText : annotation.text) ?? '';
   const { typed, ...draft } = useNoteDraft(data, text, modelId);
   const editing = typed !== undefined;
-  const markdown = normaliseNoteMarkdown(text);
+  const markdown = normaliseNoteMarkdown(beginningOf(text));
   const { title, body } = isLinked ? { title: undefined, body: markdown } : splitNoteTitle(markdown);
   const words = isLinked ? (linkedName ?? annotation.linkedNodeId ?? '') : (title ?? 'Note');
   return (
@@ -260,6 +263,13 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
       </div>
     </div>
   );
+}
+
+/** A document pasted into a note would take the canvas seconds to draw. Who edits the note has all of it. */
+function beginningOf(text: string) {
+  if (text.length <= MOST_SHOWN) return text;
+  const lineEnd = text.lastIndexOf('\n', MOST_SHOWN);
+  return `${text.slice(0, lineEnd > 0 ? lineEnd : MOST_SHOWN)}\n\n…`;
 }
 
 function NoteBar({ color, capitals, children }: { color?: string; capitals: boolean; children: ReactNode }) {

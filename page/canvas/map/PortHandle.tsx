@@ -39,7 +39,7 @@ const useStyles = makeStyles({
     whiteSpace: 'nowrap',
     borderRadius: '8px',
     border: '1px solid color-mix(in srgb, var(--zmPort) 40%, transparent)',
-    background: 'color-mix(in srgb, var(--zmPort) 15%, var(--colorNeutralBackground1))',
+    background: 'color-mix(in srgb, var(--zmPort) 10%, var(--colorNeutralBackground1))',
     color: 'var(--zmPort)',
     fontSize: '11px',
     lineHeight: '14px',
@@ -97,6 +97,7 @@ export function PortHandle({
           type={role === 'in' ? 'target' : 'source'}
           position={POSITIONS[placement.side]}
           id={port.id}
+          role="img"
           aria-label={title}
           isConnectable={connectable}
           className={mergeClasses(styles.handle, onJump && styles.jumps)}

@@ -6,14 +6,7 @@ import type { StoreState } from '../../model/store/storeState';
 import { placeClearOfOthers, type SizedBox } from '../layout/boxPlacement';
 import { selectOnly } from '../network/flowElements';
 import { type MapActions, runModelAction } from './mapActions';
-import {
-  boxOfNode,
-  CARD_GAP,
-  type MapFlow,
-  type MapNode,
-  mapNodes,
-  useMapFlow,
-} from './mapFlow';
+import { boxOfNode, CARD_GAP, type MapFlow, type MapNode, mapNodes, useMapFlow } from './mapFlow';
 import type { DrawnMap } from './useMapProjection';
 
 type OneRequest = StoreState['focusNetworkRequest'];

@@ -2,6 +2,7 @@ import { Button, Dropdown, Field, Input, makeStyles, Option } from '@fluentui/re
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DataTable, Network } from '../../../common/document/documentTypes';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
+import { TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
 import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
@@ -76,7 +77,11 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
       setProblem((error as Error).message);
       return;
     }
-    if (editedTable) saveDataTable(editedTable);
+    if (editedTable) {
+      const time = addedTimeColumn(network, stored, editedTable);
+      if (time) useModelStore.getState().setDbnSettings(id, { timeColumn: time });
+      saveDataTable(editedTable);
+    }
     drafts.current = {};
     onClose();
   };
@@ -130,6 +135,16 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
       </p>
       {problem && <div role="alert">{problem}</div>}
     </ModalFrame>
+  );
+}
+
+/** A new column that bears a time's name, where no column tells the times yet and no node reads it. */
+function addedTimeColumn(network: Network, before: DataTable | undefined, after: DataTable) {
+  if (network.dbn?.timeColumn) return undefined;
+  const read = new Set(timeTableColumns(network, after).values());
+  return after.columns.find(
+    (column) =>
+      TIME_COLUMN_NAMES.test(column.trim()) && !before?.columns.includes(column) && !read.has(column),
   );
 }
 

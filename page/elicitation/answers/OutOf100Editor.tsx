@@ -90,7 +90,8 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
     // A box shows fewer digits than the count has.
     if (texts[index] === countText(counts[index])) return set(index, counts[index]);
     const typed = parseOutOf100(texts[index]);
-    if (typed === undefined || (typed >= 0 && typed <= 100)) set(index, typed);
+    if (isCount(typed)) set(index, typed);
+    else say(`“${texts[index].trim()}” is not a number from 0 to 100.`, true);
   };
   const paste = (text: string) => {
     const { values, error } = parsePastedAnswer(text, states);
@@ -131,6 +132,7 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
               className={styles.box}
               input={{ inputMode: 'decimal', style: { textAlign: 'right' } }}
               aria-label={`${state}, typed`}
+              aria-invalid={!isCount(parseOutOf100(texts[i] ?? '')) || undefined}
               value={texts[i] ?? ''}
               onChange={(_, { value }) => setEdit({ ...edit, texts: texts.with(i, value), dirty: true })}
               onBlur={() => leaveBox(i)}
@@ -147,6 +149,9 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
 function editOf(stored: string, counts: StateCounts): Edit {
   return { stored, counts, texts: counts.map(countText), dirty: false };
 }
+
+/** Whether it can stand in a box, where nothing may too. */
+const isCount = (typed: number | undefined) => typed === undefined || (typed >= 0 && typed <= 100);
 
 function storedCount(share: number | undefined) {
   return share === undefined || !Number.isFinite(share) ? undefined : Number((share * 100).toPrecision(6));

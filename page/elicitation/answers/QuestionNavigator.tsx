@@ -187,19 +187,19 @@ function Entry({ name, mark, isDone, isCurrent, colour, onClick, children }: Ent
 
 interface QuestionCountLineProps {
   text: string;
-  /** Whether the check questions are asked; nothing where there is no choice. */
-  checks?: boolean;
+  /** Leaves the check questions out, or adds them; nothing where there is no choice. */
+  toggle?: string;
   onToggleChecks(): void;
 }
 
-export function QuestionCountLine({ text, checks, onToggleChecks }: QuestionCountLineProps) {
+export function QuestionCountLine({ text, toggle, onToggleChecks }: QuestionCountLineProps) {
   const styles = useStyles();
   return (
     <div className={styles.countLine}>
       <MutedText>{text}</MutedText>
-      {checks !== undefined && (
+      {toggle && (
         <Button size="small" onClick={onToggleChecks}>
-          {checks ? 'Leave out the checks' : 'Add 2 check questions'}
+          {toggle}
         </Button>
       )}
     </div>

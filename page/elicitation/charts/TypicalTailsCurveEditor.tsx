@@ -247,6 +247,8 @@ function Marker({ marker, x, typicalX, figure }: MarkerProps) {
   // Beside the typical value's label there is no room above the plot.
   const isBeside = !isTypical && Math.abs(x - typicalX) < 70;
   const outwards = marker === 'low10' ? -1 : 1;
+  // Nor beside its figure below the plot.
+  const isNear = !isTypical && Math.abs(x - typicalX) < 44;
   const label: Pick<SVGAttributes<SVGTextElement>, 'x' | 'y' | 'textAnchor'> = isBeside
     ? { x: x + 5 * outwards, y: TOP + 12, textAnchor: outwards < 0 ? 'end' : 'start' }
     : { x, y: TOP - 4, textAnchor: anchorAt(x) };
@@ -276,9 +278,10 @@ function Marker({ marker, x, typicalX, figure }: MarkerProps) {
         {MARKERS[marker]}
       </text>
       <text
-        x={x}
+        {...(isNear
+          ? { x: typicalX + 24 * outwards, textAnchor: label.textAnchor }
+          : { x, textAnchor: anchorAt(x) })}
         y={BASE + 34}
-        textAnchor={anchorAt(x)}
         fontSize={12}
         fontWeight={isTypical ? 700 : 400}
         fill={colour}

@@ -68,10 +68,11 @@ test.each([
     { values: [10], curve: tail.slice(0, 2) },
     [0, 100],
   ],
-  ['three spans of a fitted curve’s tail', { values: [0, 10], curve: tail }, [-10, 50]],
-  ['the whole of an inferred curve', { values: [0, 10], curve: tail, inferred: true }, [-100, 600]],
-  ['no decades from zero', { values: [0, 10], log: true }, [-2, 12]],
+  ['three spans of a fitted curve’s tail', { values: [0, 10], curve: tail }, [0, 50]],
+  ['the whole of an inferred curve', { values: [0, 10], curve: tail, inferred: true }, [0, 600]],
+  ['no decades from zero', { values: [0, 10], log: true }, [0, 12]],
   ['decades', { values: [2, 10], log: true }, [1, 100]],
+  ['room below zero where a value can lie there', { values: [-5, 10] }, [-10, 15]],
 ])('the axis of an answer covers %s', (_, input, domain) => {
   const axis = typicalTailsAxis({ values: [], curve: [], inferred: false, log: false, ...input });
   expect(axis.range).toEqual(domain);

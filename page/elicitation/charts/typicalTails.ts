@@ -68,7 +68,8 @@ export function typicalTailsAxis({ values, curve, inferred, bounds = [0, 100], l
   );
   if (isLog) return { ...logAxis(low / 1.6, high * 1.6), isLog };
   const pad = isOpen ? 0 : 0.15 * spanOf(low, high);
-  return { ...linearAxis(low - pad, high + pad), isLog };
+  const isNeverNegative = low >= 0 && bounds[0] >= 0;
+  return { ...linearAxis(isNeverNegative ? Math.max(0, low - pad) : low - pad, high + pad), isLog };
 }
 
 function widenedToCurve(

@@ -1,9 +1,10 @@
 import { Button, Dropdown, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
 import { AddRegular, ChevronDownRegular, ChevronRightRegular, SubtractRegular } from '@fluentui/react-icons';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { ElicitationArchiveEntry } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
+import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { IconButton } from '../../kit/controls/IconButton';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
@@ -32,7 +33,7 @@ const useStyles = makeStyles({
     lineHeight: '16px',
   },
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
-  title: { flex: 1, margin: 0, fontSize: '15px', lineHeight: '20px', fontWeight: 600 },
+  title: { flex: 1, margin: 0, fontSize: '15px', lineHeight: '20px', fontWeight: 600, outline: 'none' },
   network: { flex: '1 1 100px', minWidth: 0 },
   faint: { color: 'var(--colorNeutralForeground3)' },
   list: { display: 'flex', flexDirection: 'column', margin: 0, padding: 0, listStyle: 'none' },
@@ -87,6 +88,7 @@ export function ElicitationNodeList(props: ElicitationNodeListProps) {
   const styles = useStyles();
   const { signedOff, listed, review } = elicitationProgress(model);
   const next = nextNodeToElicit(list.rows);
+  const title = useRef<HTMLHeadingElement>(null);
   const kept = (model.elicitationArchive ?? []).filter((entry) => entry.network === network.id);
   const row = (each: ElicitationListRow, number?: number) => (
     <NodeRow
@@ -99,9 +101,11 @@ export function ElicitationNodeList(props: ElicitationNodeListProps) {
     />
   );
   return (
-    <section aria-label="Nodes to elicit" className={styles.panel}>
+    <section ref={useFocusOnwards(title)} aria-label="Nodes to elicit" className={styles.panel}>
       <div className={styles.line}>
-        <h2 className={styles.title}>Elicitation</h2>
+        <h2 ref={title} tabIndex={-1} className={styles.title}>
+          Elicitation
+        </h2>
         <MutedText>
           {signedOff} of {listed} accepted{review > 0 && ` · ${review} to review`}
         </MutedText>

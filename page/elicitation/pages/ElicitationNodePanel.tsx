@@ -1,7 +1,8 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { expertOf, withExpert } from '../../model/elicitation/elicitationPlan';
@@ -31,7 +32,7 @@ const useStyles = makeStyles({
     lineHeight: '16px',
   },
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
-  title: { margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
+  title: { margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600, outline: 'none' },
   end: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px', marginLeft: 'auto' },
   expert: { width: '140px', minWidth: 0 },
   accepted: { color: 'var(--colorStatusSuccessForeground1)', fontWeight: 600 },
@@ -51,10 +52,13 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
   const { status, reasons } = row.status;
   const place = `${network.id} ${node.id}`;
   const expert = expertOf(network, node);
+  const title = useRef<HTMLHeadingElement>(null);
   return (
-    <div className={styles.panel}>
+    <div ref={useFocusOnwards(title)} className={styles.panel}>
       <header className={styles.line}>
-        <h2 className={styles.title}>{node.name}</h2>
+        <h2 ref={title} tabIndex={-1} className={styles.title}>
+          {node.name}
+        </h2>
         <ElicitationStatusBadge status={status} />
         <span className={styles.end}>
           <WhoAnswers key={`${place} ${expert}`} network={network} node={node} expert={expert} />

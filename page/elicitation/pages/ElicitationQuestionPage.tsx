@@ -1,7 +1,10 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
+import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { counted } from '../../../common/text/countTexts';
 import { Banner } from '../../kit/blocks/Banner';
 import { MutedText } from '../../kit/text/MutedText';
+import { asksEveryCase } from '../../model/elicitation/partitionFactors';
 import { normalisedShares } from '../../model/tables/normalisedShares';
 import type { StateCounts } from '../answers/pastedAnswer';
 import { QuestionCountLine, QuestionNavigator } from '../answers/QuestionNavigator';
@@ -19,6 +22,7 @@ import { setAnswer } from '../record/answers';
 import { oneDecimal, sharesOf } from '../record/outOf100';
 import { answerKey, type ElicitationQuestion } from '../record/questionCases';
 import { checksEnabled, requiredAnswers } from '../record/questionCounts';
+import { planAllQuestions } from '../record/questionPlan';
 import { CurvesReview } from './CurvesReview';
 import { ElicitationWarmup } from './ElicitationWarmup';
 import { EstimatedCard, useQuestionStyles } from './EstimatedCard';
@@ -67,7 +71,7 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
   const step = (event: StepEvent) => {
     const [next, target] = nextStep(steps, event, question.key);
     setSteps(next);
-    if (target) answering.follow();
+    if (target || next.view !== steps.view) answering.follow();
     if (target?.config) session.ask(target.config);
     else if (target) session.select(target.key);
   };
@@ -98,6 +102,7 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
     const review: ReviewProps = {
       ...props,
       status,
+      start: answering.section,
       onBack: () => goToQuestion(question.key),
       onQuestion: goToQuestion,
       onColumn: goToColumn,
@@ -250,10 +255,13 @@ function shownGrid(
   return grid && replaceGridColumn(grid, columnIndexOf(network, node, config), typed);
 }
 
-function CountsLine({ session: { network, node, record, commit } }: { session: ElicitationSession }) {
+function CountsLine({ session: { network, node, record, plan, commit } }: { session: ElicitationSession }) {
   const { minimum, columns } = requiredAnswers(network, node, record);
-  const checks = checksEnabled(network, node, record);
-  const canCheck = record.parents.length > 1;
+  const asked = plan.filter(({ role }) => role === 'check').length;
+  const checks = !checksEnabled(network, node, record);
+  // Checks that are answered stay, and a table may have but one case to check.
+  const questions = (each: ElicitationRecord) => planAllQuestions(network, node, each).length;
+  const added = asksEveryCase(record) ? 0 : questions({ ...record, checks }) - questions(record);
   const [count, verb] = minimum === 1 ? ['1 question', 's'] : [`${minimum} questions`, ''];
   const all = columns === 1 ? 'the one column' : `all ${columns} columns`;
   const what =
@@ -261,11 +269,11 @@ function CountsLine({ session: { network, node, record, commit } }: { session: E
   const isSmall = columns !== undefined && minimum * 2 > columns;
   return (
     <QuestionCountLine
-      text={`${count} ${what}${checks && canCheck ? ', plus 2 checks' : ''}.${
+      text={`${count} ${what}${asked ? `, plus ${counted(asked, 'check')}` : ''}.${
         isSmall ? ' For a table this small, entering it directly (Manual grid) may be as quick.' : ''
       }`}
-      checks={canCheck ? checks : undefined}
-      onToggleChecks={() => commit({ ...record, checks: !checks })}
+      toggle={added ? (added < 0 ? 'Leave out the checks' : `Add ${counted(added, 'check question')}`) : ''}
+      onToggleChecks={() => commit({ ...record, checks })}
     />
   );
 }

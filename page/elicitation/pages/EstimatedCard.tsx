@@ -22,6 +22,7 @@ export const useQuestionStyles = makeStyles({
   name: { fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
   heading: { margin: 0, fontSize: '13px', lineHeight: '18px', fontWeight: 600 },
   status: { flex: '1 1 160px' },
+  short: { maxWidth: '260px', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
 });
 
 interface EstimatedCardProps {

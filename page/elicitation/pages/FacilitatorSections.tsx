@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useId, useState } from 'react';
 import { counted } from '../../../common/text/countTexts';
+import { expertOf } from '../../model/elicitation/elicitationPlan';
 import { AnswerGrid } from '../answers/AnswerGrid';
 import { isContinuousFactor } from '../charts/answersAcrossFactor';
 import { DrawAcrossFactor } from '../charts/DrawAcrossFactor';
@@ -26,6 +27,7 @@ export function FacilitatorSections({ session }: { session: ElicitationSession }
   const { fit, next } = fitting;
   const styles = useStyles();
   const page = useId();
+  const expert = expertOf(network, node);
   const [open, setOpen] = useState<Record<SectionName, boolean>>(() => ({
     setup: !node.configuration.table?.elicitation?.answers.length,
     questions: true,
@@ -63,7 +65,7 @@ export function FacilitatorSections({ session }: { session: ElicitationSession }
     { name: 'questions', title: 'Questions', meta: `${answered} of ${plan.length}` },
     { name: 'fit', title: 'Fit', meta: fitMeta(), alert: notHeld > 0 },
     ...(isDrawable ? [{ name: 'draw' as const, title: 'Draw' }] : []),
-    { name: 'record', title: 'Record', meta: record.provenance?.expert },
+    { name: 'record', title: 'Record', meta: record.provenance?.expert ?? expert },
   ];
   return (
     <div className={styles.columns}>
@@ -116,7 +118,7 @@ export function FacilitatorSections({ session }: { session: ElicitationSession }
           />
         </FoldingSection>
         <FoldingSection {...section('record')} title="Record">
-          <RecordSection record={record} onCommit={commit} />
+          <RecordSection record={record} expert={expert} onCommit={commit} />
         </FoldingSection>
       </div>
     </div>

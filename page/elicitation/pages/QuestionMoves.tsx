@@ -49,7 +49,9 @@ export function QuestionMoves({ session, question, visited, status, onwards, onM
           appearance={answerForKey(record, question.key) ? 'primary' : 'secondary'}
           onClick={next ? () => onMove({ to: 'question', key: next.key }) : review}
         >
-          {next ? `Next: ${questionLabel(network, record, next)}` : 'Review the table'}
+          <span className={styles.short}>
+            {next ? `Next: ${questionLabel(network, record, next)}` : 'Review the table'}
+          </span>
         </Button>
       </div>
       {open.length > 0 && (

@@ -11,20 +11,22 @@ const useStyles = makeStyles({
 
 interface RecordSectionProps {
   record: ElicitationRecord;
+  /** Who answers for the node, unless the record names somebody else. */
+  expert: string | undefined;
   onCommit(record: ElicitationRecord): void;
 }
 
 /** Who answered, when, and in what words. */
-export function RecordSection({ record, onCommit }: RecordSectionProps) {
+export function RecordSection({ record, expert, onCommit }: RecordSectionProps) {
   const styles = useStyles();
   const set = (name: keyof Provenance) => (text: string) => {
     const { [name]: _, ...others } = record.provenance ?? {};
     onCommit({ ...record, provenance: text ? { ...others, [name]: text } : others });
   };
-  const { expert, elicitedOn, notes } = record.provenance ?? {};
+  const { elicitedOn, notes, ...given } = record.provenance ?? {};
   return (
     <div className={styles.fields}>
-      <RecordField label="Answered by" value={expert} onCommit={set('expert')} />
+      <RecordField label="Answered by" value={given.expert ?? expert} onCommit={set('expert')} />
       <RecordField label="On" value={elicitedOn} onCommit={set('elicitedOn')} />
       <div className={styles.wide}>
         <RecordField label="Notes" value={notes} onCommit={set('notes')} long />

@@ -1,8 +1,10 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { ArrowLeftRegular } from '@fluentui/react-icons';
+import { counted } from '../../../common/text/countTexts';
 import { MutedText } from '../../kit/text/MutedText';
 import { RankedHandOffNote } from '../answers/RankedHandOffNote';
-import { type AnsweredGrid, answersByColumn, configOfColumn } from '../record/answeredColumns';
+import { answerVerdicts } from '../fit/answerVerdicts';
+import { type AnsweredGrid, answersByColumn, columnIndexOf, configOfColumn } from '../record/answeredColumns';
 import { caseDescription } from '../record/answerTexts';
 import { outOf100Text } from '../record/outOf100';
 import { ElicitedTablePanel } from '../table/ElicitedTablePanel';
@@ -11,13 +13,21 @@ import type { ReviewProps } from './questionPageProps';
 export const useReviewStyles = makeStyles({
   review: { display: 'flex', flexDirection: 'column', gap: '10px' },
   head: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
-  title: { flex: '1 1 240px', margin: 0, fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
+  title: {
+    flex: '1 1 240px',
+    margin: 0,
+    fontSize: '18px',
+    lineHeight: '24px',
+    fontWeight: 600,
+    outline: 'none',
+  },
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
 });
 
 /** The heading of a review, with the ways out of it. */
 export function ReviewHead({
   title,
+  start,
   session,
   written,
   canWrite,
@@ -27,7 +37,9 @@ export function ReviewHead({
   const styles = useReviewStyles();
   return (
     <div className={styles.head}>
-      <h2 className={styles.title}>{title}</h2>
+      <h2 ref={start} tabIndex={-1} className={styles.title}>
+        {title}
+      </h2>
       <Button size="small" icon={<ArrowLeftRegular />} onClick={onBack}>
         Back to the questions
       </Button>
@@ -73,18 +85,32 @@ interface TableReviewProps extends ReviewProps {
 /** Facilitator and expert go through the table, one column at a time. */
 export function TableReview(props: TableReviewProps) {
   const { session, grid, position, status, onPosition, onColumn } = props;
-  const { network, node, record, fitting, commit } = session;
+  const { network, node, kind, record, plan, fitting, commit } = session;
   const styles = useReviewStyles();
   const reviews = columnReviews(answersByColumn(network, node, record), grid);
   const at = Math.min(position, reviews.length - 1);
   const shown = reviews[at] as ColumnReview | undefined;
   const columns = grid[0]?.length ?? 0;
   const inferred = columns - reviews.length;
-  const adjusted = reviews.filter((each) => each.adjusted);
+  const notHeld = new Set(
+    answerVerdicts(record, kind, plan, fitting.fit).flatMap(({ verdict, question }) =>
+      verdict === 'not held' ? columnIndexOf(network, node, question.config) : [],
+    ),
+  );
+  const contradicted = reviews.filter(({ column }) => notHeld.has(column));
+  const adjusted = reviews.filter((each) => each.adjusted && !notHeld.has(each.column));
   const words = ({ column, answer, cells }: ColumnReview) => {
     const config = configOfColumn(network, node, column) ?? {};
     return `${caseDescription(network, record, config)}: the expert said ${outOf100(answer)}; the table has ${outOf100(cells)}.`;
   };
+  const difference = (each: ColumnReview) => (
+    <div key={each.column} className={styles.line}>
+      {words(each)}
+      <Button size="small" onClick={() => onColumn(each.column)}>
+        Go to the question
+      </Button>
+    </div>
+  );
   return (
     <div className={styles.review}>
       <ReviewHead {...props} title="Review the table with the expert" />
@@ -96,10 +122,14 @@ export function TableReview(props: TableReviewProps) {
       </span>
       {shown && (
         <div className={styles.line}>
-          <Button size="small" disabled={at === 0} onClick={() => onPosition(at - 1)}>
+          <Button size="small" disabledFocusable={at === 0} onClick={() => onPosition(at - 1)}>
             Previous answered
           </Button>
-          <Button size="small" disabled={at === reviews.length - 1} onClick={() => onPosition(at + 1)}>
+          <Button
+            size="small"
+            disabledFocusable={at === reviews.length - 1}
+            onClick={() => onPosition(at + 1)}
+          >
             Next answered
           </Button>
           <span>
@@ -116,27 +146,26 @@ export function TableReview(props: TableReviewProps) {
         initialView="bars"
         onColumnClick={onColumn}
       />
-      {adjusted.length ? (
-        <>
-          <span>
-            <b>
-              {adjusted.length === 1 ? 'One answer was adjusted' : `${adjusted.length} answers were adjusted`}
-            </b>{' '}
-            to fit the others:
-          </span>
-          {adjusted.map((each) => (
-            <div key={each.column} className={styles.line}>
-              {words(each)}
-              <Button size="small" onClick={() => onColumn(each.column)}>
-                Go to the question
-              </Button>
-            </div>
-          ))}
-          <MutedText>
-            If the expert prefers what they said, revise another answer, or say that one factor’s effect
-            changes with another (Facilitator view, Set-up).
-          </MutedText>
-        </>
+      {contradicted.length > 0 && (
+        <span>
+          <b>{counted(contradicted.length, 'answer')} can’t be matched</b> together with the others:
+        </span>
+      )}
+      {contradicted.map(difference)}
+      {adjusted.length > 0 && (
+        <span>
+          <b>
+            {adjusted.length === 1 ? 'One answer was adjusted' : `${adjusted.length} answers were adjusted`}
+          </b>{' '}
+          to fit the others:
+        </span>
+      )}
+      {adjusted.map(difference)}
+      {contradicted.length + adjusted.length ? (
+        <MutedText>
+          If the expert prefers what they said, revise another answer, or say that one factor’s effect changes
+          with another (Facilitator view, Set-up).
+        </MutedText>
       ) : (
         <span>Every answer is in the table as the expert gave it.</span>
       )}

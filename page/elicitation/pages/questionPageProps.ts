@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ReactNode, RefCallback } from 'react';
 import type { ElicitationSession } from './useElicitationSession';
 
 export interface QuestionPageProps {
@@ -18,6 +18,8 @@ export interface QuestionPageProps {
 /** What both reviews get from the question page. */
 export interface ReviewProps extends QuestionPageProps {
   status: ReactNode;
+  /** Where the keyboard begins. */
+  start: RefCallback<HTMLElement>;
   onBack(): void;
   onQuestion(key: string): void;
   onColumn(column: number): void;

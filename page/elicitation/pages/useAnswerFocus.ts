@@ -1,18 +1,28 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, useCallback, useEffect, useRef } from 'react';
+import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 
 /**
  * Where the keyboard goes while questions are answered: Enter leads from box to box, then to the button that leads on,
- * and the next question begins in its first box. `place` says which question is shown, if any.
+ * and the next question begins in its first box. `place` says which question is shown, if any. A page without boxes
+ * begins at the element that it gives as its section.
  */
 export function useAnswerFocus(place: string) {
-  const section = useRef<HTMLElement>(null);
+  const shown = useRef<HTMLElement>(null);
   const onwards = useRef<HTMLButtonElement>(null);
   const isFollowing = useRef(false);
+  const watch = useFocusOnwards(onwards);
+  const section = useCallback(
+    (element: HTMLElement | null) => {
+      shown.current = element;
+      return watch(element);
+    },
+    [watch],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: a question is entered once
   useEffect(() => {
     if (!isFollowing.current) return;
     isFollowing.current = false;
-    boxesIn(section.current)[0]?.focus();
+    (boxesIn(shown.current)[0] ?? shown.current)?.focus();
   }, [place]);
   return {
     section,

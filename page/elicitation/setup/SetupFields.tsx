@@ -1,6 +1,8 @@
 import { Dropdown, Input, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
 import { type ReactNode, useEffect, useState } from 'react';
 import { MutedText } from '../../kit/text/MutedText';
+import { typedNumber, withoutThousandsCommas } from '../../kit/text/typedNumber';
+import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 
 export const useSetupStyles = makeStyles({
   step: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
@@ -67,12 +69,13 @@ interface NumberFieldProps {
   width?: number | string;
 }
 
-/** A number, taken when the user leaves the field. A text that is no number gives way to the value before. */
+/** A number, taken when the user leaves the field. A text that is no number stays there, and the value is as before. */
 export function NumberField({ value, onCommit, ariaLabel, width = '100%' }: NumberFieldProps) {
   const commit = (text: string) => {
-    const typed = text.replaceAll(',', '').trim();
-    const number = typed ? Number(typed) : undefined;
-    if (number !== value && (number === undefined || Number.isFinite(number))) onCommit(number);
+    const number = typedNumber(withoutThousandsCommas(text));
+    if (number === undefined && text.trim()) return false;
+    if (number !== value) onCommit(number);
+    return true;
   };
   return (
     <TypedField
@@ -92,14 +95,16 @@ interface NumberListFieldProps {
 
 /** Several numbers, parted by commas, semicolons or room. */
 export function NumberListField({ values = [], onCommit, ariaLabel }: NumberListFieldProps) {
-  const commit = (text: string) =>
-    onCommit(
-      text
-        .split(/[,;\s]+/)
-        .filter(Boolean)
-        .map(Number)
-        .filter(Number.isFinite),
-    );
+  const commit = (text: string) => {
+    const typed = text
+      .split(/[,;\s]+/)
+      .filter(Boolean)
+      .map(typedNumber);
+    const numbers = typed.filter((number) => number !== undefined);
+    if (numbers.length < typed.length) return false;
+    onCommit(numbers);
+    return true;
+  };
   return <TypedField ariaLabel={ariaLabel} stored={values.join(', ')} width="100%" onCommit={commit} />;
 }
 
@@ -107,12 +112,14 @@ interface TypedFieldProps {
   ariaLabel: string;
   stored: string;
   width: number | string;
-  onCommit(text: string): void;
+  /** Answers whether the text could be read. */
+  onCommit(text: string): boolean;
 }
 
-/** Keeps what is typed until the user leaves it; then it shows what is stored. */
+/** Keeps what is typed until the user leaves it; then it shows what is stored, unless the text can't be read. */
 function TypedField({ ariaLabel, stored, width, onCommit }: TypedFieldProps) {
   const [text, setText] = useState(stored);
+  const [refused, setRefused] = useState<string>();
   useEffect(() => setText(stored), [stored]);
   return (
     <Input
@@ -120,12 +127,14 @@ function TypedField({ ariaLabel, stored, width, onCommit }: TypedFieldProps) {
       aria-label={ariaLabel}
       inputMode="decimal"
       style={{ width, minWidth: 0 }}
+      aria-invalid={refused === text || undefined}
       value={text}
       onChange={(_, data) => setText(data.value)}
       onBlur={() => {
-        if (text === stored) return;
-        setText(stored);
-        onCommit(text);
+        if (text === stored || text === refused) return;
+        if (onCommit(text)) return setText(stored);
+        setRefused(text);
+        tellOfNoNumber(text);
       }}
       onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
     />

@@ -2,7 +2,15 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: the buttons of the sum row take the focus
 // biome-ignore-all lint/a11y/useKeyWithClickEvents: the buttons of the sum row open a column by keyboard
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { type CSSProperties, memo, type ReactNode, useEffect, useMemo } from 'react';
+import {
+  type CSSProperties,
+  memo,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { useGridWindow } from '../../kit/blocks/gridWindow';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
@@ -21,6 +29,8 @@ import { PROVENANCE_STYLES } from './provenanceStyles';
 
 const LABEL_WIDTH = 170;
 const COLUMN_WIDTH = 92;
+/** Has room for four decimals. */
+const LEAST_COLUMN_WIDTH = 66;
 const ROW_HEIGHT = 26;
 const NO_LINES: number[] = [];
 
@@ -109,7 +119,6 @@ const useStyles = makeStyles({
     bottom: 0,
     zIndex: 1,
     boxSizing: 'border-box',
-    width: `${COLUMN_WIDTH}px`,
     border: '2px solid var(--colorBrandStroke1)',
     pointerEvents: 'none',
   },
@@ -143,12 +152,23 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
   const layout = useMemo(() => tableGridWith(network, node, probabilities), [network, node, probabilities]);
   const sums = useMemo(() => columnSums(layout), [layout]);
   const { columnHeaders, rowHeaders, rows, columns } = layout;
-  const widths = useMemo(() => new Array<number>(columns).fill(COLUMN_WIDTH), [columns]);
+  const [room, setRoom] = useState(Infinity);
+  const width = columnWidth(columns, room);
+  const widths = useMemo(() => new Array<number>(columns).fill(width), [columns, width]);
   const view = useGridWindow({ lines: NO_LINES, head: 0, columns: widths, side: LABEL_WIDTH });
   const { frame } = view;
+  useLayoutEffect(() => {
+    const around = frame.current?.parentElement;
+    if (!around) return;
+    const measure = () => setRoom(around.clientWidth);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(around);
+    return () => observer.disconnect();
+  }, [frame]);
   useEffect(() => {
-    if (current !== undefined && frame.current) bringIntoSight(frame.current, current);
-  }, [current, frame]);
+    if (current !== undefined && frame.current) bringIntoSight(frame.current, current, width);
+  }, [current, frame, width]);
 
   const [[{ label: name }], ...parentRows] = columnHeaders;
   const drawn = view.columns.map((column) => {
@@ -159,7 +179,7 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
     return {
       column,
       provenance,
-      style: { left: leftOf(column), width: COLUMN_WIDTH, ...(ground && { background: ground }) },
+      style: { left: LABEL_WIDTH + column * width, width, ...(ground && { background: ground }) },
       className: mergeClasses(
         styles.cell,
         column % 2 === 1 && styles.stripe,
@@ -180,7 +200,7 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
       className={styles.frame}
       onScroll={view.update}
     >
-      <div style={{ width: LABEL_WIDTH + columns * COLUMN_WIDTH }}>
+      <div style={{ width: LABEL_WIDTH + columns * width }}>
         {parts && (
           <HeaderRow
             label="Part"
@@ -189,6 +209,7 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
               colSpan: parts.size,
             }))}
             view={view.columns}
+            width={width}
             parts={parts}
             classOf={(i) => (parts.fixed[i] ? styles.fixed : i % 2 ? styles.otherPart : styles.part)}
           />
@@ -202,6 +223,7 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
             label={parent.label}
             cells={states}
             view={view.columns}
+            width={width}
             parts={parts}
             classOf={() => styles.header}
           />
@@ -267,26 +289,32 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
               );
             })}
           </div>
-          {current !== undefined && <div className={styles.current} style={{ left: leftOf(current) }} />}
+          {current !== undefined && (
+            <div className={styles.current} style={{ left: LABEL_WIDTH + current * width, width }} />
+          )}
         </div>
       </div>
     </div>
   );
 });
 
-const leftOf = (column: number) => LABEL_WIDTH + column * COLUMN_WIDTH;
+/** Columns that nearly fit are made to. */
+function columnWidth(columns: number, room: number) {
+  const fitting = Math.floor((room - LABEL_WIDTH - 2) / columns);
+  return fitting < LEAST_COLUMN_WIDTH ? COLUMN_WIDTH : Math.min(fitting, COLUMN_WIDTH);
+}
 
 function startsPart(column: number, parts: PartitionColumnLayout | undefined) {
   return !!parts && column > 0 && column % parts.size === 0;
 }
 
 /** A column that can't be seen whole is moved to the middle. */
-function bringIntoSight(frame: HTMLElement, column: number) {
+function bringIntoSight(frame: HTMLElement, column: number, width: number) {
   const { scrollLeft, clientWidth } = frame;
-  const from = column * COLUMN_WIDTH;
+  const from = column * width;
   const room = clientWidth - LABEL_WIDTH;
-  if (from >= scrollLeft && from + COLUMN_WIDTH <= scrollLeft + room) return;
-  frame.scrollTo({ left: Math.max(0, from - (room - COLUMN_WIDTH) / 2), behavior: 'smooth' });
+  if (from >= scrollLeft && from + width <= scrollLeft + room) return;
+  frame.scrollTo({ left: Math.max(0, from - (room - width) / 2), behavior: 'smooth' });
 }
 
 function Label({ className, children }: { className?: string; children: ReactNode }) {
@@ -305,11 +333,13 @@ interface HeaderRowProps {
   cells: TableHeaderCell[];
   /** The columns in view. */
   view: number[];
+  /** Of one column. */
+  width: number;
   parts?: PartitionColumnLayout;
   classOf(position: number): string;
 }
 
-function HeaderRow({ label, cells, view, parts, classOf }: HeaderRowProps) {
+function HeaderRow({ label, cells, view, width, parts, classOf }: HeaderRowProps) {
   const styles = useStyles();
   const span = cells[0]?.colSpan ?? 1;
   const positions = [...new Set(view.map((column) => Math.floor(column / span)))];
@@ -319,7 +349,7 @@ function HeaderRow({ label, cells, view, parts, classOf }: HeaderRowProps) {
       {positions.map((position) => {
         const from = position * span;
         const text = cells[position]?.label;
-        const place: CSSProperties = { left: leftOf(from), width: span * COLUMN_WIDTH };
+        const place: CSSProperties = { left: LABEL_WIDTH + from * width, width: span * width };
         return (
           <DelayedTooltip key={position} content={text}>
             <div

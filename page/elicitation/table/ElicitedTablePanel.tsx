@@ -76,7 +76,9 @@ export function ElicitedTablePanel(props: ElicitedTablePanelProps) {
       {isPartitionedRecord(record) && !parts && <SplitFactorsFirst node={node} record={record} />}
       {open > 0 && (
         <i>
-          {open} of the {columns} columns are not fitted yet: they fill in when the fit is done.
+          {columns === 1
+            ? 'The table fills in with the answer.'
+            : `${open} of the ${columns} columns ${open === 1 ? 'is' : 'are'} not fitted yet: ${open === 1 ? 'it fills' : 'they fill'} in when the fit is done.`}
         </i>
       )}
       <ElicitedColumnsGrid

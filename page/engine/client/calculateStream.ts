@@ -12,7 +12,7 @@ import type {
   RefusedObservation,
 } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
-import { cancelledError } from '../../model/bridge/engineFetch';
+import { cancelledError, streamedEvents } from '../../model/bridge/engineFetch';
 import { registerDistinctDraws } from '../dynamic/distinctDraws';
 import { fetchRoute, markedError, requireNetworks } from '../routes/routeClient';
 import { engineModel } from './engineDocument';
@@ -249,8 +249,14 @@ async function openStream(body: object, { server, signal }: CalculateOptions): P
   throw markedError(`stream endpoint unavailable (${response.status}, ${type})`, { unavailable: true });
 }
 
-async function* streamEvents({ body }: Response): AsyncGenerator<CalcStreamEvent> {
-  const reader = body!.getReader();
+async function* streamEvents(response: Response): AsyncGenerator<CalcStreamEvent> {
+  const events = streamedEvents(response)?.getReader();
+  if (events) {
+    for (let event = await events.read(); !event.done; event = await events.read())
+      yield event.value as CalcStreamEvent;
+    return;
+  }
+  const reader = response.body!.getReader();
   const decoder = new TextDecoder();
   const splitter = new SseEventSplitter();
   for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {

@@ -99,6 +99,31 @@ test('an edit made while the engine works is built too, and another model gets n
   expect(store().model).toBe(other);
 });
 
+test('a forecast keeps what was set on its network until the data say something new there', async () => {
+  const prices = (...values: string[]): DataTable => ({
+    ...{ id: 's', name: 'Sales', columns: ['sold', 'price'] },
+    rows: values.map((price, i) => [i < 3 ? '5' : '', price]),
+  });
+  const series = {
+    ...{ id: 'c weather', kind: 'timeSeries', network: 'weather', group: '' },
+    roles: { x1_at_1: { role: 'input' } },
+    spec: { model: 'localLevel', covariates: ['price'], horizon: 2, series: [], future: [[4], [5]] },
+    dataTable: { id: 's', map: { y: 'sold', 'x:0': 'price' } },
+  } as unknown as LearningConstruct;
+  open([prices('1', '2', '3', '4', '5')], [series]);
+  const typed = yesNoNode('x1_at_1', 'price at step 1');
+  typed.configuration = { type: 'Continuous Interval', table: { expressions: ['Arithmetic(40)'] } } as never;
+  const [weather, ...others] = store().model.networks;
+  const network = { ...weather, nodes: [typed] };
+  useModelStore.setState({ model: { ...store().model, networks: [network, ...others] } });
+
+  engine.mockResolvedValue({ nodes: [typed], links: [], nodeRoles: series.roles } as never);
+  await saveDataTableAndRebuild(prices('1', '2', '9', '4', '5'));
+  expect(constructOf('weather').spec).toMatchObject({ future: [[40], [5]] });
+  await saveDataTableAndRebuild(prices('1', '2', '9', '6', '5'));
+  expect(constructOf('weather').spec).toMatchObject({ future: [[6], [5]] });
+});
+
 test('edited data go into the rows they came from; a linked file is left alone', async () => {
   const edited = [
     { group: 'P0', events: 1, exposure: 10 },

@@ -1,5 +1,9 @@
 import type { DataTable, Network } from '../../../common/document/documentTypes';
-import type { ConstructDataBinding, LearningConstruct } from '../../../common/document/learningTypes';
+import type {
+  ConstructDataBinding,
+  LearningConstruct,
+  SeriesSpec,
+} from '../../../common/document/learningTypes';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
 import {
   constructsReadingTable,
@@ -13,6 +17,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { specWithPredictionInputs } from './predictionInputs';
+import { typedFutureOf, withTypedFuture } from './typedFuture';
 
 /*
  * A learned network is built from the rows of a data table. When those change, the engine builds it again, and table
@@ -81,7 +86,12 @@ function specOf({ construct: stored, table, binding }: Order) {
     throw new Error(
       `${networkNameOf(construct.network)} was not rebuilt from “${table.name}”: ${problems.join(' ')}`,
     );
-  return injectDataTable(construct, specWithPredictionInputs(store().model, construct), table, map, rows);
+  const { model } = store();
+  const spec = specWithPredictionInputs(model, construct);
+  const read = injectDataTable(construct, spec, table, map, rows);
+  const before = dataTableOfConstruct(model, stored);
+  const typed = before && typedFutureOf(stored, spec as SeriesSpec, before, stored.dataTable!);
+  return typed ? withTypedFuture(read as SeriesSpec, typed) : read;
 }
 
 function orderOf(construct: LearningConstruct, table: DataTable, binding = construct.dataTable!): Order {

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+import { type RefCallback, type RefObject, useCallback, useEffect, useLayoutEffect, useState } from 'react';
 
 /** What has had the focus and is still on the page, the last first. */
 let trail: HTMLElement[] = [];
@@ -51,6 +51,37 @@ export function useFocusKept(frame: RefObject<HTMLElement | null>) {
     if (frame.current?.ariaModal === 'true') observer.observe(frame.current, changes);
     return () => observer.disconnect();
   }, [frame]);
+}
+
+/** Focus events that an inner part has taken for its own. */
+const taken = new WeakSet<Event>();
+
+/**
+ * The ref of a part of the page that people also work beside: when the control with the focus goes, as a button does
+ * whose work is done, the keyboard goes on at `next`.
+ */
+export function useFocusOnwards(next: RefObject<HTMLElement | null>): RefCallback<HTMLElement> {
+  return useCallback(
+    (part) => {
+      let inside: EventTarget | null = null;
+      const enter = (event: FocusEvent) => {
+        inside = taken.has(event) ? null : event.target;
+        taken.add(event);
+      };
+      const observer = new MutationObserver(() => {
+        const isLast = !!inside && inside === trail[0];
+        const hasGone = isLast && (!trail[0].isConnected || trail[0].matches(':disabled'));
+        if (hasGone && isFocusLost()) next.current?.focus({ preventScroll: true });
+      });
+      part?.addEventListener('focusin', enter);
+      if (part) observer.observe(part, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+      return () => {
+        part?.removeEventListener('focusin', enter);
+        observer.disconnect();
+      };
+    },
+    [next],
+  );
 }
 
 function returnFocus(places: HTMLElement[]) {

@@ -126,10 +126,14 @@ function budgetUnits(role: ColumnRole, table: DataTable, name: string): number {
   return role === 'category' ? Math.max(1, levelsOf(table, name).length - 1) : 1;
 }
 
-/** A name of the row, or what the data set states to be another outcome, which would foretell the one too well. */
+/**
+ * A name of the row, of however few rows, as a level for each of them would leave nothing to learn; or what the data
+ * set states to be another outcome, which would foretell the one too well.
+ */
 function isNoInput({ columns, rows, stated }: DataTable, name: string) {
-  const isOutcome = !!stated?.outcomes.includes(name);
-  return isOutcome || looksLikeRowId(columnOutline(rows, columns.indexOf(name)), rows.length);
+  if (stated?.outcomes.includes(name)) return true;
+  const outline = columnOutline(rows, columns.indexOf(name));
+  return looksLikeRowId(outline, rows.length) || (outline.label && outline.levels === rows.length);
 }
 
 /** The columns that "Select all" leaves out: those that are no inputs, and what goes beyond the budget. */

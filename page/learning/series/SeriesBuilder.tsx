@@ -5,7 +5,7 @@ import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { isMultiSeriesKind, takesRegressors } from '../../../common/learning/seriesKinds';
 import { seriesKindEntry } from '../../../common/learning/timeSeriesCatalogue';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
-import { injectDataTable } from '../../model/dataTables/constructTables';
+import { typedFutureOf } from '../../engine/constructs/typedFuture';
 import { useModelStore } from '../../model/store/modelStore';
 import { BuilderDataStep } from '../builders/BuilderDataStep';
 import { BuilderShell, type BuilderStep } from '../builders/BuilderShell';
@@ -149,14 +149,7 @@ function openedForm(editId: string | null, preset: string | undefined): SeriesFo
   const data = edited && dataOfConstruct(model, edited);
   if (!data) return newSeriesForm(preset);
   const spec = specWithPredictionInputs(model, edited) as SeriesSpec;
-  const read = injectDataTable(edited, spec, data.table, data.map, data.rows) as SeriesSpec;
-  const { covariates, future: values = [], futureInputs: texts = {} } = spec;
-  return {
-    ...storedSeriesForm(spec, data),
-    ...(covariates?.length && {
-      typedFuture: { covariates, before: read.future ?? [], values, texts },
-    }),
-  };
+  return { ...storedSeriesForm(spec, data), typedFuture: typedFutureOf(edited, spec, data.table, data) };
 }
 
 /** What the columns in use are, for the preview of the data. */

@@ -1,7 +1,7 @@
 import type { DataTable, StatedDataRoles } from '../../../common/document/documentTypes';
 import { isMultiSeriesKind, takesRegressors, takesTrialsColumn } from '../../../common/learning/seriesKinds';
 import { columnFacts, numberOrNull } from '../../model/dataTables/columnTypes';
-import { timeAxisValues } from '../../model/dataTables/timeAxis';
+import { TIME_COLUMN_NAMES, timeAxisValues } from '../../model/dataTables/timeAxis';
 import { isNumericColumn } from '../data/columnProfile';
 import type { SeriesForm } from './seriesForm';
 
@@ -19,7 +19,6 @@ export interface SeriesColumns {
   covariates: string[];
 }
 
-const TIME_NAMES = /^(?:t|time|date|month|year|day|week|period|week_ending|quarter)$/i;
 const TRIALS_NAMES = /^(?:n|tested|trials|total|exposure|population|hours)$/i;
 /** Of a column of values the beginning. */
 const VALUE_NAMES = /^(?:y|value|series|count|level|positives|return|disasters|position|north|east)/i;
@@ -36,7 +35,9 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
     isColumn(choice) ? choice : choice === null ? undefined : guess();
   const named = (pattern: RegExp, among = columns) => among.find((name) => pattern.test(name.trim()));
 
-  const time = chosen(form.time, () => (isColumn(stated.timeColumn) ? stated.timeColumn : named(TIME_NAMES)));
+  const time = chosen(form.time, () =>
+    isColumn(stated.timeColumn) ? stated.timeColumn : named(TIME_COLUMN_NAMES),
+  );
   const others = columns.filter((name) => name !== time);
   if (isMultiSeriesKind(kind)) {
     const series = form.series ?? others.filter((name) => hasNumber(table, name)).slice(0, SERIES_AT_FIRST);
@@ -53,7 +54,7 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
   const value = chosen(
     free.find((name) => name === form.value),
     () => {
-      const numbers = free.filter((name) => hasNumber(table, name) && !TIME_NAMES.test(name.trim()));
+      const numbers = free.filter((name) => hasNumber(table, name) && !TIME_COLUMN_NAMES.test(name.trim()));
       return (
         stated.values?.find((name) => free.includes(name)) ??
         named(VALUE_NAMES, numbers) ??

@@ -5,6 +5,7 @@ import {
   type TestValidation,
   type TimeSeriesKind,
 } from '../../../common/learning/timeSeriesCatalogue';
+import type { TypedFuture } from '../../engine/constructs/typedFuture';
 import { seriesCovariatesOf } from '../../model/dataTables/dataRoles';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 
@@ -53,16 +54,6 @@ export interface SeriesFlags {
   damped: boolean;
   log: boolean;
   sharedSpread: boolean;
-}
-
-/** Regressors of the forecast that were set on the network; they hold while the data say there what they said. */
-export interface TypedFuture {
-  covariates: readonly string[];
-  /** What the data said when the form was opened, and what the network says. */
-  before: number[][];
-  values: number[][];
-  /** Expressions by node. */
-  texts: NonNullable<SeriesSpec['futureInputs']>;
 }
 
 export function newSeriesForm(preset: string | undefined): SeriesForm {

@@ -12,6 +12,7 @@ import {
 } from '../../../common/learning/seriesKinds';
 import type { TestValidation } from '../../../common/learning/timeSeriesCatalogue';
 import { MOST_FORECAST_STEPS } from '../../data/timeTable/forecastTable';
+import { withTypedFuture } from '../../engine/constructs/typedFuture';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { injectDataTable } from '../../model/dataTables/constructTables';
 import { timeAxisValues } from '../../model/dataTables/timeAxis';
@@ -68,7 +69,8 @@ export function seriesSpec(
     name === undefined ? [] : [[key, name]],
   );
   const read = injectDataTable({ kind: 'timeSeries' }, own, table, Object.fromEntries(map)) as SeriesSpec;
-  return withTypedFuture(read, form);
+  // What was set on the network stays where the data say what they said before.
+  return withTypedFuture(read, form.typedFuture);
 }
 
 function stepsWithNodes({ forecastNodes, horizon }: SeriesForm): number[] {
@@ -227,18 +229,5 @@ function matricesOf({ matrices: typed }: SeriesForm, names: string[]): Partial<S
   return {
     matrices: `inputs = ${names.join(', ')}; ${matrices}`,
     inputs: Object.fromEntries(names.map((name) => [name, []])),
-  };
-}
-
-/** What was set on the network stays where the data say what they said before. */
-function withTypedFuture(spec: SeriesSpec, { typedFuture: typed }: SeriesForm): SeriesSpec {
-  const { covariates = [], future = [] } = spec;
-  if (!typed || String(covariates) !== String(typed.covariates)) return spec;
-  const isKept = (step: number) => String(future[step]) === String(typed.before[step]);
-  const texts = Object.entries(typed.texts).filter(([node]) => isKept(Number(/\d+$/.exec(node)?.[0]) - 1));
-  return {
-    ...spec,
-    future: future.map((values, step) => (isKept(step) ? (typed.values[step] ?? values) : values)),
-    ...(texts.length && { futureInputs: Object.fromEntries(texts) }),
   };
 }

@@ -90,7 +90,7 @@ test('the reader is told what to write instead', () => {
 });
 
 test.each([
-  ['Arithmetic(Site works + Site)', 'Arithmetic(far + x)'],
+  ['Arithmetic(Site works + site)', 'Arithmetic(far + x)'],
   ['Arithmetic(Cost (EUR) * 2)', 'Arithmetic(flag * 2)'],
   // What has a meaning of its own, or is no name at all, stays.
   ['Arithmetic(size + k + max(k, 1) + Sites)', 'Arithmetic(size + k + max(k, 1) + Sites)'],

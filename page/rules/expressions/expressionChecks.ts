@@ -205,11 +205,13 @@ function checkValue(
   return [expressionError('expr.dangling-parent', message, span, name)];
 }
 
-/** The name of a node that stands at this place, which may have several words, and its id. */
+/** The node whose name stands at this place, in whatever case: the name, which may have several words, and the id. */
 function nodeNamedAt(expression: string, from: number, idsByName: ReadonlyMap<string, string> = new Map()) {
+  const isExact = (name: string) => Number(expression.startsWith(name, from));
+  const typed = expression.slice(from).toLowerCase();
   return [...idsByName]
-    .filter(([name]) => expression.startsWith(name, from) && !/\w/.test(expression[from + name.length] ?? ''))
-    .sort(([a], [b]) => b.length - a.length)
+    .filter(([name]) => typed.startsWith(name.toLowerCase()) && !/\w/.test(typed[name.length] ?? ''))
+    .sort(([a], [b]) => b.length - a.length || isExact(b) - isExact(a))
     .at(0);
 }
 

@@ -20,11 +20,11 @@ export interface ModelProblem {
 /** What tells one link between networks from the others. */
 type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'sourceNode' | 'targetNetwork' | 'targetNode'>;
 
-/** A change that settles the problem, offered as a button with the label. */
-export type ProblemFix = {
-  label: string;
-} & // `lags`: the steps back that the child reads, where that is not the step itself.
-(
+/**
+ * A change that settles the problem, offered as a button with the label. `lags`: the steps back that the child reads,
+ * where that is not the step itself.
+ */
+export type ProblemFix = { label: string } & (
   | { kind: 'add-link'; networkId: string; parent: string; child: string; lags?: number[] }
   | { kind: 'remove-link'; networkId: string; parent: string; child: string }
   | { kind: 'remove-cross-link'; link: LinkEnds }

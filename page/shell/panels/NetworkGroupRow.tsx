@@ -80,8 +80,7 @@ export function NetworkGroupRow(props: NetworkGroupRowProps) {
           <span className={styles.name}>{label}</span>
         </TruncationTooltip>
       )}
-      <GroupBadges {...props} />
-      <span className={styles.count}>{members.length}</span>
+      <GroupBadges {...props} /> <span className={styles.count}>{members.length}</span>
       {builds && (
         <>
           <IconButton

@@ -17,6 +17,7 @@ import { EngineSettingsSection } from './EngineSettingsSection';
 import {
   SettingsChoice,
   SettingsColumns,
+  SettingsGroup,
   SettingsNote,
   SettingsSection,
   SettingsSwitches,
@@ -115,28 +116,25 @@ function CanvasControls() {
   const showHoverActions = useModelStore((state) => state.showHoverActions);
   const { setShowCanvasToolbars, setShowHoverActions } = useModelStore.getState();
   return (
-    <Field
+    <SettingsGroup
       label="On-canvas controls"
       hint="In ribbon mode the ribbon already carries these, so you can hide them for a cleaner canvas."
     >
-      {/* biome-ignore lint/a11y/useSemanticElements: the field labels the group */}
-      <div role="group">
-        <SettingsSwitches>
-          <Switch
-            size="small"
-            label="Show canvas toolbars & zoom controls"
-            checked={showCanvasToolbars}
-            onChange={(_, { checked }) => setShowCanvasToolbars(checked)}
-          />
-          <Switch
-            size="small"
-            label="Show node & network hover actions"
-            checked={showHoverActions}
-            onChange={(_, { checked }) => setShowHoverActions(checked)}
-          />
-        </SettingsSwitches>
-      </div>
-    </Field>
+      <SettingsSwitches>
+        <Switch
+          size="small"
+          label="Show canvas toolbars & zoom controls"
+          checked={showCanvasToolbars}
+          onChange={(_, { checked }) => setShowCanvasToolbars(checked)}
+        />
+        <Switch
+          size="small"
+          label="Show node & network hover actions"
+          checked={showHoverActions}
+          onChange={(_, { checked }) => setShowHoverActions(checked)}
+        />
+      </SettingsSwitches>
+    </SettingsGroup>
   );
 }
 

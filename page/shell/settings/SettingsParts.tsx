@@ -1,4 +1,4 @@
-import { Field, makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
+import { Field, FieldContextProvider, makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type ReactNode, useState } from 'react';
 
@@ -61,6 +61,26 @@ export function SettingsColumns({ children }: { children: ReactNode }) {
 
 export function SettingsSwitches({ children }: { children: ReactNode }) {
   return <div className={useStyles().switches}>{children}</div>;
+}
+
+interface SettingsGroupProps {
+  label: string;
+  hint?: string;
+  children: ReactNode;
+}
+
+/** Several controls under one label. Each keeps the name of its own. */
+export function SettingsGroup({ label, hint, children }: SettingsGroupProps) {
+  return (
+    <Field label={label} hint={hint}>
+      {(control) => (
+        // biome-ignore lint/a11y/useSemanticElements: the field labels it
+        <div role="group" {...control}>
+          <FieldContextProvider value={undefined}>{children}</FieldContextProvider>
+        </div>
+      )}
+    </Field>
+  );
 }
 
 export function SettingsNote({ children }: { children: ReactNode }) {
