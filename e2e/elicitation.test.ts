@@ -48,13 +48,19 @@ test('an expert answers about three cases; the table fitted from them is accepte
     await page.getByRole('textbox', { name: 'Yes, typed' }).fill(String(yes));
     await page.getByRole('textbox', { name: 'No, typed' }).fill(String(100 - yes));
   };
-  await answer(10);
+  // The other state takes the rest.
+  await page.getByRole('textbox', { name: 'Yes, typed' }).fill('10');
+  await page.keyboard.press('Enter');
   await press(application, 'Next: Storm is Yes');
   // Enter leads from box to box and on to the next question.
   for (const key of ['5', '0', 'Enter', '5', '0', 'Enter', 'Enter']) await page.keyboard.press(key);
   await page.getByText('2 of 3 answered').waitFor();
   await answer(20);
   await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+z');
+  await page.getByText('2 of 3 answered').waitFor();
+  await page.keyboard.press('Control+y');
+  await page.getByText('3 of 3 answered').waitFor();
   await press(application, 'Use as Delay’s table');
   await page.getByText('Delay’s table, written from 3 answers').waitFor();
   await press(application, 'Accept');

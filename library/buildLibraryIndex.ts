@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Model } from '../common/document/documentTypes';
+import type { Model, Network } from '../common/document/documentTypes';
 import { type DelimitedTable, parseDelimitedText } from '../common/files/delimitedText';
 import type {
   DataPreview,
@@ -60,9 +60,14 @@ function modelFields(model: Model): Partial<LibraryIndexEntry> {
   return {
     networks: model.networks.length,
     nodes: nodes.length,
-    diagram: modelDiagram(model),
+    diagram: modelDiagram({ ...model, networks: model.networks.map(asOnCanvas) }),
     modelText: nodes.map(({ name }) => name).join(' '),
   };
+}
+
+/** Without the nodes that hold a learning network's rows: they would fill the picture. */
+function asOnCanvas(network: Network): Network {
+  return { ...network, nodes: network.nodes.filter(({ graphics }) => graphics?.visible !== false) };
 }
 
 /** The first outcome or value column: over time where there is a column for it, else how it is spread. */

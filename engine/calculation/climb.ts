@@ -59,7 +59,8 @@ export function networkWidths(
     own.lasting.push(lastingError(result, lasting.get(`${network.id}|${node.id}`)));
     if (required.has(name) && error >= (own.widest?.error ?? 0)) own.widest = { node: node.id, error };
   }
-  const factor = intervalFactor(replicates);
+  // A single run tells no errors, and what is exact has none.
+  const factor = replicates > 1 ? intervalFactor(replicates) : 0;
   return [...byNetwork].map(([network, { errors, lasting: remaining, widest }]) => {
     const relSe = highShare(errors, 0.9);
     return {

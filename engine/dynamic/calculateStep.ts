@@ -3,7 +3,7 @@ import type { DbnResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { highShare, intervalFactor } from '../results/precision';
 import { discreteRun, linearRun, type RunAnswer } from './exactRuns';
-import { follow, GROUPS } from './followers';
+import { follow, GROUPS, workOfFollowing } from './followers';
 import { declinedHandover, type HandoverNetworks } from './handover';
 import { POSTERIOR_POINTS } from './learnFixed';
 import type { Calculation } from './likelihoods';
@@ -81,6 +81,7 @@ async function exactRun(
     pathCount: followed ? Math.max(draws, GROUPS, Math.min(wanted, most)) : draws,
     pointCount: precision && Math.min(Math.max(wanted, POSTERIOR_POINTS), most, MOST_POINTS),
   };
+  if (followed) calculation.run.expect(workOfFollowing(model));
   const calculate = kind.route === 'forward-backward' ? discreteRun : linearRun;
   const answer = await calculate(core.model, core.parameters, core.kind, counts, key, calculation);
   const { members, parameterDraws } = answer;

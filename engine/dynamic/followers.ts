@@ -52,6 +52,9 @@ function readersOf({ changing, slices }: StepModel): Set<number>[] {
   return readers;
 }
 
+/** How much `follow` does, in the unit of its run: the draws, and their figures. */
+export const workOfFollowing = ({ steps }: StepModel) => 2 * steps;
+
 /** The series of the nodes that follow from draws of the others, and draws of all. */
 export function follow(
   model: StepModel,
@@ -65,13 +68,15 @@ export function follow(
   const known = (node: number, step: number) =>
     places[node] < 0 ? undefined : Float64Array.from(paths[places[node]][step]);
   run.report({ phase: 'drawing what follows' });
-  run.expect(model.steps);
   const { steps } = filterParticles(model, points, count, key, run, { known });
   const columnOf = (node: number, step: number) => valuesOf(steps[step].values[node]);
   const size = Math.ceil(count / GROUPS);
   const curves = withCurves(model);
+  const followers = places.filter((place) => place < 0).length;
   const sampled = model.changing.flatMap((node, at) => {
     if (places[at] >= 0) return [];
+    run.stop.check();
+    run.done(model.steps / followers);
     const groups = steps.map((_, step) =>
       Array.from({ length: GROUPS }, (__, group) =>
         columnOf(at, step).subarray(group * size, (group + 1) * size),

@@ -104,7 +104,7 @@ function likelihoodsAt(
       return each((i) => solver.evidence(new Map(ids.map((id) => [id, valuesOf(points.get(id)!)[i]])), run));
     }
     case 'sequential': {
-      const quiet = { stop: run.stop, done: () => {} };
+      const quiet = { stop: run.stop, done: () => {}, report() {} };
       const particles = count * POINT_PARTICLES;
       return filterParticles(model, blocksOf(points, count), particles, key, quiet, {
         blocks: count,

@@ -49,7 +49,8 @@ export async function particleRun(
   const count = particles >= 64_000 ? 8 : 4;
   const most = mostParticles(model);
   const each = Math.max(16, Math.floor(Math.min(most, particles) / count));
-  run.expect(2 * count * model.steps);
+  // Filtering, whole runs and their figures.
+  run.expect(3 * count * model.steps);
   const filters: ParticleRun[] = [];
   const trajectories: Trajectories[] = [];
   for (let replicate = 0; replicate < count; replicate++) {
@@ -66,7 +67,10 @@ export async function particleRun(
     if (left < FEWEST_VALUES) return learnedApart(model, parameters, key, calculation);
   }
   const logs = filters.map(({ logEvidence: [log] }) => log);
-  return { ...answerOf(model, parameters, filters, trajectories, logOfMean(logs)), final: particles >= most };
+  return {
+    ...answerOf(model, parameters, filters, trajectories, logOfMean(logs), run),
+    final: particles >= most,
+  };
 }
 
 /**
@@ -83,7 +87,7 @@ async function learnedApart(
   const likelihoodOf = likelihoodsOf(model, 'sequential', key, calculation);
   const posterior = await learnFixed({ ...parameters, listed: undefined }, likelihoodOf, key, FILTERS);
   run.report({ phase: 'smoothing' });
-  run.expect(2 * model.steps);
+  run.expect(3 * model.steps);
   const points = blocksOf(posterior.points, FILTERS);
   const filter = filterParticles(model, points, FILTERS * POINT_PARTICLES, key, run, { blocks: FILTERS });
   const all = drawTrajectories(model, filter, PATHS_OF_FILTER, key, run);
@@ -91,7 +95,7 @@ async function learnedApart(
   const trajectories = Array.from({ length: 4 }, (_, replicate) =>
     someOf(all, (i) => Math.floor(i / PATHS_OF_FILTER) % 4 === replicate),
   );
-  return { ...answerOf(model, parameters, [filter], trajectories, posterior.logEvidence), final: true };
+  return { ...answerOf(model, parameters, [filter], trajectories, posterior.logEvidence, run), final: true };
 }
 
 function someOf(
@@ -113,6 +117,7 @@ function answerOf(
   filters: ParticleRun[],
   replicates: Trajectories[],
   logEvidence: number,
+  run: Calculation['run'],
 ): ParticleAnswer {
   const { changing, steps } = model;
   const particles = filters.reduce((sum, { count }) => sum + count, 0);
@@ -126,6 +131,8 @@ function answerOf(
   );
   const origins = parameters.originsOf?.(fixedPoints);
   const sampled = changing.map((node, at) => {
+    run.stop.check();
+    run.done((filters.length * steps) / changing.length);
     const groups = Array.from({ length: steps }, (_, step) =>
       replicates.map(({ values }) => valuesOf(values[step][at])),
     );

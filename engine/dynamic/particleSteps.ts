@@ -61,7 +61,7 @@ export function filterParticles(
   points: Points,
   count: number,
   key: RandomKey,
-  run: Pick<Run, 'stop' | 'done'>,
+  run: Pick<Run, 'stop' | 'done' | 'report'>,
   { blocks = 1, evidenceOnly = false, known, foretell }: FilterOptions = {},
 ): ParticleRun {
   const asNumbers = nodesReadAsNumbers(model);
@@ -135,7 +135,10 @@ export function filterParticles(
     from = moved ? next : same;
     if (moved && !isSame(fixed))
       fixed = new Map([...fixed].map(([id, columns]) => [id, picked(columns, from)]));
-    if (!evidenceOnly) steps.push(now);
+    if (!evidenceOnly) {
+      steps.push(now);
+      run.report({ step: step + 1 });
+    }
     before = now;
     run.done(1);
   }

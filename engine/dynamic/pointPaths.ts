@@ -38,7 +38,7 @@ export function pathsAt(
         points,
         Int32Array.from({ length: size }, (_, i) => first + i),
       );
-      const quiet = { stop: run.stop, done: () => {} };
+      const quiet = { stop: run.stop, done: () => {}, report() {} };
       const particles = size * POINT_PARTICLES;
       const pieceKey = { ...key, replicate: first };
       const filter = filterParticles(model, blocksOf(own, size), particles, pieceKey, quiet, {

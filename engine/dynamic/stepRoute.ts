@@ -17,9 +17,12 @@ export interface StepRoute {
 export function stepRoute(plan: DbnStepPlan, mode?: CalculationMode): StepRoute {
   const whole = routeOf(plan, mode);
   if (whole.kind.class !== 'E' || mode === 'sampled') return whole;
+  const isFound = whole.model.changing.some(({ observed }) => !observed.every(Number.isNaN));
   for (const { plan: own, followers } of plansOfCore(whole.model)) {
     const core = routeOf(own, mode);
     if (core.kind.class === 'E') continue;
+    // Its few points serve to learn what is fixed. Where nothing is found, each particle has a value of its own.
+    if (core.kind.exactGiven && !isFound) continue;
     const { method, sampled = [] } = core.kind;
     const kind = {
       ...core.kind,

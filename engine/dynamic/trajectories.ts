@@ -30,7 +30,7 @@ export function drawTrajectories(
   filter: ParticleRun,
   each: number,
   key: RandomKey,
-  run: Pick<Run, 'stop' | 'done'>,
+  run: Pick<Run, 'stop' | 'done' | 'report'>,
 ): Trajectories {
   const last = model.steps - 1;
   const source = randomStream({ ...key, purpose: TRAJECTORIES });
@@ -77,6 +77,7 @@ export function drawTrajectories(
       }
     }
     take(step);
+    run.report({ step: model.steps - step });
     run.done(1);
   }
   return { count, values, fixed, distinct: new Set(chosen).size };

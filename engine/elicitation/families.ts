@@ -184,12 +184,16 @@ export function isAutomatic(
   answers: FitAnswer[],
 ): boolean {
   if (onlyByHand) return false;
+  const least = leastOf(answers);
   // Where the laws of counts can follow, they say more of none and of few.
-  if (type === 'IntegerInterval') return !forCounts || isNarrowerThanPoisson(answers);
-  const least = Math.min(...answers.map(({ typical = 0, low10 = typical }) => Math.min(low10, typical)));
+  if (type === 'IntegerInterval') return !forCounts || least < 0 || isNarrowerThanPoisson(answers);
   if (least < 0) return kind !== 'positive';
   const isPositive = answers.every(({ typical = 0 }) => typical > 0);
   return !isPositive || kind === 'positive' || (questions === BOUNDS && lo >= 0);
+}
+
+function leastOf(answers: FitAnswer[]) {
+  return Math.min(...answers.map(({ typical = 0, low10 = typical }) => Math.min(low10, typical)));
 }
 
 /** Between the 10 % and the 90 % value of a normal law lie so many standard deviations. */
@@ -234,16 +238,19 @@ export interface FamilyFacts {
   n: number | string;
 }
 
-/** From the least to the greatest possible value; of counts without limits from none to far beyond all answers. */
+/** From the least to the greatest possible value; whole numbers without limits reach from none to far beyond all answers. */
 export function boundsOf({ type, bounds }: FitChild, answers: FitAnswer[]): readonly number[] | undefined {
   if (bounds || type !== 'IntegerInterval') return bounds;
+  const least = leastOf(answers);
   const most = Math.max(
     1,
+    -least,
     ...answers.map(({ typical = 0, high10 = typical, high100 = high10 }) =>
       Math.max(typical, high10, high100),
     ),
   );
-  return [0, 10 ** Math.ceil(Math.log10(most) + 3)];
+  const beyond = 10 ** Math.ceil(Math.log10(most) + 3);
+  return [least < 0 ? -beyond : 0, beyond];
 }
 
 /** The facts that the family needs, or the sentence that asks for them. */

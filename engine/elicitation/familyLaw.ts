@@ -97,7 +97,7 @@ export function familyLaw(
       m += missing;
       if (Math.abs(missing) < 1e-9 * (1 + Math.abs(m))) break;
       // A middle that cannot go further would send m away for ever.
-      if (link === 'logit' && Math.abs(m) > 12) return 12 * Math.sign(m);
+      if (counted && link === 'logit' && Math.abs(m) > 12) return 12 * Math.sign(m);
     }
     return Math.abs(missing) < CLOSE * (1 + Math.abs(wanted)) ? m : undefined;
   }

@@ -315,6 +315,21 @@ describe('a numeric node', () => {
     });
   });
 
+  it.each([
+    ['ContinuousInterval', 1000, 2000, 10_000],
+    ['ContinuousInterval', 0.4, 0.5, 4],
+    ['IntegerInterval', -7, -5, -2],
+  ] as const)(
+    'keeps the typical value whatever the others are: %s %d, %d, %d',
+    (type, low10, typical, high10) => {
+      const bounds: [number, number] | undefined = typical > 0 ? [0, 100_000] : undefined;
+      const fit = fitAnswers(
+        request({ id: 'y', type, bounds }, [], [answered({}, { low10, typical, high10 })]),
+      );
+      expect(fit.answers[0].fitted.typical).toBeCloseTo(typical, 3);
+    },
+  );
+
   it('takes the curve and the shape that the answers have, and says what each unit does', () => {
     const answers = [10, 5, 20, 40].map((x, i) =>
       answered({ x }, { low10: 0.5 * x ** 2, typical: x ** 2, high10: 2 * x ** 2 }, i),
@@ -510,6 +525,16 @@ describe('answers that say too little or too much', () => {
       expect(fit.answers.map(({ outside }) => outside)).toEqual([false, false, false, true]);
       expect(fit.answers.map(({ fitted }) => Math.round(fitted.typical!))).toEqual([10, 30, 30, 90]);
       expect(fit.suggestions.map(({ message }) => message)).toContain(joint);
+    });
+
+    it('has no say in the kind of curve', () => {
+      const given = [2000, 5000, 6000, 200].map((typical, i) =>
+        answered(cases[i], { low10: typical / 2, typical, high10: typical * 5 }, i),
+      );
+      const fitted = (answers: FitAnswer[]) =>
+        fitAnswers(request({ id: 'y', type: 'ContinuousInterval' }, [wind, ice], answers, { model: {} }));
+      expect(fitted(given).answers[3].outside).toBe(true);
+      expect(fitted(given).expression).toBe(fitted(given.slice(0, 3)).expression);
     });
   });
 

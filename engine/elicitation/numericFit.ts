@@ -112,13 +112,15 @@ function missingSpread(answers: FitAnswer[], { spread }: FamilyFit): MissingEffe
 
 /** Why the family cannot give the answers. */
 export function unsuited(
-  { label, link, family }: FamilyRow,
+  { label, link, family, kind }: FamilyRow,
   { u, lo, hi, n }: FamilyFacts,
   answers: FitAnswer[],
 ) {
   const typicals = answers.map(({ typical }) => typical!);
   if (family === 'Geometric' && answers.some(({ typical, low10 }) => Math.min(typical!, low10 ?? 1) < 1))
     return `${label} counts from 1; an answer is below.`;
+  if ((kind === 'integer' || kind === 'trials') && typicals.some((typical) => typical < 0))
+    return `${label} counts from 0; an answer is below.`;
   if (family === 'Binomial') {
     const beyond = answers.some(
       ({ typical, config }) => typical! > Number(typeof n === 'string' ? config[n] : n),

@@ -11,15 +11,23 @@ export interface Estimate {
   freedom?: number;
   /** It is above 0, and its errors are those of its logarithm. */
   positive?: boolean;
+  /** It is a share, and its interval is that of its log odds. */
+  share?: boolean;
 }
 
 /** An estimate with the interval that its standard error gives. */
-export function waldTerm({ id, estimate, se, freedom, positive }: Estimate): ClassicalTerm {
+export function waldTerm({ id, estimate, se, freedom, positive, share }: Estimate): ClassicalTerm {
   const term = { id, node: id, estimate };
   if (se === undefined) return term;
   if (positive && estimate > 0) {
     const factor = Math.exp((Z * se) / estimate);
     return { ...term, se, ci95: [estimate / factor, estimate * factor], ciMethod: 'Wald on a log scale' };
+  }
+  if (share && estimate > 0 && estimate < 1) {
+    const factor = Math.exp((Z * se) / (estimate * (1 - estimate)));
+    const odds = estimate / (1 - estimate);
+    const ends = [odds / factor, odds * factor].map((end) => (end === Infinity ? 1 : end / (1 + end)));
+    return { ...term, se, ci95: ends as [number, number], ciMethod: 'Wald on a log odds scale' };
   }
   const width = se * (freedom ? studentQuantile(freedom, 0.975) : Z);
   return { ...term, se, ci95: [estimate - width, estimate + width], ciMethod: freedom ? 't' : 'Wald' };

@@ -5,6 +5,7 @@ import type { Variable } from '../document/networkModel';
 import type { NodeExpression } from '../document/nodeExpression';
 import { lawColumns } from '../expressions/lawColumns';
 import type { ParentColumns } from '../expressions/variableColumns';
+import { meanOf } from '../numeric/moments';
 import { formulaDegree } from './affine';
 import { type RowLaws, rowLaws } from './rowLaws';
 import { type Draws, type Sampling, valuesOf } from './sampling';
@@ -192,7 +193,7 @@ function learnNormals(
   [means, variances]: Float64Array[],
   weight: Float64Array,
   prior: RowLaws,
-  readers: { value: number; rows: RowLaws[] }[],
+  readers: { values: number[]; rows: RowLaws[] }[],
 ): boolean {
   const own = prior.columns();
   const read = readers.map(({ rows }) => rows.map((each) => each.columns()));
@@ -201,16 +202,24 @@ function learnNormals(
     means[i] = own[0][i];
     variances[i] = own[1][i] > 0 ? own[1][i] : Number.NaN;
   }
-  readers.forEach(({ value }, k) => {
+  readers.forEach(({ values }, k) => {
     const [[low, noise], [high]] = read[k] as Float64Array[][];
+    // Values of one law say as much as their mean, seen with that much less noise, and how they lie around it.
+    const count = values.length;
+    const mean = meanOf(values);
+    const around = values.reduce((sum, value) => sum + (value - mean) ** 2, 0);
     for (let i = 0; i < weight.length; i++) {
       const slope = (high[i] - low[i]) / (PROBES[1] - PROBES[0]);
       const spread = variances[i];
-      const total = noise[i] > 0 ? slope * slope * spread + noise[i] : Number.NaN;
-      const missed = value - low[i] - slope * (means[i] - PROBES[0]);
+      const left = noise[i] / count;
+      const total = noise[i] > 0 ? slope * slope * spread + left : Number.NaN;
+      const missed = mean - low[i] - slope * (means[i] - PROBES[0]);
       means[i] += (spread * slope * missed) / total;
-      variances[i] = (spread * noise[i]) / total;
+      variances[i] = (spread * left) / total;
       weight[i] -= 0.5 * (Math.log(2 * Math.PI * total) + (missed * missed) / total);
+      if (count > 1)
+        weight[i] -=
+          0.5 * ((count - 1) * Math.log(2 * Math.PI * noise[i]) + Math.log(count) + around / noise[i]);
     }
   });
   return true;
@@ -219,15 +228,30 @@ function learnNormals(
 /** Two values that every one of these laws allows: what is read of them lies on a line. */
 const PROBES = [0.25, 0.75];
 
+/** Variables that differ in nothing but what is known of them: their law is found once for all. */
+function ofOneLaw(found: readonly Variable[]): Variable[][] {
+  const groups = new Map<string, Variable[]>();
+  for (const variable of found) {
+    const { table, type } = variable.node;
+    const { partitions, expressions } = table as Extract<typeof table, { kind: 'expressions' }>;
+    const laws = expressions.map((each) => (each.kind === 'law' ? [each.law.name, each.parameters] : []));
+    const key = JSON.stringify([type, variable.parents, partitions, laws]);
+    const group = groups.get(key);
+    if (group) group.push(variable);
+    else groups.set(key, [variable]);
+  }
+  return [...groups.values()];
+}
+
 /** In place of the steps of the variable and of what is known below it. */
 export function conjugateStep(sampling: Sampling, { variable, found, reads }: Conjugate): Step {
   const law = LAWS[lawName(sampling, variable)!];
   const prior = rowLaws(sampling, variable)!;
-  const readers = found.map((child) => ({
-    child,
-    value: sampling.known[child.index].value!,
-    reader: FAMILIES[law.name]![lawName(sampling, child)!]!,
-    rows: PROBES.map(() => rowLaws(sampling, child)!),
+  const readers = ofOneLaw(found).map((alike) => ({
+    child: alike[0],
+    values: alike.map(({ index }) => sampling.known[index].value!),
+    reader: FAMILIES[law.name]![lawName(sampling, alike[0])!]!,
+    rows: PROBES.map(() => rowLaws(sampling, alike[0])!),
   }));
   /** The parameters of the law that findings leave, and what they weigh. */
   const learned = ({ columns, count, weight }: Draws) => {
@@ -249,12 +273,13 @@ export function conjugateStep(sampling: Sampling, { variable, found, reads }: Co
       let usable = prior.load(i) >= 0;
       own[0] = prior.values[0];
       own[1] = prior.values[1];
-      for (const { reader, value, rows } of readers) {
+      for (const { reader, values, rows } of readers) {
         const [low, high] = rows;
         usable &&= low.load(i) >= 0 && high.load(i) >= 0;
         const slope = (high.values[reader.place] - low.values[reader.place]) / (PROBES[1] - PROBES[0]);
         const at0 = low.values[reader.place] - PROBES[0] * slope;
-        weight[i] += reader.learn(own, value, at0, slope, low.values[1 - reader.place]);
+        for (const value of values)
+          weight[i] += reader.learn(own, value, at0, slope, low.values[1 - reader.place]);
       }
       if (!usable) weight[i] = Number.NaN;
       parameters[0][i] = own[0];

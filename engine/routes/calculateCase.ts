@@ -34,15 +34,28 @@ import { isStandIn } from '../dynamic/standIns';
 import { spreadNodeResults } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
+import { jsonBytes } from '../work/writtenList';
 
 export interface CaseInput extends CaseRequest {
   data: Case;
 }
 
+/** A case's answer as the client gets it, and what the whole answer says of all cases. */
+export interface WrittenCase {
+  text: Uint8Array<ArrayBuffer>;
+  /** The smallest effective sample size; infinite where nothing was sampled. */
+  ess: number;
+}
+
 /** Calculates one case on any worker. */
-export async function calculateCase(input: CaseInput, context: TaskContext): Promise<CaseAnswer> {
+export async function calculateCase(input: CaseInput, context: TaskContext): Promise<WrittenCase> {
   const { model } = await context.documents.read(input.token);
-  return calculateOn(model, input, context);
+  return writtenCase(await calculateOn(model, input, context));
+}
+
+export function writtenCase(answer: CaseAnswer): WrittenCase {
+  const sizes = Object.values(answer.diagnostics ?? {}).map(({ ess }) => ess ?? Infinity);
+  return { text: jsonBytes(answer), ess: Math.min(...sizes) };
 }
 
 /** The same for a document at hand. `workers` in the context: they may take pieces of it. */

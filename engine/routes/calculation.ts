@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Case, Model, ModelFile } from '../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../common/document/engineChoice';
 import { particleCountOf } from '../../common/document/particleSettings';
-import type { CalcAnswer, CalcRequest, CaseAnswer } from '../../common/routes/calculationTypes';
+import type { CalcAnswer, CalcRequest } from '../../common/routes/calculationTypes';
 import { completePriors } from '../calculation/particlePriors';
 import { heldRun } from '../calculation/populations';
 import { type CaseRequest, planWithHeld, wholeWorkOf } from '../calculation/solvePlaces';
@@ -13,13 +13,16 @@ import { records, texts } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
-import { calculateOn } from './calculateCase';
+import { WrittenList } from '../work/writtenList';
+import { calculateOn, type WrittenCase, writtenCase } from './calculateCase';
 
 /** Cases that take longer than this together go to other workers. */
 const ALONE_MS = 20;
 
+type WrittenAnswer = Omit<CalcAnswer, 'dataSets'> & { dataSets: WrittenList };
+
 /** Calculates cases, with progress. Whoever listens to it reads a failure from `message`. */
-export async function calculateStream(body: CalcRequest, context: RouteContext): Promise<CalcAnswer> {
+export async function calculateStream(body: CalcRequest, context: RouteContext): Promise<WrittenAnswer> {
   try {
     return await calculateAll(body, context);
   } catch (error) {
@@ -28,7 +31,7 @@ export async function calculateStream(body: CalcRequest, context: RouteContext):
   }
 }
 
-async function calculateAll(body: CalcRequest, context: RouteContext): Promise<CalcAnswer> {
+async function calculateAll(body: CalcRequest, context: RouteContext): Promise<WrittenAnswer> {
   const { token, model } = await context.documents.of(body);
   const flags = texts(body.flags);
   const particle = body.particle === true;
@@ -57,14 +60,12 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<C
     calculated.has(network.id) ? network.warnings : [],
   );
   const answers = await calculateCases(model, request, cases, context);
-  const sizes = answers.flatMap(({ diagnostics = {} }) =>
-    Object.values(diagnostics).map(({ ess }) => ess ?? Infinity),
-  );
+  const ess = Math.min(...answers.map((answer) => answer.ess));
   return {
     type: 'result',
-    dataSets: answers,
+    dataSets: new WrittenList(answers.map(({ text }) => text)),
     engine: particle ? 'particle' : 'dd',
-    ...(sizes.length && { ess: Math.min(...sizes) }),
+    ...(ess < Infinity && { ess }),
     modelToken: token,
     ...(warnings.length && { warnings }),
   };
@@ -82,7 +83,7 @@ async function calculateCases(model: Model, request: CaseRequest, cases: Case[],
   const nodes = model.networks.reduce((sum, network) => sum + network.nodes.length, 0);
   const draws = request.particle ? nodes * particleCountOf(model.settings?.particle) : 0;
   const spreadsItself = draws > SHARED_DRAWS;
-  const answers: CaseAnswer[] = [];
+  const answers: WrittenCase[] = [];
   const started = performance.now();
   for (const [i, data] of cases.entries()) {
     const rest = cases.slice(i);
@@ -91,7 +92,9 @@ async function calculateCases(model: Model, request: CaseRequest, cases: Case[],
       const inputs = rest.map((each) => ({ ...request, data: each }));
       return [...answers, ...(await spread(context, 'calculateCase', inputs))];
     }
-    answers.push(await calculateOn(model, { ...request, data }, { ...context, workers: context }));
+    answers.push(
+      writtenCase(await calculateOn(model, { ...request, data }, { ...context, workers: context })),
+    );
   }
   return answers;
 }

@@ -2,6 +2,7 @@ import { errorSentence } from '../../common/files/systemErrors';
 import { MAX_MESSAGE_BYTES } from '../../common/protocol/framing';
 import type { EngineReply } from '../../common/routes/calculationTypes';
 import { Refusal } from '../work/refusal';
+import { jsonBytes, jsonPieces } from '../work/writtenList';
 
 /** Room for the members that stand around an answer in its message. */
 const MESSAGE_MARGIN = 4096;
@@ -31,9 +32,18 @@ export function modelNotCached(): Refusal {
   return new Refusal('The model is no longer held by the engine.', { reason: 'model_not_cached' });
 }
 
+/** What the runtime says of a text that it cannot hold. */
+const TOO_LONG = /string length/i;
+
+function tooLarge(size: string): string {
+  const limit = `${MAX_MESSAGE_BYTES / MB} MB`;
+  return `The answer is larger than the app can read: ${size} (at most ${limit}). Ask for less: fewer rows or nodes.`;
+}
+
 /** What the runtime throws when the request, not the program, is at fault. */
 const LIMITS: [pattern: RegExp, sentence: string][] = [
   [/call stack/i, 'The request is nested too deeply to be read.'],
+  [TOO_LONG, tooLarge('over 500 MB')],
   [
     /allocation failed|array length|buffer length/i,
     'The engine has not enough memory for this. Ask for less, or give the engine more memory in the settings.',
@@ -55,19 +65,28 @@ export function failureOf(error: Error): EngineReply | undefined {
 
 /** The answer as UTF-8 JSON. One that no client could read is replaced by a sentence that says so. */
 export function answerText(answer: EngineReply): Uint8Array<ArrayBuffer> {
-  const write = (value: EngineReply) => new TextEncoder().encode(JSON.stringify(value));
   try {
-    const text = write(answer);
-    if (text.length <= MAX_MESSAGE_BYTES - MESSAGE_MARGIN) return text;
-    return write(tooLarge(`${Math.round(text.length / MB)} MB`, answer));
+    const pieces = jsonPieces(answer);
+    const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+    if (length > MAX_MESSAGE_BYTES - MESSAGE_MARGIN)
+      return jsonBytes(refusedFor(tooLarge(`${Math.round(length / MB)} MB`), answer));
+    return joined(pieces, length);
   } catch (error) {
-    if (!(error instanceof RangeError && /string length/i.test(error.message))) throw error;
-    return write(tooLarge('over 500 MB', answer));
+    if (!(error instanceof RangeError && TOO_LONG.test(error.message))) throw error;
+    return jsonBytes(refusedFor(tooLarge('over 500 MB'), answer));
   }
 }
 
-function tooLarge(size: string, { type }: EngineReply): EngineReply {
-  const limit = `${MAX_MESSAGE_BYTES / MB} MB`;
-  const sentence = `The answer is larger than the app can read: ${size} (at most ${limit}). Ask for less: fewer rows or nodes.`;
-  return type ? lastEvent(failure(sentence)) : failure(sentence);
+const refusedFor = (sentence: string, { type }: EngineReply) =>
+  type ? lastEvent(failure(sentence)) : failure(sentence);
+
+function joined(pieces: Uint8Array<ArrayBuffer>[], length: number) {
+  if (pieces.length === 1) return pieces[0];
+  const text = new Uint8Array(length);
+  let at = 0;
+  for (const piece of pieces) {
+    text.set(piece, at);
+    at += piece.length;
+  }
+  return text;
 }

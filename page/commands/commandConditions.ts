@@ -4,6 +4,7 @@ import type { Model, Network, Node } from '../../common/document/documentTypes';
 import { isSimulationNode } from '../../common/document/nodePredicates';
 import type { TableForm } from '../../common/document/tableTypes';
 import { modelProblemsNow, useModelProblems } from '../calculation/problems/useModelProblems';
+import { isCalculationBusy } from '../calculation/run/useCalculationBusy';
 import { hasCommonCause, interventionsIn } from '../canvas/network/causalActions';
 import { influenceNote, isInfluenceShown } from '../canvas/network/influenceOverlay';
 import { hasLearningForm } from '../learning/dialog/learningForms';
@@ -75,7 +76,7 @@ export function conditionsOf(state: ModelStore) {
     network?.nodes.filter(({ configuration }) => configuration[role]).length ?? 0;
   return {
     idle,
-    calculationBusy: !idle || (state.calcSequence && !calcIsAuto) || state.dbnCalculating !== null,
+    calculationBusy: isCalculationBusy(state),
     building,
     mode,
     canUndo: state.past.length > 0,

@@ -237,6 +237,7 @@ function named(
     name,
     estimate: estimates[i],
     ...(support === 'positive' && { positive: true }),
+    ...(support === 'unit' && { share: true }),
     ...(errors[i] !== undefined && { se: errors[i] }),
   }));
 }

@@ -17,6 +17,7 @@ import { calculationModeWords } from '../../engine/routes/calculationModes';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { sampledOverTime } from '../../model/cases/figureExactness';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -121,7 +122,7 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   const dataSet = (picked && caseById(model, picked)) || caseById(model, activeCaseId);
   const facts = useMemo(() => calcCardFacts(model, network, dataSet), [model, network, dataSet]);
   const { diagnostics, engine, particles } = facts;
-  const allExact = diagnostics.accuracy === 'exact';
+  const allExact = diagnostics.accuracy === 'exact' && !(dataSet && sampledOverTime(model, dataSet));
   const offer = precisionLadderOffer(model.settings?.particle, particles, diagnostics.relCi, {
     calculated: !!engine,
     exact: allExact,

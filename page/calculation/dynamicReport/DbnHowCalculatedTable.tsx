@@ -22,7 +22,7 @@ const useStyles = makeStyles({
   headline: { fontWeight: 600 },
   reason: { color: 'var(--colorStatusWarningForeground1)' },
   caption: { display: 'flex', alignItems: 'center', justifyContent: 'space-between', fontWeight: 600 },
-  wrapping: { '& td': { padding: '4px 8px' } },
+  wrapping: { '& tbody td': { padding: '4px 8px' } },
   muted: { color: 'var(--colorNeutralForeground3)' },
   every: {
     marginLeft: '6px',

@@ -6,8 +6,10 @@ import type { StepFigure } from './stepPrecision';
 const HEIGHT = 34;
 
 const useStyles = makeStyles({
-  strip: { display: 'flex', flexDirection: 'column', alignItems: 'flex-start', gap: '4px' },
+  // As wide as there is room: a table would grow with it.
+  strip: { display: 'flex', flexDirection: 'column', gap: '4px', width: 0, minWidth: '100%' },
   row: { display: 'flex', alignItems: 'center', gap: '6px' },
+  bars: { flex: '0 1 auto', minWidth: 0 },
   ends: { display: 'flex', justifyContent: 'space-between', color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -29,8 +31,11 @@ export function StepPrecisionStrip({ name, steps }: { name: string; steps: reado
         <svg
           role="img"
           aria-label={`${name} at every step: the relative 90% sampling half-width of its mean`}
+          className={styles.bars}
           width={width}
           height={HEIGHT}
+          viewBox={`0 0 ${width} ${HEIGHT}`}
+          preserveAspectRatio="none"
         >
           {steps.map((step, i) => {
             const height = barHeight(step, largest);
@@ -50,7 +55,7 @@ export function StepPrecisionStrip({ name, steps }: { name: string; steps: reado
         </svg>
         <CopyTsvButton tsv={copied} what={`${name} at every step`} />
       </div>
-      <div className={styles.ends} style={{ width }}>
+      <div className={styles.ends} style={{ maxWidth: width }}>
         <span>step 1</span>
         <span>step {steps.length}</span>
       </div>

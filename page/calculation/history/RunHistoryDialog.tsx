@@ -229,7 +229,7 @@ const COLUMNS: readonly Column[] = [
       <AppTooltip relationship="description" content={<MultilineText text={machineText(machine)} />}>
         <span>
           {processorText(machine)}
-          {machine?.clockMHz && ` · ${clockText(machine.clockMHz)}`}
+          {!!machine?.clockMHz && ` · ${clockText(machine.clockMHz)}`}
         </span>
       </AppTooltip>
     ),

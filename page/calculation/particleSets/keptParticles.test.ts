@@ -136,7 +136,7 @@ test('a full calculation keeps the particles of every case, and a view picks the
   openAgain();
   expect(await ensureParticlesLoaded(store().model, ['wet'])).toBe(true);
   expect(meansOf(store().model)).toEqual([undefined, expect.any(Number)]);
-  expect(shownNotes()).toHaveLength(1);
+  expect(shownNotes()).toEqual([]);
 });
 
 test('a set that the user did not save after all is not told as saved', async () => {

@@ -8,6 +8,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { sampledOverTime } from '../../model/cases/figureExactness';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -130,18 +131,21 @@ const CLIMB_TIP =
   "Each attempt's particle count and the engine's stopping figure: the 90th-percentile node of the worst network. A figure that stops falling with more particles points to a structural cause, not a budget one.";
 
 function caseHeadline(
-  { settings }: Model,
+  model: Model,
   dataSet: Case,
   { sampled, particles, particlesMin, achieved }: PrecisionAnalysis,
   report: PrecisionReport | null,
 ): string {
   const { exact, total } = exactFigureCounts(dataSet);
-  if (total > 0 && exact === total) return 'Every figure exact: no sampling error';
+  if (total > 0 && exact === total)
+    return sampledOverTime(model, dataSet)
+      ? 'Every figure exact, but for the dynamic networks'
+      : 'Every figure exact: no sampling error';
   if (!sampled) return 'No network ran under the particle engine.';
   const counts =
     particlesMin === particles ? grouped(particles) : `${grouped(particlesMin)}–${grouped(particles)}`;
   const head = `Precision from ${counts} particles`;
-  const hasMustMeet = !!settings?.particle?.requiredNodes?.length;
+  const hasMustMeet = !!model.settings?.particle?.requiredNodes?.length;
   const reached = report && reachedPrecisionWords(report, dataSet.id, hasMustMeet);
   if (reached) return `${head} · ${reached}${widestFigure(report, dataSet.id)}`;
   const centre = achieved.p90 ?? achieved.median;

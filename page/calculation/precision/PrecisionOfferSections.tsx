@@ -5,6 +5,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { TAKE_FOR_EVERY_CASE_TIP, TitleWithScope } from '../../kit/blocks/PrecisionBlocks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { sampledOverTime } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { exactRouteRows, type OfferRow, precisionBandRows, wholeModelOfferRow } from './offerRows';
@@ -106,7 +107,8 @@ export function PrecisionSummarySection({ nameOf, mustMeet, ...offering }: Summa
   const model = useModelStore((state) => state.model);
   const cases = (report.summary.cases ?? []).map(({ case: id = '' }) => {
     const shown = caseById(model, id);
-    return { id, ...(shown ? exactFigureCounts(shown) : { exact: 0, total: 0 }) };
+    const counts = shown ? exactFigureCounts(shown) : { exact: 0, total: 0 };
+    return { id, ...counts, overTime: !!shown && sampledOverTime(model, shown) > 0 };
   });
   const offer = wholeModelOffer(report);
   const taken = takenRoutesText(report, nameOf);
@@ -119,11 +121,13 @@ export function PrecisionSummarySection({ nameOf, mustMeet, ...offering }: Summa
           <span>Precision reached</span>
           <span>Exact, taken in the run</span>
         </div>
-        {cases.map(({ id, exact, total }) => {
+        {cases.map(({ id, exact, total, overTime }) => {
           const lines = caseSummaryRow(report, id, nameOf);
           const reached =
             total > 0 && exact === total
-              ? 'exact, no sampling error'
+              ? overTime
+                ? 'exact, but for the dynamic networks'
+                : 'exact, no sampling error'
               : (reachedPrecisionWords(report, id, mustMeet) ?? '—');
           return (
             <div key={id}>

@@ -9,12 +9,14 @@ import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { sampledOverTime } from '../../model/cases/figureExactness';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { DialogFooterSlot, FloatingWindow } from '../../widgets/FloatingWindow';
 import { CaseSelector } from '../../widgets/pickers/CaseSelector';
+import { useSaveParticleSetDialog } from '../particleSets/particleDialogStores';
 import { maxParticlesUsed } from '../routing/exactRouteOffers';
 import { calculateCommand } from '../run/calculateCommand';
 import { useCalculationBusy } from '../run/useCalculationBusy';
@@ -105,7 +107,8 @@ function ReportWindow({ run }: { run: DescribedRun }) {
     [model.dataSets],
   );
   const analysisOf = useMemo(() => caseAnalysis(model, runCase), [model, runCase]);
-  const offer = reportOffer(model, analysisOf(runCase), calculating);
+  const exact = isAllExact(analysisOf(runCase)) && !sampledOverTime(model, runCase);
+  const offer = reportOffer(model, analysisOf(runCase), { calculating, exact });
   const { requiredNodes = [], ignoredNodes = [] } = model.settings?.particle ?? {};
   const without = ownCases(model).filter(({ precisionReport }) => !precisionReport);
   const stale = precisionStaleNote(run.at, failure);
@@ -185,7 +188,7 @@ function ReportWindow({ run }: { run: DescribedRun }) {
         {ignoredNodes.length > 0 && <LeftOutNodes nodes={ignoredNodes} />}
       </div>
       <DialogFooterSlot>
-        <ReportFooter offer={offer} runCase={runCase} analysis={analysisOf(runCase)} />
+        <ReportFooter offer={offer} runCase={runCase} allExact={exact} />
       </DialogFooterSlot>
     </FloatingWindow>
   );
@@ -212,13 +215,17 @@ function caseAnalysis(model: Model, { sharpen }: Case) {
 
 const isAllExact = ({ sampled, exact }: PrecisionAnalysis) => sampled > 0 && exact === sampled;
 
-function reportOffer({ settings }: Model, analysis: PrecisionAnalysis, calculating: boolean) {
+function reportOffer(
+  { settings }: Model,
+  analysis: PrecisionAnalysis,
+  flags: { calculating: boolean; exact: boolean },
+) {
   const widest = Math.max(0, ...analysis.networks.map(({ relCi = 0 }) => relCi));
   return precisionLadderOffer(
     settings?.particle,
     analysis.particles || particleCountOf(settings?.particle),
     widest || undefined,
-    { calculated: analysis.sampled > 0, exact: isAllExact(analysis), calculating, maxEditableHere: true },
+    { calculated: analysis.sampled > 0, maxEditableHere: true, ...flags },
   );
 }
 
@@ -261,13 +268,16 @@ function LeftOutNodes({ nodes }: { nodes: readonly NodeRef[] }) {
 interface ReportFooterProps {
   offer: ReturnType<typeof reportOffer>;
   runCase: Case;
-  analysis: PrecisionAnalysis;
+  /** Nothing was sampled in that case. */
+  allExact: boolean;
 }
 
-function ReportFooter({ offer, runCase: { sharpen }, analysis }: ReportFooterProps) {
+function ReportFooter({ offer, runCase: { sharpen }, allExact }: ReportFooterProps) {
   const styles = useStyles();
   const calculating = useModelStore((state) => state.calculating);
-  const allExact = isAllExact(analysis);
+  const hasParticles = useModelStore(({ model }) =>
+    model.dataSets.some(({ engine }) => engine === 'particle'),
+  );
   const request: RunRequest = sharpen
     ? { sharpen: sharpenRequestOf(sharpen) }
     : { refine: { startCount: offer.startCount } };
@@ -285,6 +295,16 @@ function ReportFooter({ offer, runCase: { sharpen }, analysis }: ReportFooterPro
       <span className={styles.hint}>
         <MutedText>{offer.hint}</MutedText>
       </span>
+      {hasParticles && !allExact && (
+        <AppTooltip
+          relationship="description"
+          content="Save this run's particles so it can be reloaded later without recalculating."
+        >
+          <Button size="small" onClick={() => useSaveParticleSetDialog.getState().setOpen(true)}>
+            Save particles
+          </Button>
+        </AppTooltip>
+      )}
       <AppTooltip
         relationship="description"
         content={

@@ -50,7 +50,7 @@ export function precisionBandRows(report: PrecisionReport, asked = 0): OfferRow[
 function reachedBand(report: PrecisionReport, rows: PrecisionBandRow[], asked: number) {
   const figures = (report.summary.cases ?? []).map(({ case: caseId = '' }) => {
     const figure = casePrecisionFigure(report, caseId);
-    return { caseId, words: figure === undefined ? '' : percentWords(figure) };
+    return { caseId, words: figure === undefined ? '' : figure > 0 ? percentWords(figure) : 'exact' };
   });
   const reached =
     figures.length > 1

@@ -3,6 +3,7 @@ import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSetting
 import type { NetworkDiagnostics } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
+import { sampledOverTime } from '../../model/cases/figureExactness';
 import type { AccuracyRun } from '../../model/store/storeRecords';
 import { NETWORK_PRECISION_WORDS } from './precisionAnalysis';
 import { percentWords, preciseDuration } from './precisionWords';
@@ -50,11 +51,15 @@ export function exactFigureCounts({ results }: Pick<Case, 'results'>): { exact: 
 }
 
 /** What was run, on what, how long it took and how it climbed. */
-export function runSummaryLine({ dataSets }: Model, run: DescribedRun): string {
+export function runSummaryLine(model: Model, run: DescribedRun): string {
+  const { dataSets } = model;
   const exactness = dataSets
     .map((dataSet) => ({ id: dataSet.id, ...exactFigureCounts(dataSet) }))
     .filter(({ total }) => total > 0);
-  const allExact = exactness.length > 0 && exactness.every(({ exact, total }) => exact === total);
+  const allExact =
+    exactness.length > 0 &&
+    exactness.every(({ exact, total }) => exact === total) &&
+    !dataSets.some((dataSet) => sampledOverTime(model, dataSet));
   const networks = dataSets.flatMap(({ diagnostics }) => Object.values(diagnostics ?? {}));
   const particles = Math.max(0, ...networks.map((network) => network.particles ?? 0)) || run.max;
   return [

@@ -6,11 +6,12 @@ import { dynamicNetworksToCalculate } from '../../engine/dynamicRun/dynamicStepK
 import { type PrecisionOffer, precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { caseCalcStatus, caseNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { sampledResultCounts } from '../../model/cases/figureExactness';
+import { sampledOverTime, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
 import { useModelErrorCount } from '../problems/useModelProblems';
+import { isCalculationBusy } from './useCalculationBusy';
 
 /** What every button that calculates shows. */
 export interface CalcButtonState {
@@ -51,25 +52,14 @@ export function useCalcButtonState<T>(pick: (state: CalcButtonState) => T): T {
 let shared: { facts: Facts; state: CalcButtonState } | undefined;
 
 /** All buttons ask at every change of the store, and most changes are none for them. */
-function sharedState(
-  {
-    model,
-    dbnResults,
-    autoCalculate,
-    calculating,
-    calcIsAuto,
-    caseCalcErrors,
-    engineStatus,
-    lastFullCalcMs,
-  }: StoreState,
-  errors: number,
-): CalcButtonState {
+function sharedState(state: StoreState, errors: number): CalcButtonState {
+  const { model, dbnResults, autoCalculate, caseCalcErrors, engineStatus, lastFullCalcMs } = state;
   const facts: Facts = {
     model,
     dbnResults,
     autoCalculate,
     // One that started by itself is over before a button could tell of it.
-    calculating: calculating && !calcIsAuto,
+    calculating: isCalculationBusy(state),
     caseCalcErrors,
     engineStatus,
     lastFullCalcMs,
@@ -158,6 +148,7 @@ export function runToPrecisionOffer(model: Model, caseId: string, calculating: b
   const calculated = each?.engine === 'particle' && results > 0;
   const exact =
     calculated &&
+    !sampledOverTime(model, each) &&
     (!sampled || (networks.length > 0 && networks.every(({ accuracy }) => accuracy === 'exact')));
   return precisionLadderOffer(
     settings,

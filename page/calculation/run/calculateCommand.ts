@@ -10,7 +10,7 @@ import { runKindLabel } from '../../engine/records/runRecordTexts';
 import { engineCaps } from '../../engine/routes/engineCaps';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
-import { notify } from '../../model/notices/notifications';
+import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
@@ -57,6 +57,7 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
       ...(maxParticles && { maxParticles }),
     });
   // What follows a change of the model needs no news of the engine, and must not wait for them.
+  dismissNote('calc-waiting');
   if (!auto || !currentEngineBuild() || !functionsMeta()) await Promise.all([engineCaps(), prepareCheck()]);
   const { stages } = planNow({ all: isFullScopeRequest(request), auto });
   let dynamic: DynamicSummary | null = null;

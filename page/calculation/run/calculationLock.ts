@@ -22,6 +22,7 @@ export async function withCalculationLock<Outcome>(
   let end: (outcome?: Outcome) => void = () => {};
   running = { auto, ended: new Promise((resolve) => (end = resolve)) };
   let outcome: Outcome | undefined;
+  if (auto) useModelStore.setState({ calcIsAuto: true });
   try {
     await linkedFilesRead();
     outcome = await run();

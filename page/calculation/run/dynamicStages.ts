@@ -120,13 +120,18 @@ async function showProgress(label: string) {
   if (place < 0 || activeDbnRun() !== run) return;
   const answer = answers[place];
   const { calcStage } = useModelStore.getState();
-  const position = run.caseIds && { index: place + 1, of: ids.length };
+  // Where cases run side by side, none of them tells how far all are.
+  const isOneByOne = answers.filter(({ running }) => running).length === 1;
+  const position = run.caseIds && isOneByOne ? { index: place + 1, of: ids.length } : undefined;
   if (calcStage)
     useModelStore.setState({ calcStage: { ...calcStage, detail: dbnStageDetail(answer, position) } });
-  if (Number.isFinite(answer.fraction))
-    useModelStore.setState({
-      calcProgress: { label, current: Math.round(1000 * answer.fraction!), total: 1000 },
-    });
+  if (!Number.isFinite(answer.fraction)) return;
+  // The cases before it are done, and others may run beside it.
+  const fractions = answers.map(({ running, fraction = 0 }, i) => (i < place ? 1 : running ? fraction : 0));
+  const done = Math.round((1000 * fractions.reduce((sum, each) => sum + each, 0)) / ids.length);
+  useModelStore.setState(({ calcProgress }) => ({
+    calcProgress: { label, current: Math.max(done, calcProgress?.current ?? 0), total: 1000 },
+  }));
 }
 
 export function dynamicNetworksOf(stages: readonly PlanStage[]) {

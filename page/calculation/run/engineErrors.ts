@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { plainEngineError } from '../../engine/client/plainEngineError';
 import { useModelStore } from '../../model/store/modelStore';
 import { blockedEntryMessages } from '../../rules/entries/entryChecks';
 
@@ -9,13 +10,9 @@ export const NO_STREAM_MESSAGE =
 const TOO_LARGE_ADVICE =
   "Dynamic Discretisation can't fit this model's junction tree in memory. Run it on the TRAVEX engine (Model settings → Engine), or use a coarser DD convergence — a larger tolerance, e.g. 0.01 — to discretise less finely (you can also raise the engine memory in Settings).";
 
-const ENGINE_ENDED =
-  'The engine stopped during the calculation and is starting again. Nothing in your model has changed: calculate again once it is ready.';
-
-/** The engine's message without the class that it came from, and with advice where there is some. */
+/** The engine's message in plain words, and with advice where there is some. */
 export function cleanEngineError(message: string): string {
-  const plain = message.replace(/^\s*(?:[\w$]+\.)+[\w$]*(?:Exception|Error):\s*/, '').trim();
-  if (plain === 'The engine service closed the connection') return ENGINE_ENDED;
+  const plain = plainEngineError(message);
   return /junction-tree size|exceeds available heap/i.test(plain) ? `${plain}\n\n${TOO_LARGE_ADVICE}` : plain;
 }
 

@@ -1,4 +1,5 @@
-import { type ModelStore, useModelStore } from '../../model/store/modelStore';
+import { useModelStore } from '../../model/store/modelStore';
+import type { StoreState } from '../../model/store/storeState';
 
 /** Whether a calculation runs that somebody asked for. One that began by itself is over before a view could tell. */
 export function useCalculationBusy(): boolean {
@@ -10,6 +11,6 @@ export function isCalculationBusy({
   calcIsAuto,
   calcSequence,
   dbnCalculating,
-}: ModelStore): boolean {
-  return ((calculating || calcSequence) && !calcIsAuto) || dbnCalculating !== null;
+}: Pick<StoreState, 'calculating' | 'calcSequence' | 'calcIsAuto' | 'dbnCalculating'>): boolean {
+  return (calculating || calcSequence || dbnCalculating !== null) && !calcIsAuto;
 }

@@ -26,7 +26,7 @@ test('a way runs across and down, and around what is in between', () => {
     [100, 100],
   ]);
   const wall = boxAt(200, -100, 50, 220);
-  const way = routeOrthogonal([0.4, 0.3], [500, 0], [wall], 24);
+  const way = routeOrthogonal([0.4, 0.3], [500, 0], [wall], 24)!;
   expect(way.length).toBeGreaterThan(3);
   way.slice(1).forEach((point, i) => {
     const before = way[i];
@@ -78,17 +78,16 @@ test('two opposite links run side by side', () => {
   expect(routeCanvasEdge('a', 'gone', boxes, edges, 'straight', 0)).toBeNull();
 });
 
-test('between cards that almost touch a way still runs across and down, through the gap', () => {
-  const boxes = new Map([
-    ['from', boxAt(0, 224)],
-    ['above', boxAt(0, 112)],
-    ['to', boxAt(120, -100)],
-  ]);
+test.each([
+  ['beside', { from: boxAt(0, 224), between: boxAt(0, 112), to: boxAt(120, -100) }],
+  ['straight behind', { from: boxAt(0, 0), between: boxAt(0, 112), to: boxAt(0, 224) }],
+])('around a card that almost touches a way runs across and down, to one %s it', (_, cards) => {
+  const boxes = new Map(Object.entries(cards));
   const { path } = routeCanvasEdge('from', 'to', boxes, [{ source: 'from', target: 'to' }], 'orthogonal', 0)!;
   const way = [...path.matchAll(/[ML] (\S+) (\S+)/g)].map(([, x, y]) => [Number(x), Number(y)] as Point);
   way.slice(1).forEach(([x, y], i) => {
     const [beforeX, beforeY] = way[i];
     expect(beforeX === x || beforeY === y).toBe(true);
-    expect(isInsideBox((beforeX + x) / 2, (beforeY + y) / 2, boxes.get('above')!)).toBe(false);
+    expect(isInsideBox((beforeX + x) / 2, (beforeY + y) / 2, cards.between)).toBe(false);
   });
 });

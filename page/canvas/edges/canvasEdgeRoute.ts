@@ -107,26 +107,26 @@ export function wayAround(
 ): Point[] {
   for (const clearance of clearances) {
     const way = wayPast(start, end, boxes, clearance);
-    const isSlanted = way.length === 2 && way[0][0] !== way[1][0] && way[0][1] !== way[1][1];
-    if (!isSlanted) return way;
+    if (way) return way;
   }
   return [start, end];
 }
 
 /** Only boxes that turn out to be in the way are gone around: the search takes longer with each of them. */
-function wayPast(start: Point, end: Point, boxes: Box[], clearance: number): Point[] {
+function wayPast(start: Point, end: Point, boxes: Box[], clearance: number): Point[] | null {
   const straight = start[0] === end[0] || start[1] === end[1];
-  let way: Point[] = straight ? [start, end] : [start, [end[0], start[1]], end];
+  let way: Point[] | null = straight ? [start, end] : [start, [end[0], start[1]], end];
   const met: Box[] = [];
   let others = boxes;
-  for (;;) {
-    const isMet = (box: Box) => meetsWay(way, grownBox(box, clearance));
-    const more = others.filter(isMet);
-    if (!more.length) return way;
+  while (way) {
+    const tried: Point[] = way;
+    const more = others.filter((box) => meetsWay(tried, grownBox(box, clearance)));
+    if (!more.length) return tried;
     others = others.filter((box) => !more.includes(box));
     met.push(...more);
     way = routeOrthogonal(start, end, met, clearance);
   }
+  return null;
 }
 
 /** Whether a way that runs only across and down leads through the box. */

@@ -5,15 +5,20 @@ const BEND_PENALTY = 40;
 
 /**
  * The corners of a way that runs only across and down, around the boxes and `clearance` away from them;
- * the two ends alone when there is none. It is sought on a grid of the boxes' edges and the middles between.
+ * null when there is none. It is sought on a grid of the boxes' edges and the middles between.
  */
-export function routeOrthogonal(start: Point, end: Point, obstacles: Box[], clearance: number): Point[] {
+export function routeOrthogonal(
+  start: Point,
+  end: Point,
+  obstacles: Box[],
+  clearance: number,
+): Point[] | null {
   const grown = obstacles.map((box) => grownBox(box, clearance));
   const xs = gridLines([start[0], end[0], ...grown.flatMap(({ minX, maxX }) => [minX, maxX])]);
   const ys = gridLines([start[1], end[1], ...grown.flatMap(({ minY, maxY }) => [minY, maxY])]);
   const grid = { xs, ys, blocked: blockedPlaces(xs, ys, grown) };
   const cells = cheapestWay(grid, cellOf(grid, start), cellOf(grid, end));
-  if (!cells) return [start, end];
+  if (!cells) return null;
   const way = cells.map((cell): Point => [xs[cell % xs.length], ys[Math.floor(cell / xs.length)]]);
   keepLevel(way, start);
   keepLevel(way.reverse(), end);

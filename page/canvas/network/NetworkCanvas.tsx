@@ -11,7 +11,7 @@ import {
   SelectionMode,
   useReactFlow,
 } from '@xyflow/react';
-import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Viewport } from '../../../common/document/documentTypes';
 import { DynamicNetworkPanel } from '../../dynamic/panel/DynamicNetworkPanel';
 import { AnalysisNetworkFooter } from '../../dynamic/series/AnalysisNetworkFooter';
@@ -148,8 +148,8 @@ const useStyles = makeStyles({
     fontWeight: 600,
   },
   banner: {
-    // Wider than most names.
-    '@container (width <= 940px)': { marginTop: '36px' },
+    flexShrink: 0,
+    pointerEvents: 'auto',
     display: 'flex',
     alignItems: 'center',
     gap: '10px',
@@ -243,8 +243,11 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         <EmptyCanvas />
         <InfluenceLegend influence={influence} />
         <Panel position="top-center" className={styles.header}>
-          {tool === 'connect' && <ConnectBanner />}
-          {drawn.network && <NetworkName network={drawn.network} />}
+          {drawn.network && (
+            <NetworkLine network={drawn.network}>
+              {tool === 'connect' ? <ConnectBanner /> : <NetworkName network={drawn.network} />}
+            </NetworkLine>
+          )}
           {drawn.network && <GeneratedNetworkCard networkId={drawn.network.id} />}
           {drawn.network?.kind === 'causal' && <CausalToolbar networkId={drawn.network.id} />}
           {drawn.network?.kind === 'dynamic' && (
@@ -326,17 +329,20 @@ function NetworkOverview() {
   return <OverviewMap colorOf={colorOf} />;
 }
 
-function NetworkName({ network: { name, id, nodes } }: { network: Network }) {
+/** The first line of the header, between the tools: the network's name, or what the connect tool waits for. */
+function NetworkLine({ network, children }: { network: Network; children: ReactNode }) {
   const styles = useStyles();
-  const hasHidden = nodes.some(({ graphics }) => graphics?.visible === false);
+  const hasHidden = network.nodes.some(({ graphics }) => graphics?.visible === false);
+  return <div className={mergeClasses(styles.nameLine, hasHidden && styles.besideMoreTools)}>{children}</div>;
+}
+
+function NetworkName({ network: { name, id } }: { network: Network }) {
   return (
-    <div className={mergeClasses(styles.nameLine, hasHidden && styles.besideMoreTools)}>
-      <DelayedTooltip content={nameWithId({ name, id })}>
-        <div className={styles.name}>
-          <NodeNameWithId name={name} id={id} />
-        </div>
-      </DelayedTooltip>
-    </div>
+    <DelayedTooltip content={nameWithId({ name, id })}>
+      <div className={useStyles().name}>
+        <NodeNameWithId name={name} id={id} />
+      </div>
+    </DelayedTooltip>
   );
 }
 

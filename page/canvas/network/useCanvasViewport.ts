@@ -76,13 +76,15 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
     const { networkId, ids } = seen.current;
     const now = idsOf(nodes);
     seen.current = { networkId: network?.id, ids: now };
+    const viewport = useModelStore.getState().netViewports[network?.id ?? ''];
+    // The first node of a new network is not to take over the zoom of what was shown before.
+    if (!now.size && !viewport) void flow.setViewport({ x: 0, y: 0, zoom: 1 });
     if (networkId !== network?.id) {
       clearTimeout(settleTimer.current);
-      const viewport = useModelStore.getState().netViewports[network?.id ?? ''];
       wanted.current = { fit: !viewport, viewport };
       showWanted();
     } else if (now.size && (!ids.size || [...ids].some((id) => !now.has(id)))) requestFit();
-  }, [network?.id, nodes, requestFit, showWanted]);
+  }, [network?.id, nodes, flow, requestFit, showWanted]);
 
   const focusRequest = useModelStore((state) => state.focusRequest);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn

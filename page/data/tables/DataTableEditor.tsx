@@ -2,6 +2,7 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { Banner } from '../../kit/blocks/Banner';
+import { tableReaders } from '../../model/dataTables/tableReaders';
 import { useModelStore } from '../../model/store/modelStore';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
@@ -96,6 +97,7 @@ function UnsavedBar({ tableId, isOwned, onSave, onDiscard, onFailure }: UnsavedB
   const calculating = useModelStore((state) => state.calculating);
   const [saving, setSaving] = useState(false);
   const readers = isOwned ? [] : networksReading(tableId);
+  const isReadByNetworks = !readers.length && !!tableReaders(useModelStore.getState().model, tableId).length;
   const save = async () => {
     setSaving(true);
     await onSave()
@@ -117,7 +119,7 @@ function UnsavedBar({ tableId, isOwned, onSave, onDiscard, onFailure }: UnsavedB
         </>
       }
     >
-      {isOwned ? (
+      {isOwned || isReadByNetworks ? (
         'Unsaved changes.'
       ) : readers.length > 1 ? (
         <>

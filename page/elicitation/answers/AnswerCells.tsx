@@ -12,7 +12,7 @@ const useStyles = makeStyles({
   /** A plain field: a table may hold thousands of them. */
   input: {
     boxSizing: 'border-box',
-    width: '84px',
+    width: '68px',
     height: '22px',
     padding: '0 6px',
     border: '1px solid var(--colorNeutralStroke1)',
@@ -31,6 +31,7 @@ const useStyles = makeStyles({
     },
     '&[aria-invalid=true]': { border: '1px solid var(--colorStatusWarningForeground1)' },
   },
+  words: { width: '92px' },
   none: { color: 'var(--colorNeutralForeground3)' },
   total: { whiteSpace: 'nowrap' },
   off: { color: 'var(--colorStatusWarningForeground1)' },
@@ -43,16 +44,18 @@ interface AnswerCellInputProps {
   onCommit(text: string): boolean;
   ariaLabel: string;
   disabled?: boolean;
+  /** Holds more than a number, as "12.5 in 100". */
+  words?: boolean;
 }
 
 /** Hands its text over when it is left or Enter is pressed. */
-function AnswerCellInput({ value, onCommit, ariaLabel, disabled }: AnswerCellInputProps) {
+function AnswerCellInput({ value, onCommit, ariaLabel, disabled, words }: AnswerCellInputProps) {
   const styles = useStyles();
   const [shown, setShown] = useState({ value, text: value, unread: false });
   if (shown.value !== value) setShown({ value, text: value, unread: false });
   return (
     <input
-      className={styles.input}
+      className={mergeClasses(styles.input, words && styles.words)}
       inputMode="decimal"
       aria-label={ariaLabel}
       aria-invalid={shown.unread || undefined}
@@ -99,6 +102,7 @@ export function YesNoAnswerCell({
       value={yesNoCellText(phrasing, share, base)}
       ariaLabel={`Answer: ${caseLabel}`}
       disabled={isWaiting}
+      words
       onCommit={(text) => {
         const typed = parseYesNoCell(phrasing, text, base);
         if (text.trim() && typed === undefined) return false;

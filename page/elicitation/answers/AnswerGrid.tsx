@@ -38,7 +38,7 @@ import { TagChip } from './TagChip';
 const BAR = 'inset 3px 0';
 
 const useStyles = makeStyles({
-  frame: { width: 'fit-content', '& thead th': { whiteSpace: 'nowrap' } },
+  frame: { width: 'fit-content' },
   row: { cursor: 'pointer' },
   selected: {
     '& > td': { background: 'var(--colorBrandBackground2)' },
@@ -72,9 +72,9 @@ const useStyles = makeStyles({
     cursor: 'pointer',
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
-  caseCell: { display: 'flex', alignItems: 'center', gap: '6px', minWidth: '140px' },
+  caseCell: { display: 'flex', alignItems: 'center', gap: '6px', minWidth: '120px' },
   part: { fontWeight: 600, background: 'var(--colorNeutralBackground2)' },
-  fitted: { display: 'flex', alignItems: 'center', gap: '6px', whiteSpace: 'nowrap' },
+  fitted: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '2px 6px', whiteSpace: 'nowrap' },
 });
 
 interface AnswerGridProps {
@@ -116,7 +116,7 @@ export function AnswerGrid(props: AnswerGridProps) {
                 {name}
               </th>
             ))}
-            <th>The table has</th>
+            <th style={{ whiteSpace: 'nowrap' }}>The table has</th>
             <th />
           </tr>
         </thead>

@@ -65,7 +65,9 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
     if (!(sumOf(counts) > 0)) return;
     setEdit({ ...editOf('', counts), dirty: false });
     onLive?.(undefined, false);
-    onCommit(sharesOf(counts));
+    const shares = sharesOf(counts);
+    // Typing the same again is no change.
+    if (JSON.stringify(shares) !== JSON.stringify(probabilities)) onCommit(shares);
   };
   const live = (counts: StateCounts) =>
     onLive?.(
@@ -73,8 +75,11 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
       addsTo100(sumOf(counts)),
     );
   const show = (index: number, count: number | undefined) => {
-    const changed = counts.with(index, count);
-    setEdit({ ...edit, counts: changed, texts: texts.with(index, countText(count)), dirty: true });
+    const changed = withCount(counts, index, count);
+    const shown = texts.map((text, i) =>
+      changed[i] === counts[i] && i !== index ? text : countText(changed[i]),
+    );
+    setEdit({ ...edit, counts: changed, texts: shown, dirty: true });
     return changed;
   };
   const set = (index: number, count: number | undefined) => {
@@ -148,6 +153,13 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
 
 function editOf(stored: string, counts: StateCounts): Edit {
   return { stored, counts, texts: counts.map(countText), dirty: false };
+}
+
+/** Of two states the other one always takes the rest. */
+export function withCount(counts: StateCounts, index: number, count: number | undefined): StateCounts {
+  if (counts.length !== 2) return counts.with(index, count);
+  const rest = count === undefined ? undefined : Number((100 - count).toPrecision(10));
+  return index ? [rest, count] : [count, rest];
 }
 
 /** Whether it can stand in a box, where nothing may too. */

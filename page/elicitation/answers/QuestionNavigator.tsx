@@ -11,10 +11,20 @@ import { questionLabel } from '../fit/answerVerdicts';
 import { answerKey, type ElicitationQuestion } from '../record/questionCases';
 import { partHeadings } from './partHeadings';
 
+/** Where the questions stand above the one being asked, they are a row of numbers: it must stay in sight. */
+export const ABOVE_THE_QUESTION = '@container (width < 636px)';
+
 const useStyles = makeStyles({
-  panel: { display: 'flex', flexDirection: 'column', gap: '2px', fontSize: '12px', lineHeight: '16px' },
+  panel: {
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '2px',
+    fontSize: '12px',
+    lineHeight: '16px',
+    [ABOVE_THE_QUESTION]: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center' },
+  },
   progress: { display: 'flex', justifyContent: 'space-between', gap: '8px', whiteSpace: 'nowrap' },
-  bar: { margin: '4px 0 6px' },
+  bar: { margin: '4px 0 6px', [ABOVE_THE_QUESTION]: { width: '80px', margin: '0 8px' } },
   heading: {
     padding: '8px 0 2px',
     fontSize: '10.5px',
@@ -23,6 +33,7 @@ const useStyles = makeStyles({
     textTransform: 'uppercase',
     letterSpacing: '0.06em',
     color: 'var(--colorNeutralForeground3)',
+    [ABOVE_THE_QUESTION]: { display: 'none' },
   },
   entry: {
     display: 'flex',
@@ -63,10 +74,26 @@ const useStyles = makeStyles({
     color: 'var(--colorStatusSuccessForeground1)',
   },
   here: { background: 'var(--colorBrandBackground)', color: 'var(--colorNeutralForegroundOnBrand)' },
-  label: { flexGrow: 1, minWidth: 0, overflowWrap: 'anywhere' },
+  label: {
+    flexGrow: 1,
+    minWidth: 0,
+    overflowWrap: 'anywhere',
+    [ABOVE_THE_QUESTION]: { display: 'none' },
+  },
   swatch: { flexShrink: 0, width: '10px', height: '10px', borderRadius: '2px' },
-  footer: { marginTop: '8px', paddingTop: '8px', borderTop: '1px solid var(--colorNeutralStroke2)' },
-  countLine: { display: 'flex', flexDirection: 'column', alignItems: 'flex-start', gap: '6px' },
+  footer: {
+    marginTop: '8px',
+    paddingTop: '8px',
+    borderTop: '1px solid var(--colorNeutralStroke2)',
+    [ABOVE_THE_QUESTION]: { width: '100%', margin: 0, padding: 0, border: 'none' },
+  },
+  countLine: {
+    display: 'flex',
+    flexDirection: 'column',
+    alignItems: 'flex-start',
+    gap: '6px',
+    [ABOVE_THE_QUESTION]: { flexDirection: 'row', alignItems: 'center', '& > button': { flexShrink: 0 } },
+  },
 });
 
 interface QuestionNavigatorProps {

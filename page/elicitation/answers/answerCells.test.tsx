@@ -6,6 +6,7 @@ import { answered, elicitedFamily, labelled, yesNo } from '../testing/elicitedFa
 import { AnswerGrid } from './AnswerGrid';
 import { parseOutOf100, parseYesNoCell, tailNote, yesNoCellText } from './answerCellTexts';
 import { answerPictureSvg } from './answerPicture';
+import { withCount } from './OutOf100Editor';
 import { answerTsv, parsePastedAnswer } from './pastedAnswer';
 
 test.each([
@@ -18,6 +19,12 @@ test.each([
   ['5 in 2', NaN],
 ])('the count %j reads as %s out of 100', (text, count) => {
   expect(parseOutOf100(text)).toBe(count);
+});
+
+test('of two states the other takes the rest', () => {
+  expect(withCount([undefined, undefined], 1, 20.1)).toEqual([79.9, 20.1]);
+  expect(withCount([80, 20], 0, undefined)).toEqual([undefined, undefined]);
+  expect(withCount([10, 20, undefined], 1, 30)).toEqual([10, 30, undefined]);
 });
 
 test.each([

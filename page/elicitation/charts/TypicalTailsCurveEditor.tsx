@@ -23,6 +23,8 @@ const LEFT = 16;
 const RIGHT = 544;
 const TOP = 14;
 const BASE = 160;
+/** Of "1 in 10 below". */
+const LABEL_ROOM = 68;
 const TAIL_COLOUR = '#B4501E';
 const INFERRED_BAND = 'rgba(47,111,224,0.07)';
 
@@ -244,14 +246,10 @@ interface MarkerProps {
 function Marker({ marker, x, typicalX, figure }: MarkerProps) {
   const colour = useInk()(ANSWER_COLOUR);
   const isTypical = marker === 'typical';
-  // Beside the typical value's label there is no room above the plot.
-  const isBeside = !isTypical && Math.abs(x - typicalX) < 70;
   const outwards = marker === 'low10' ? -1 : 1;
-  // Nor beside its figure below the plot.
+  const awayFromTypical = outwards < 0 ? 'end' : 'start';
+  // The figures below the plot must not run into one another.
   const isNear = !isTypical && Math.abs(x - typicalX) < 44;
-  const label: Pick<SVGAttributes<SVGTextElement>, 'x' | 'y' | 'textAnchor'> = isBeside
-    ? { x: x + 5 * outwards, y: TOP + 12, textAnchor: outwards < 0 ? 'end' : 'start' }
-    : { x, y: TOP - 4, textAnchor: anchorAt(x) };
   return (
     <>
       <line x1={x} x2={x} y1={TOP} y2={BASE} stroke="transparent" strokeWidth={10} />
@@ -274,12 +272,12 @@ function Marker({ marker, x, typicalX, figure }: MarkerProps) {
         stroke={colour}
         strokeWidth={1.5}
       />
-      <text {...label} fill={colour}>
+      <text {...labelPlace(marker, x, typicalX)} fill={colour}>
         {MARKERS[marker]}
       </text>
       <text
         {...(isNear
-          ? { x: typicalX + 24 * outwards, textAnchor: label.textAnchor }
+          ? { x: typicalX + 24 * outwards, textAnchor: awayFromTypical }
           : { x, textAnchor: anchorAt(x) })}
         y={BASE + 34}
         fontSize={12}
@@ -290,6 +288,17 @@ function Marker({ marker, x, typicalX, figure }: MarkerProps) {
       </text>
     </>
   );
+}
+
+/** Above the plot, or inside it where the typical value's label has the room above. */
+function labelPlace(marker: TailMarker, x: number, typicalX: number): SVGAttributes<SVGTextElement> {
+  const above = { x, y: TOP - 4, textAnchor: anchorAt(x) } as const;
+  if (marker === 'typical' || Math.abs(x - typicalX) >= 70) return above;
+  if (marker === 'high10') return { x: x + 5, y: TOP + 12, textAnchor: 'start' };
+  const isCut = x < LABEL_ROOM;
+  return isCut && typicalX > LABEL_ROOM + 20
+    ? { ...above, x: 0, textAnchor: 'start' }
+    : { x: x - 5, y: TOP + 12, textAnchor: 'end' };
 }
 
 /** A text at the edge of the picture stays inside it. */

@@ -25,6 +25,7 @@ const useStyles = makeStyles({
   notHeldRow: { '& td': { background: 'var(--colorStatusDangerBackground1)' } },
   part: { fontWeight: 600, background: 'var(--colorNeutralBackground2)' },
   link: { fontSize: 'inherit', lineHeight: 'inherit', textAlign: 'left' },
+  figures: { whiteSpace: 'nowrap' },
   faint: { color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -56,8 +57,8 @@ export function FitVerdictTable({ network, node, record, kind, plan, fit, onGo }
             <tr>
               <th align="right">#</th>
               <th>Case</th>
-              <th>The expert said</th>
-              <th>The table has</th>
+              <th className={styles.figures}>The expert said</th>
+              <th className={styles.figures}>The table has</th>
               <th />
             </tr>
           </thead>
@@ -84,14 +85,14 @@ export function FitVerdictTable({ network, node, record, kind, plan, fit, onGo }
                         label
                       )}
                     </td>
-                    <td>
+                    <td className={styles.figures}>
                       {answer ? (
                         answerValueText(kind, answer)
                       ) : (
                         <span className={styles.faint}>not asked</span>
                       )}
                     </td>
-                    <td>{answerValueText(kind, fitted) || '—'}</td>
+                    <td className={styles.figures}>{answerValueText(kind, fitted) || '—'}</td>
                     <td>
                       <VerdictChip verdict={verdict} />
                     </td>

@@ -37,7 +37,7 @@ export function CurvesReview(props: ReviewProps) {
           />
         </div>
       )}
-      <div className={table.frame}>
+      <div className={table.frame} style={{ width: 'fit-content' }}>
         <table className={table.table} aria-label="The answers and the fit">
           <thead>
             <tr>

@@ -61,7 +61,8 @@ const useStyles = makeStyles({
     cursor: 'pointer',
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
-  head: { display: 'flex', alignItems: 'center', gap: '6px', marginBottom: '2px' },
+  head: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '2px 6px', marginBottom: '2px' },
+  numbered: { display: 'flex', gap: '6px', maxWidth: '100%' },
   number: { color: 'var(--colorNeutralForeground3)', fontVariantNumeric: 'tabular-nums' },
   name: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap', fontWeight: 600 },
   fold: { justifyContent: 'flex-start', paddingLeft: 0 },
@@ -209,10 +210,12 @@ function NodeRow({ network, row, number, selected, onSelect }: NodeRowProps) {
         onClick={() => onSelect(node)}
       >
         <span className={styles.head}>
-          {isListed && <span className={styles.number}>{number}</span>}
-          <TruncationTooltip content={name}>
-            <span className={styles.name}>{name}</span>
-          </TruncationTooltip>
+          <span className={styles.numbered}>
+            {isListed && <span className={styles.number}>{number}</span>}
+            <TruncationTooltip content={name}>
+              <span className={styles.name}>{name}</span>
+            </TruncationTooltip>
+          </span>
           {isListed && <ElicitationStatusBadge status={status.status} />}
         </span>
         {isListed && !ready && status.status === 'notStarted' && (

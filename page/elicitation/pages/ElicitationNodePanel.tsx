@@ -99,9 +99,14 @@ function WhoAnswers({ network, node, expert = '' }: { network: Network; node: No
   const commit = () => {
     const typed = text.trim();
     if (typed === expert) return;
-    useModelStore
-      .getState()
-      .setElicitationPlan(network.id, withExpert(network.elicitationPlan, node.id, typed));
+    const { setElicitationPlan, setElicitation } = useModelStore.getState();
+    setElicitationPlan(network.id, withExpert(network.elicitationPlan, node.id, typed));
+    // The written table names who answered.
+    const { elicitation } = node.configuration.table ?? {};
+    if (!elicitation?.provenance?.expert || elicitation.provenance.expert !== expert) return;
+    const { expert: _, ...others } = elicitation.provenance;
+    const provenance = typed ? { ...others, expert: typed } : others;
+    setElicitation(node.id, { ...elicitation, provenance }, undefined, network.id);
   };
   return (
     <>

@@ -7,7 +7,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { asksEveryCase } from '../../model/elicitation/partitionFactors';
 import { normalisedShares } from '../../model/tables/normalisedShares';
 import type { StateCounts } from '../answers/pastedAnswer';
-import { QuestionCountLine, QuestionNavigator } from '../answers/QuestionNavigator';
+import { ABOVE_THE_QUESTION, QuestionCountLine, QuestionNavigator } from '../answers/QuestionNavigator';
 import { RankedHandOffNote } from '../answers/RankedHandOffNote';
 import { isNumericKind } from '../fit/answerVerdicts';
 import {
@@ -39,7 +39,12 @@ import { type ElicitationSession, hasCurves } from './useElicitationSession';
 
 const useStyles = makeStyles({
   page: { display: 'flex', flexWrap: 'wrap', alignItems: 'flex-start', gap: '16px' },
-  navigator: { flex: '1 1 200px', maxWidth: '260px', minWidth: 0 },
+  navigator: {
+    flex: '1 1 200px',
+    maxWidth: '260px',
+    minWidth: 0,
+    [ABOVE_THE_QUESTION]: { flexBasis: '100%', maxWidth: 'none' },
+  },
   main: { flex: '100 1 420px', minWidth: 0, display: 'flex', flexDirection: 'column', gap: '10px' },
   side: { flex: '80 1 360px', minWidth: 0, display: 'flex', flexDirection: 'column', gap: '10px' },
 });
@@ -58,7 +63,7 @@ export function ElicitationQuestionPage(props: QuestionPageProps) {
 }
 
 function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion }) {
-  const { session, written, compare, question, wanted, onWantedShown } = props;
+  const { session, written, compare, question, wanted, onWantedShown, onReview } = props;
   const { network, node, kind, record, plan, fitting } = session;
   const styles = useStyles();
   const { card } = useQuestionStyles();
@@ -95,10 +100,16 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
     (isFinal ? session.commit : session.draft)(changed);
   };
   const grid = shownGrid(session, question, shares);
-  const statusText = fitStatusText(node.name, fitting.fit, written);
+  const isReview = steps.view === 'review';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page around is told once
+  useEffect(() => {
+    onReview(isReview);
+    return () => onReview(false);
+  }, [isReview]);
+  const statusText = fitStatusText(node.name, fitting.fit, written, isReview);
   const status = statusText && <MutedText>{statusText}</MutedText>;
 
-  if (steps.view === 'review') {
+  if (isReview) {
     const review: ReviewProps = {
       ...props,
       status,

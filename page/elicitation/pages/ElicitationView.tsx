@@ -34,6 +34,7 @@ const useStyles = makeStyles({
     flexDirection: 'column',
     gap: '10px',
     minWidth: 0,
+    containerType: 'inline-size',
     fontSize: '12px',
     lineHeight: '16px',
   },
@@ -73,6 +74,7 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
   const [compare, setCompare] = useCompareWithBaseline();
   const [guideOpen, setGuideOpen] = useState(false);
   const [revising, setRevising] = useState(false);
+  const [reviewing, setReviewing] = useState(false);
   const { record, plan, fitting } = session;
   const { fit, pending } = fitting;
 
@@ -89,8 +91,11 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
   if (written && !isBehind && grid && !revising)
     return <WrittenTable session={session} grid={grid} onRevise={() => setRevising(true)} />;
 
-  const { canWrite, ...flags } = tableReadiness(network, node, record, fit, pending);
-  const write = () => writeElicitedTable(network.id, node, record, fit, flags);
+  // After a failure the fit shown is one of other answers.
+  const isOpen = pending || !!fitting.error;
+  const { canWrite, ...flags } = tableReadiness(network, node, record, fit, isOpen);
+  const write = () =>
+    writeElicitedTable(network.id, node, record, fit, { ...flags, isBehind: !!fitting.slow });
   return (
     <div className={styles.page}>
       <div className={styles.toolbar}>
@@ -114,14 +119,16 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
         </Button>
         <span className={styles.end}>
           {pending && <Spinner size="extra-tiny" label="Fitting" />}
-          <AppTooltip
-            relationship="description"
-            content={`Replace ${node.name}’s probability table with the one fitted from these answers. The table it has now is kept and can be restored from its tab.`}
-          >
-            <Button size="small" appearance="primary" disabled={!canWrite} onClick={write}>
-              Use as {node.name}’s table
-            </Button>
-          </AppTooltip>
+          {!reviewing && (
+            <AppTooltip
+              relationship="description"
+              content={`Replace ${node.name}’s probability table with the one fitted from these answers. The table it has now is kept and can be restored from its tab.`}
+            >
+              <Button size="small" appearance="primary" disabled={!canWrite} onClick={write}>
+                Use as {node.name}’s table
+              </Button>
+            </AppTooltip>
+          )}
         </span>
       </div>
       {guideOpen && (
@@ -149,6 +156,7 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
           compare={compare}
           wanted={wanted}
           onWantedShown={() => setWanted(undefined)}
+          onReview={setReviewing}
         />
       ) : (
         <FacilitatorSections session={session} />

@@ -7,6 +7,7 @@ export function fitStatusText(
   name: string,
   fit: AnswersFit | undefined,
   written: boolean,
+  reviewing = false,
 ): string | undefined {
   if (!fit) return undefined;
   const { status, messages, missing, answers } = fit;
@@ -15,7 +16,9 @@ export function fitStatusText(
     if (written) return `This is ${name}’s table.`;
     const unmatched = answers.filter(({ outside }) => outside).length;
     return unmatched
-      ? `Every effect is pinned down, but ${counted(unmatched, 'answer')} can’t be matched together with the others; the review shows which.`
+      ? `Every effect is pinned down, but ${counted(unmatched, 'answer')} can’t be matched together with the others${
+          reviewing ? '' : '; the review shows which'
+        }.`
       : `Every effect is pinned down: use it as ${name}’s table when the expert is happy.`;
   }
   if (status === 'infeasible') return 'Some answers cannot all hold; the facilitator view shows which.';

@@ -13,6 +13,8 @@ export interface QuestionPageProps {
   /** The key of a question that something beside this page asks for. */
   wanted: string | undefined;
   onWantedShown(): void;
+  /** A review begins or ends; it has a button of its own that writes the table. */
+  onReview(isOpen: boolean): void;
 }
 
 /** What both reviews get from the question page. */

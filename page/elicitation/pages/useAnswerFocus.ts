@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useCallback, useEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 
 /**
@@ -22,7 +23,7 @@ export function useAnswerFocus(place: string) {
   useEffect(() => {
     if (!isFollowing.current) return;
     isFollowing.current = false;
-    (boxesIn(shown.current)[0] ?? shown.current)?.focus();
+    enter(boxesIn(shown.current)[0] ?? shown.current);
   }, [place]);
   return {
     section,
@@ -37,9 +38,18 @@ export function useAnswerFocus(place: string) {
       if (event.key !== 'Enter' || at < 0) return;
       // The same key would press the button that it leads to.
       event.preventDefault();
-      (boxes[at + 1] ?? onwards.current)?.focus();
+      // A box reads its text when it is left; it keeps the keyboard when it can't.
+      const box = boxes[at];
+      flushSync(() => box.blur());
+      enter(box.getAttribute('aria-invalid') === 'true' ? box : (boxes[at + 1] ?? onwards.current));
     },
   };
+}
+
+/** What is typed next takes the place of a number that is there. */
+function enter(place: HTMLElement | null) {
+  place?.focus();
+  if (place instanceof HTMLInputElement) place.select();
 }
 
 function boxesIn(section: HTMLElement | null): HTMLInputElement[] {

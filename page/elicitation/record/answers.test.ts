@@ -27,6 +27,17 @@ test('an answer is changed in place, and its id is never given twice', () => {
   expect(setAnswer(left, baseline, undefined)).toBe(left);
 });
 
+test('a range stays only around the probability that it was said of', () => {
+  const { network, node, record } = elicitedFamily(slip, [wet]);
+  const [baseline] = planAllQuestions(network, node, record);
+  const sure = setAnswer(record, baseline, { probabilities: [0.7, 0.3], range: [0.28, 0.32] });
+  const rangeAfter = (share: number) =>
+    setAnswer(sure, baseline, { probabilities: [1 - share, share] }).answers[0].range;
+  expect(rangeAfter(0.29)).toEqual([0.28, 0.32]);
+  expect(rangeAfter(0.6)).toBeUndefined();
+  expect(rangeAfter(0.7)).toBeUndefined();
+});
+
 test('an answer that no longer fits the node says why', () => {
   const { network, node, record } = elicitedFamily(slip, [wet, speed]);
   const problem = (config: Record<string, string | number>, probabilities = [0.5, 0.5]) =>

@@ -13,11 +13,22 @@ export function setAnswer(
 ): ElicitationRecord {
   const old = answerForKey(record, key);
   if (!patch) return old ? { ...record, answers: record.answers.filter((each) => each !== old) } : record;
-  const answer = { ...(old ?? { id: nextAnswerId(record), role, config: { ...config } }), ...patch };
+  const before = old ?? { id: nextAnswerId(record), role, config: { ...config } };
+  const answer = { ...before, ...(!isInRange(before, patch) && { range: undefined }), ...patch };
   const answers = old
     ? record.answers.map((each) => (each === old ? answer : each))
     : [...record.answers, answer];
   return withOrderedAnswers({ ...record, answers });
+}
+
+/** A range was said of the probability that it is around; it says nothing of one that lies elsewhere. */
+function isInRange(
+  { range, probabilities: before = [] }: ElicitationAnswer,
+  { probabilities }: Partial<ElicitationAnswer>,
+) {
+  if (!range || !probabilities) return true;
+  const isWithin = (share: number) => share >= range[0] && share <= range[1];
+  return isWithin(probabilities[before.findIndex(isWithin)]);
 }
 
 export function answerForKey(record: ElicitationRecord, key: string): ElicitationAnswer | undefined {

@@ -100,6 +100,9 @@ test('answers are fitted, written and accepted; what changes after that is told'
     '0.491',
   ]);
   expect(status().status).toBe('coherent');
+  writeElicitedTable('net', node(), full, fit, { ...FLAGS, isBehind: true });
+  expect(status().reasons).toEqual(['Answers changed since the table was written.']);
+  writeElicitedTable('net', node(), { ...full, provenance }, fit, FLAGS);
   accept();
   const accepted = table().elicitation!;
   store({ ...accepted, answers: [...accepted.answers].reverse() });

@@ -26,6 +26,8 @@ export interface ElicitationWriteFlags {
   everyCase: boolean;
   partitioned: boolean;
   partsReady: boolean;
+  /** The fit is from before the latest change of the answers; the next one takes long. */
+  isBehind?: boolean;
 }
 
 type TableFit = Pick<
@@ -45,7 +47,8 @@ export function writeElicitedTable(
   if (!write || refusedWhileCalculating()) return;
   // The store keeps the answers in this order, so the fingerprint must be theirs.
   const ordered = withOrderedAnswers(record);
-  const lastFit = lastFitOf(ordered, flags.rootNode ? undefined : fit);
+  const current = lastFitOf(ordered, flags.rootNode ? undefined : fit);
+  const lastFit = flags.isBehind ? { ...current, answers: '' } : current;
   const network = networkById(useModelStore.getState().model, networkId);
   const { expert = network && expertOf(network, node), elicitedOn, ...notes } = record.provenance ?? {};
   const provenance = { ...notes, ...(expert && { expert }), elicitedOn: elicitedOn || today() };

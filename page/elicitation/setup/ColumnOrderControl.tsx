@@ -65,7 +65,7 @@ export function ColumnOrderControl({
             appearance="transparent"
             className={styles.arrow}
             aria-label={`Move ${name} earlier`}
-            disabled={index === 0}
+            disabledFocusable={index === 0}
             onClick={() => move(index, -1)}
           >
             ◀
@@ -76,7 +76,7 @@ export function ColumnOrderControl({
             appearance="transparent"
             className={styles.arrow}
             aria-label={`Move ${name} later`}
-            disabled={index === parents.length - 1}
+            disabledFocusable={index === parents.length - 1}
             onClick={() => move(index, 1)}
           >
             ▶

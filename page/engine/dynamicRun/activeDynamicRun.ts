@@ -1,7 +1,8 @@
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
-import { notify } from '../../model/notices/notifications';
+import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StageOutcome } from '../calcRunner';
+import { plainEngineError } from '../client/plainEngineError';
 import { beginRunResources, takeRunResources } from '../client/runResources';
 import { foldRunResources, runActionField } from '../records/runRecords';
 import { cancelDbnRun } from '../routes/dbnRoutes';
@@ -68,6 +69,7 @@ export async function withDynamicRun(
   const { setDbnCalculating } = useModelStore.getState();
   active = run;
   lastOutcome = 'ok';
+  dismissNote(failureNote(networkId));
   setDbnCalculating(networkId);
   const started = performance.now();
   beginRunResources();
@@ -123,6 +125,8 @@ export function recordDynamicRun(ms: number): void {
   setLastCalcPhases({ engineMs: ms, applyMs: 0, refreshMs: 0 });
 }
 
+const failureNote = (networkId: string) => `dbn-error-${networkId}`;
+
 /** What the user is told of a run that ended early. */
 export function tellDynamicFailure(
   networkId: string,
@@ -130,7 +134,9 @@ export function tellDynamicFailure(
   error: Error,
   outcome: Exclude<StageOutcome, 'ok'>,
 ): void {
-  const id = `dbn-error-${networkId}`;
+  // The next one begins by itself.
+  if (outcome !== 'failed' && useModelStore.getState().calcIsAuto) return;
+  const id = failureNote(networkId);
   if (outcome === 'cancelled')
     notify({
       id,
@@ -139,5 +145,8 @@ export function tellDynamicFailure(
       title: `${name}: calculation cancelled`,
       body: 'The answers from its last calculation, if any, are kept.',
     });
-  else notify({ id, intent: 'error', timeout: 0, title: `${name} was not calculated`, body: error.message });
+  else {
+    const body = plainEngineError(error.message);
+    notify({ id, intent: 'error', timeout: 0, title: `${name} was not calculated`, body });
+  }
 }

@@ -65,14 +65,17 @@ test('who never pauses loses half a minute at most', async () => {
   expect(writes()).toBe(2);
 });
 
-test('a calculation is not disturbed', async () => {
+test('during a calculation the work is kept once, and the file waits for the end', async () => {
+  settings.autosaveFile = true;
+  store().setSaveTarget({ kind: 'desktop', path: '/m.cmpx' });
   rename('Street');
   store().setCalculating(true);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(writes()).toBe(0);
+  expect(writes()).toBe(1);
+  expect(saveModelToPath).not.toHaveBeenCalled();
   store().setCalculating(false);
   await vi.advanceTimersByTimeAsync(3000);
-  expect(writes()).toBe(1);
+  expect(saveModelToPath).toHaveBeenCalledOnce();
 });
 
 test('the file is written when the user wants that, and later changes stay unsaved', async () => {
@@ -146,7 +149,7 @@ test('opening another model leaves both snapshots alone', async () => {
   expect(await snapshots()).toHaveLength(1);
 });
 
-test('the next start gives the work back, or forgets it', async () => {
+test('the next start gives the work back, asks again later, or forgets it', async () => {
   store().setFileName('Harbour.cmpx');
   rename('Street');
   await vi.advanceTimersByTimeAsync(3000);
@@ -167,11 +170,16 @@ test('the next start gives the work back, or forgets it', async () => {
   });
   expect(await snapshots()).toHaveLength(1);
 
-  offered = offerRecovery();
-  await vi.waitFor(() => expect(store().appDialog).toBeTruthy());
-  store().closeAppDialog(false);
-  await offered;
-  expect(await snapshots()).toEqual([]);
+  for (const [answer, left] of [
+    [false, 1],
+    ['other', 0],
+  ] as const) {
+    offered = offerRecovery();
+    await vi.waitFor(() => expect(store().appDialog).toBeTruthy());
+    store().closeAppDialog(answer);
+    await offered;
+    expect(await snapshots()).toHaveLength(left);
+  }
 });
 
 test.each([

@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { modelTextSlices, serializeModel } from '../../model/document/writeModelText';
 import { saveModelToTarget } from '../../model/files/saveModel';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { readAppSettings } from '../../model/storage/appSettings';
 import {
@@ -73,8 +74,13 @@ async function runAutosave(): Promise<void> {
   cancelTimer();
   const { dirty, calculating, model } = useModelStore.getState();
   if (!dirty) return;
-  if (calculating || keeping) scheduleAutosave();
-  else if (!(await savedToFile())) await keepSnapshot(model);
+  if (keeping) scheduleAutosave();
+  else if (calculating) {
+    // A machine runs out of memory in a long calculation, if ever. Only the file waits for the results.
+    await keepSnapshot(model);
+    await calculationEnded();
+    scheduleAutosave();
+  } else if (!(await savedToFile())) await keepSnapshot(model);
 }
 
 async function savedToFile(): Promise<boolean> {

@@ -18,16 +18,15 @@ export async function offerRecovery(): Promise<void> {
   const [snapshot] = await listRecoverySnapshots().catch(() => []);
   if (!snapshot) return;
   await appDialogClosed();
-  const { askConfirm, showNotice } = useModelStore.getState();
-  const wanted = await askConfirm('Recover unsaved work?', {
+  const { askConfirmOther, showNotice } = useModelStore.getState();
+  const answer = await askConfirmOther('Recover unsaved work?', {
     message: offerText(snapshot),
     confirmLabel: 'Restore',
+    otherLabel: 'Discard',
   });
-  if (!wanted) {
-    // Another dialog may have taken this one's place: then nobody has answered.
-    if (!useModelStore.getState().appDialog) await appStorage.delete(snapshot.key).catch(() => {});
-    return;
-  }
+  if (answer === 'other') await appStorage.delete(snapshot.key).catch(() => {});
+  // Who cancels is asked again at the next start.
+  if (answer !== 'confirmed') return;
   try {
     await restore(snapshot);
   } catch (error) {

@@ -113,10 +113,11 @@ function useShownUntilPressed(): Pick<TooltipProps, 'visible' | 'onVisibleChange
     document.addEventListener('pointerdown', hide, true);
     return () => document.removeEventListener('pointerdown', hide, true);
   }, [visible]);
-  return { visible, onVisibleChange: (event, data) => setVisible(data.visible && !isPressed(event)) };
+  return { visible, onVisibleChange: (event, data) => setVisible(data.visible && isAsked(event)) };
 }
 
 let lastPress: MouseEvent | undefined;
+let lastMove: KeyboardEvent | undefined;
 globalThis.document?.addEventListener(
   'pointerdown',
   (event) => {
@@ -124,19 +125,30 @@ globalThis.document?.addEventListener(
   },
   true,
 );
+globalThis.document?.addEventListener(
+  'keydown',
+  (event) => {
+    if (/^(Tab|Arrow|Home|End|Page)/.test(event.key)) lastMove = event;
+  },
+  true,
+);
 
-/** A press gives the focus at once. */
+/** A key moves the focus at once. */
 const FOCUS_DELAY = 200;
 
+/** Whether the user went to the control by a key. A dialog that closes gives the focus back too, and covers nothing. */
+const isMovedTo = (came: FocusEvent) => !!lastMove && came.timeStamp < lastMove.timeStamp + FOCUS_DELAY;
+
 /**
- * Whether the pointer pressed since it came; the tip shows only a moment later. A control that was drawn anew below
- * a resting pointer gets another such event.
+ * Whether the user asks for the tip: with a key, or with a pointer that has not pressed since it came. A control that
+ * was drawn anew below a resting pointer gets another such event.
  */
-function isPressed(came: FocusEvent | PointerEvent | undefined): boolean {
-  if (!lastPress || !came) return false;
-  if (!('clientX' in came)) return came.timeStamp < lastPress.timeStamp + FOCUS_DELAY;
+function isAsked(came: FocusEvent | PointerEvent | undefined): boolean {
+  if (!came) return true;
+  if (!('clientX' in came)) return isMovedTo(came);
+  if (!lastPress) return true;
   const rests = came.clientX === lastPress.clientX && came.clientY === lastPress.clientY;
-  return rests || came.timeStamp < lastPress.timeStamp;
+  return !rests && came.timeStamp >= lastPress.timeStamp;
 }
 
 /** A cell stays the child of its row; the tip then goes around what the cell holds. */
@@ -205,7 +217,7 @@ export function TipOnDemand({
     },
     onFocus(event: FocusEvent<HTMLElement>) {
       onFocus?.(event);
-      if (event.target.matches(':focus-visible')) open(event.currentTarget);
+      if (isMovedTo(event)) open(event.currentTarget);
     },
     onBlur(event: FocusEvent) {
       onBlur?.(event);

@@ -6,6 +6,7 @@ import { seriesKindEntry } from '../../../common/learning/timeSeriesCatalogue';
 import type { PriorDescription } from '../../../common/routes/learningRouteTypes';
 import { countOf } from '../../../common/text/countTexts';
 import { describeConstructData, hasValue } from '../../engine/constructs/constructLabels';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { seriesModelLabel } from '../../rules/networks/seriesLabels';
 import { classicalTermFigures, classicalTermOf } from './classicalFigures';
 import { findFitDisagreements } from './fitDisagreements';
@@ -51,6 +52,8 @@ function describeFittedParameters(
   });
   const calculated = terms.some(({ mean }) => mean !== undefined);
   const shown = new Set(terms.map(({ id }) => id));
+  const network = networkById(model, construct.network);
+  const nameOf = (id: string) => network?.nodes.find((node) => node.id === id)?.name || id;
   const isOther = ({ id, node }: { id: string; node?: string }) => !shown.has(node ?? id);
   return {
     words,
@@ -66,7 +69,7 @@ function describeFittedParameters(
       seComing: estimatesPending(classical),
       classicalOther: classical.terms.filter(isOther).flatMap((term) => {
         const { estimate, se } = classicalTermFigures(term) ?? {};
-        return estimate === undefined ? [] : [{ name: term.id, estimate, se }];
+        return estimate === undefined ? [] : [{ name: nameOf(term.node ?? term.id), estimate, se }];
       }),
     }),
     disagreements:

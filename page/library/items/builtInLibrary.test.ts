@@ -81,6 +81,21 @@ const TOLD: [string, string, string, number, number][] = [
   ['one-frost', '9 falls', 'jam', 0.45, 0.005],
   ['horse-kicks', '1875 to 1894', 'Killed_in_a_year', 0.7, 0.005],
   ['horse-kicks', '1875 to 1894', 'Killed_in_a_year_XI', 1.24, 0.005],
+  ['challenger', '31 °F', 'damage', 0.99, 0.01],
+  ['challenger', '31 °F', 'lost', 0.15, 0.01],
+  ['challenger', '45 °F', 'lost', 0.14, 0.01],
+  ['challenger', '60 °F', 'damage', 0.74, 0.015],
+  ['challenger', '60 °F', 'lost', 0.022, 0.002],
+  ['challenger', '75 °F', 'damage', 0.09, 0.015],
+  ['screening', 'Suspicious, one doctor', 'cancer', 0.092, 0.0005],
+  ['screening', 'Suspicious, two doctors', 'cancer', 0.154, 0.0005],
+  ['screening', 'Clear, one doctor', 'cancer', 0.001, 0.0005],
+  ['screening', 'One doctor', 'scared', 6237, 5],
+  ['screening', 'Two doctors', 'scared', 3465, 5],
+  ['screening', 'One doctor', 'cost', 9.7, 0.05],
+  ['screening', 'Two doctors', 'cost', 9.1, 0.05],
+  ['nile', 'Old dam, 84 promised', 'mu_1', 110, 0.6],
+  ['nile', 'Old dam, 84 promised', 'mu_2', 85, 0.4],
 ];
 
 /** What they tell of the analyses saved with them, or of a run over time: item, where it stands, figure, tolerance. */
@@ -100,6 +115,15 @@ const TOLD_BY_ANALYSES: [string, string, number, number][] = [
   ['horse-kicks', 'analyses.0.data.candidates.1.logEvidence', -274.1, 0.05],
   ['umbrella', 'networks.0.dbnResult.result.nodes.rain.probabilities.2.1', 0.31, 0.005],
   ['umbrella', 'networks.0.dbnResult.result.nodes.rain.filtered.2.1', 0.19, 0.005],
+  ['challenger', 'analyses.0.data.candidates.1.bfBestOverThis', 15, 0.5],
+  ['nile', 'networks.2.dbnCaseResults.Old dam, 84 promised.result.nodes.short.probabilities.29.1', 0.39, 0.015],
+  ['nile', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.short.probabilities.29.1', 0.06, 0.01],
+  ['nile', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.ever.probabilities.29.1', 0.37, 0.015],
+  ['nile', 'networks.2.dbnCaseResults.High dam, 80 promised.result.nodes.ever.probabilities.29.1', 0.07, 0.01],
+  ['retirement', 'networks.1.dbnCaseResults.Spend 4.result.nodes.gone.probabilities.29.1', 0.14, 0.01],
+  ['retirement', 'networks.1.dbnCaseResults.Spend 4.result.nodes.poor.probabilities.39.1', 0.05, 0.005],
+  ['retirement', 'networks.1.dbnCaseResults.Spend 5.result.nodes.poor.probabilities.39.1', 0.13, 0.01],
+  ['retirement', 'networks.1.dbnCaseResults.Spend 6.result.nodes.poor.probabilities.39.1', 0.25, 0.01],
 ];
 
 const models = items.flatMap((item) =>

@@ -1,4 +1,5 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
 import type {
   NodeResult,
@@ -7,6 +8,7 @@ import type {
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { coefficientId, regressionTerms } from '../../../common/learning/regressionTerms';
+import { answerFor } from '../basis/resultBases';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { networkById } from '../store/storeModelHelpers';
 
@@ -218,7 +220,15 @@ export function exactnessWording(
   };
 }
 
-/** The results of the case, and those that a larger run would change. */
+/** How many nodes of dynamic networks were sampled in the case. */
+export function sampledOverTime({ networks }: Model, { id }: Case): number {
+  return networks
+    .filter((network) => isDynamicNetwork(network) && !network.unrolledFrom)
+    .flatMap((network) => Object.values(answerFor(network, id)?.result?.nodes ?? {}))
+    .filter(({ sampled }) => sampled).length;
+}
+
+/** The results of the case, and those that a larger run would change; both with what was sampled over time. */
 export function sampledResultCounts(model: Model, dataSet: Case): { results: number; sampled: number } {
   const nodes = new Map<string, Node>();
   for (const network of model.networks)
@@ -228,5 +238,6 @@ export function sampledResultCounts(model: Model, dataSet: Case): { results: num
       !nodes.get(`${result.network} ${result.node}`)?.configuration.input &&
       !isExactResult(model, dataSet, result),
   );
-  return { results: dataSet.results.length, sampled: sampled.length };
+  const overTime = sampledOverTime(model, dataSet);
+  return { results: dataSet.results.length + overTime, sampled: sampled.length + overTime };
 }

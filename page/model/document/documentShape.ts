@@ -42,6 +42,15 @@ const text = shape('a text', (value) => typeof value === 'string');
 const number = shape('a number', (value) => typeof value === 'number');
 const anyRecord = shape('a record', isPlainRecord);
 const anyList = shape('a list', Array.isArray);
+/** Labels and formulas: other programs write a number among them as one, and none as nothing. */
+const texts: Shape = (value) => {
+  if (Array.isArray(value))
+    value.forEach((item, i) => {
+      if (item === null || typeof item === 'number' || typeof item === 'boolean')
+        value[i] = String(item ?? '');
+    });
+  return listOf(text)(value);
+};
 
 /** Its place on a canvas. */
 const position = record({ x: needed(number), y: needed(number) });
@@ -57,14 +66,14 @@ const dbnAnswer = record({ result: needed(record({ nodes: mapOf(anyRecord), warn
 const outcome = record({ kind: needed(text), probs: listOf(number) });
 const table = record({
   probabilities: kept(listOf(anyList)),
-  expressions: kept(listOf(text)),
-  partitions: kept(listOf(text)),
-  initialExpressions: kept(listOf(text)),
+  expressions: kept(texts),
+  partitions: kept(texts),
+  initialExpressions: kept(texts),
   initialProbabilities: kept(listOf(anyList)),
   initialParents: kept(listOf(text)),
   authored: anyList,
   cellRefs: mapOf(text),
-  partitionStash: record({ partitions: needed(listOf(text)), expressions: needed(listOf(text)) }),
+  partitionStash: record({ partitions: needed(texts), expressions: needed(texts) }),
   manualStash: record({ probabilities: needed(listOf(anyList)), cellRefs: mapOf(text) }),
   boolean: record({ fn: needed(text), parentIds: needed(listOf(text)), probs: anyRecord }),
   asymmetric: record({
@@ -95,7 +104,7 @@ const node = record({
   configuration: needed(
     record({
       type: needed(text),
-      states: kept(listOf(text)),
+      states: kept(texts),
       variables: kept(listOf(record({ name: needed(text) }))),
       table: kept(table),
     }),
@@ -216,12 +225,12 @@ const model = record({
     listOf(
       record({
         id: needed(text),
-        columns: needed(listOf(text)),
+        columns: needed(texts),
         rows: filled(listOf(anyList)),
         types: mapOf(text),
         levels: mapOf(anyList),
         link: kept(record({ absPath: needed(text), path: text, fingerprint: anyRecord })),
-        stated: record({ outcomes: needed(listOf(text)) }),
+        stated: record({ outcomes: needed(texts) }),
       }),
     ),
   ),

@@ -48,6 +48,30 @@ test('undo keeps the selection that the restored model still has', () => {
   });
 });
 
+test('undo of another id leaves the user where he is', () => {
+  const store = linkedStore();
+  const road = store.getState().model.networks[1];
+  const place = () => {
+    const { activeNetworkId, activeCaseId, selectedNodeId, pinnedCards } = store.getState();
+    return [activeNetworkId, activeCaseId, selectedNodeId, pinnedCards.map((card) => card.nodeId)];
+  };
+  store.getState().setActiveNetwork(road.id);
+  store.getState().setActiveCase('Case 2');
+  store.getState().selectNode(road.nodes[0].id);
+  store.getState().pinSection('npt', road.nodes[0].id);
+  const before = place();
+  store.getState().renameCase('Case 2', 'Flood');
+  store.getState().changeNetworkId(road.id, 'moved');
+  store.getState().changeNodeId(road.nodes[0].id, 'other');
+  const after = place();
+  expect(after).toEqual(['moved', 'Flood', 'other', ['other']]);
+
+  for (const _ of [1, 2, 3]) store.getState().undo();
+  expect(place()).toEqual(before);
+  for (const _ of [1, 2, 3]) store.getState().redo();
+  expect(place()).toEqual(after);
+});
+
 test('a squash makes one step of many, also of more than the history holds', () => {
   const store = linkedStore();
   rename(store, 'by the user');

@@ -95,9 +95,11 @@ const useStyles = makeStyles({
 /** The button in the navigation row that shows the active case and opens the list of cases. */
 export function CasesPanel() {
   const styles = useStyles();
-  const isDynamic = useModelStore(({ model, activeNetworkId }) =>
-    isDynamicNetwork(networkById(model, activeNetworkId)),
-  );
+  // Most dynamic networks have one answer for all cases.
+  const hasNone = useModelStore(({ model, activeNetworkId }) => {
+    const network = networkById(model, activeNetworkId);
+    return isDynamicNetwork(network) && !Object.keys(network?.dbnCaseResults ?? {}).length;
+  });
   const activeId = useModelStore((state) => state.activeCaseId);
   const count = useModelStore(({ model }) => ownCases(model).length);
   const others = count > 1 ? `+${count - 1}` : '';
@@ -105,7 +107,7 @@ export function CasesPanel() {
   const [isOpen, setOpen] = useState(false);
   const [isOut, setOut] = useState(false);
   const [position, setPosition] = useState({ x: 120, y: 140 });
-  if (isDynamic) return null;
+  if (hasNone) return null;
   return (
     <>
       <Popover

@@ -192,7 +192,8 @@ function FullPanel({ progress, stage, figures, onMinimise }: FullPanelProps) {
         {progress.message ? (
           <div className={styles.message}>{progress.message}</div>
         ) : (
-          progress.total > 0 && <WorkPlace progress={progress} />
+          // A dynamic network says itself where it is.
+          progress.total > 0 && !stage?.detail && <WorkPlace progress={progress} />
         )}
       </NeverLower>
     </section>

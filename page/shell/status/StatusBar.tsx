@@ -11,6 +11,7 @@ import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { engineTitle } from '../../../common/document/engineChoice';
 import { counted } from '../../../common/text/countTexts';
 import { RunHistoryDialog } from '../../calculation/history/RunHistoryDialog';
+import { useCalculationBusy } from '../../calculation/run/useCalculationBusy';
 import { learningNetworks } from '../../engine/constructs/learningNetworks';
 import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
@@ -107,7 +108,7 @@ const STATES = {
 function EngineState() {
   const styles = useStyles();
   // Calculations that follow each change are over before one could read of them.
-  const calculating = useModelStore((state) => state.calculating && !state.calcIsAuto);
+  const calculating = useCalculationBusy();
   const isDown = useModelStore((state) => state.engineStatus === 'down');
   const { text, color } = STATES[calculating ? 'calculating' : isDown ? 'down' : 'ready'];
   return (
@@ -221,7 +222,7 @@ function NetworkSize() {
   const networks = useModelStore(({ model }) => countedNetworks(model).length);
   return (
     <>
-      <span>{nodes ?? 0} nodes</span>
+      <span>{counted(nodes ?? 0, 'node')}</span>
       <span>{counted(networks, 'network')}</span>
     </>
   );

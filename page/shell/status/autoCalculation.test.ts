@@ -3,7 +3,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
 import { calculateAfterChanges } from './autoCalculation';
 
-const calculate = vi.fn();
+const calculate = vi.fn(async () => 'ok');
 let isBlocked = false;
 let stop = () => {};
 const store = () => useModelStore.getState();

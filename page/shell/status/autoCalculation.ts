@@ -9,7 +9,8 @@ const QUIET_MS = 350;
 interface AutoCalculation {
   /** Problems stand against a calculation. */
   isBlocked(): boolean;
-  calculate(): unknown;
+  /** Answers "busy" when another calculation ran and nothing was done. */
+  calculate(): Promise<unknown>;
 }
 
 /**
@@ -25,7 +26,11 @@ export function calculateAfterChanges({ isBlocked, calculate }: AutoCalculation)
     const { model } = useModelStore.getState();
     if (model === tried || !isWanted() || isBlocked() || !planNow({ auto: true }).stages.length) return;
     tried = model;
-    calculate();
+    void calculate().then((outcome) => {
+      if (outcome !== 'busy') return;
+      tried = undefined;
+      restart();
+    });
   };
   const restart = () => {
     clearTimeout(timer);

@@ -63,10 +63,11 @@ function tellStarting() {
 function tellRestart() {
   if (isEngineRestarting()) return;
   notify({
+    id: 'engine-restarted',
     intent: 'warning',
     timeout: 10_000,
     title: 'Engine restarted',
-    body: 'The calculation engine ran out of memory and was automatically restarted. Please re-run your calculation.',
+    body: 'The calculation engine ended, perhaps for lack of memory, and was started again. If a calculation failed with it, run that again.',
   });
 }
 

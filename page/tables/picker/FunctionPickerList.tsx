@@ -24,8 +24,7 @@ const useStyles = makeStyles({
   },
   count: { marginLeft: 'auto', fontWeight: 400, fontVariantNumeric: 'tabular-nums' },
   entry: { position: 'relative' },
-  first: { background: 'var(--colorSubtleBackgroundSelected)' },
-  selected: {
+  marked: {
     background: 'var(--colorBrandBackground2)',
     border: '1px solid var(--colorBrandStroke2)',
     ':hover': { background: 'var(--colorBrandBackground2Hover)' },
@@ -146,8 +145,8 @@ function PickerEntry({
       className={mergeClasses(
         list.row,
         styles.entry,
-        entry === first && styles.first,
-        isSelected && styles.selected,
+        // What Enter takes stands out from the present function.
+        (first ? entry === first : isSelected) && styles.marked,
       )}
       onPointerEnter={() => onHover(entry)}
       onFocus={() => onHover(entry)}

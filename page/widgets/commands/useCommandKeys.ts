@@ -25,7 +25,13 @@ export function pressKey(event: KeyboardEvent, commands: Command[]) {
 }
 
 function pressCommandKey(event: KeyboardEvent, commands: Command[]) {
+  if (isHistoryKey(event) && !isTextTarget(event.target)) event.preventDefault();
   if (!event.repeat && !isWorkCovered()) runByKey(event, commands);
+}
+
+/** With them the browser would take back what was typed into any field of the page, also behind a dialog. */
+function isHistoryKey({ ctrlKey, metaKey, key }: KeyboardEvent) {
+  return (ctrlKey || metaKey) && ['z', 'y'].includes(key.toLowerCase());
 }
 
 /** Behind a question, the start screen or the backstage nobody would see what a key does. */
