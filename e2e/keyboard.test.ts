@@ -58,6 +58,7 @@ test('a dialog has the keyboard from its opening to its closing, and gives it ba
   await key('Enter');
   const settings = page.getByRole('dialog', { name: 'Application settings' });
   await settings.getByRole('button', { name: 'Close' }).focus();
+  await settings.getByRole('button', { name: 'Close' }).hover();
   await page.getByRole('tooltip', { name: 'Close' }).waitFor();
   await key('Escape');
   await settings.waitFor({ state: 'detached' });

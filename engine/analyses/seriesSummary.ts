@@ -18,7 +18,7 @@ function nextLine({ forecast, series = [] }: Omit<TimeSeriesReport, 'summary'>):
     return [{ level: 'finding', text: `Expected next: **${each.join(', ')}**.` }];
   }
   const later = forecast.length > 1 ? `; ${forecast.length} steps ahead it is ${figure(last[2])}` : '';
-  const text = `**The next value is expected near ${figure(next[2])}**, with 90 % between ${figure(next[0])} and ${figure(next[4])}${later}.`;
+  const text = `**The next value is expected near ${figure(next[2])}**, with 90% between ${figure(next[0])} and ${figure(next[4])}${later}.`;
   return [{ level: 'finding', text }];
 }
 
@@ -26,13 +26,13 @@ function changeLines({ changeTimes = [], times }: Omit<TimeSeriesReport, 'summar
   const at = (place: number) => times[Math.round(place)] ?? String(Math.round(place) + 1);
   return changeTimes.map(([from, , middle, , to], i) => ({
     level: 'finding',
-    text: `${changeTimes.length > 1 ? `Change ${i + 1}` : 'The change'} came most likely at **${at(middle)}**, with 90 % between ${at(from)} and ${at(to)}.`,
+    text: `${changeTimes.length > 1 ? `Change ${i + 1}` : 'The change'} came most likely at **${at(middle)}**, with 90% between ${at(from)} and ${at(to)}.`,
   }));
 }
 
 function coverageLine({ oneStepCoverage: coverage }: Omit<TimeSeriesReport, 'summary'>): SummaryLine[] {
   if (coverage === undefined) return [];
-  const percent = `${Math.round(100 * coverage)} % of the values lie inside the band that should hold 90 %`;
+  const percent = `${Math.round(100 * coverage)}% of the values lie inside the one-step band that should hold 90%`;
   return coverage < 0.8
     ? [{ level: 'warning', text: `${percent}: the series is less certain than the model says.` }]
     : [{ level: 'finding', text: `${percent}.` }];

@@ -4,6 +4,7 @@ import type { EngineModel, ModelNetwork } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { effectiveSize } from '../results/errors';
 import type { Climb, NetworkWidth } from './climb';
+import { routingComponents } from './routingComponents';
 import type { Solved } from './solveInStages';
 
 /** What is told of one network's calculation, beside its results. */
@@ -71,10 +72,11 @@ export function precisionOf(
 }
 
 function routingOf(
-  { task: { group }, answer }: Solved,
+  { task, answer }: Solved,
   network: ModelNetwork,
   priors: readonly ParticlePrior[],
 ): RoutingRecord {
+  const { group } = task;
   const brought = new Set(priors.flatMap((prior) => (prior.network === network.id ? prior.nodes : [])));
   const { mode, route, decisions = [], variables } = answer;
   const learning = (answer.learning ?? []).filter(
@@ -94,6 +96,7 @@ function routingOf(
     mode,
     route,
     network: names.join(' + '),
+    ...(mode === 'islands' && { components: routingComponents(task, answer, network.index) }),
     nodes: Object.fromEntries(nodes),
     decisions,
     calculationMode: group.model.settings.particle.calculationMode,

@@ -4,8 +4,9 @@ import { valuesOf } from '../particles/sampling';
 import type { RunAnswer } from './exactRuns';
 import { fixedAnswers, learnFixed } from './learnFixed';
 import { blocksOf, type Calculation, likelihoodsOf, POINT_PARTICLES } from './likelihoods';
-import { type Parameters, type Points, priorPoints } from './parameters';
-import { filterParticles, type ParticleRun, picked } from './particleSteps';
+import type { Parameters, Points } from './parameters';
+import { type FilteredRun, replicatesOf } from './particleReplicates';
+import { filterParticles, picked } from './particleSteps';
 import { concatenated, mean, sampledSeries } from './sampledSeries';
 import { withCurves } from './series';
 import type { StepModel } from './stepModel';
@@ -51,16 +52,9 @@ export async function particleRun(
   const each = Math.max(16, Math.floor(Math.min(most, particles) / count));
   // Filtering, whole runs and their figures.
   run.expect(3 * count * model.steps);
-  const filters: ParticleRun[] = [];
-  const trajectories: Trajectories[] = [];
-  for (let replicate = 0; replicate < count; replicate++) {
-    const own = { ...key, replicate };
-    run.report({ phase: 'filtering', steps: model.steps });
-    const filter = filterParticles(model, priorPoints(parameters, each, own), each, own, run);
-    run.report({ phase: 'smoothing' });
-    filters.push(filter);
-    trajectories.push(drawTrajectories(model, filter, each, own, run));
-  }
+  const replicates = await replicatesOf(model, parameters, { count, each, key }, calculation);
+  const filters = replicates.map(({ filter }) => filter);
+  const trajectories = replicates.map((replicate) => replicate.trajectories);
   const learned = parameters.uncertain.find(({ node }) => !node.states);
   if (learned) {
     const left = trajectories.reduce((sum, { fixed }) => sum + distinct(fixed.get(learned.node.id)!), 0);
@@ -114,7 +108,7 @@ function someOf(
 function answerOf(
   model: StepModel,
   parameters: Parameters,
-  filters: ParticleRun[],
+  filters: FilteredRun[],
   replicates: Trajectories[],
   logEvidence: number,
   run: Calculation['run'],

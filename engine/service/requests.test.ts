@@ -10,59 +10,66 @@ beforeAll(async () => {
 });
 afterAll(() => engine.stop());
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-const timed = async (work: () => Promise<unknown>) => {
-  const started = performance.now();
-  await work();
-  return performance.now() - started;
-};
+/** Starts a calculation that goes on until it is stopped, and waits until a worker has begun it. */
+async function begun(client: TestClient, calcId: string, route = 'test/spin') {
+  let begins: (value: unknown) => void = () => {};
+  const told = new Promise((resolve) => {
+    begins = resolve;
+  });
+  const call = client.ask(route, { ms: 3600_000, calcId }, begins);
+  const end = call.catch((error) => error);
+  await told;
+  return { id: call.id, end };
+}
+
+/** Cancels by name until the workers have let go. */
+const cancelled = (calcId: string) =>
+  expect
+    .poll(() => engine.ask('calculate/cancel', { calcId }), { timeout: 10_000 })
+    .toEqual(expect.objectContaining({ requested: true, stopped: true }));
+
+/** What the service prints when it has to end a worker. */
+const ENDED_BY_FORCE = /did not stop/;
 
 test('while every worker calculates, state is read and requests are cancelled at once', async () => {
-  const long = [1, 2, 3, 4].map((i) => engine.ask('test/spin', { ms: 60_000, calcId: `long ${i}` }));
-  const ends = long.map((call) => call.catch((error) => error));
-  await pause(150);
+  // Two threads, and a worker beyond them for a request that waits.
+  const long = await Promise.all([1, 2, 3].map((i) => begun(engine, `long ${i}`)));
+  const waiting = engine.ask('test/spin', { calcId: 'long 4' });
+  waiting.catch(() => {});
+  for (let i = 0; i < 20; i++) await engine.ask('version');
 
-  const times = [];
-  for (let i = 0; i < 20; i++) times.push(await timed(() => engine.ask('version')));
-  // Not all of them: other programs may have the processors too.
-  expect(times.sort((a, b) => a - b)[5]).toBeLessThan(5);
+  // Who asks for something else right after a cancel hears of the cancelled ones first.
+  engine.cancel(long[0].id);
+  engine.cancel(waiting.id);
+  await engine.ask('version');
+  expect(engine.replies.slice(-3)).toEqual([
+    ...[long[0].id, waiting.id].map((id) =>
+      expect.objectContaining({ id, error: expect.objectContaining({ code: -32800 }) }),
+    ),
+    expect.objectContaining({ result: expect.anything() }),
+  ]);
 
-  // One that runs and one that waits for a worker.
-  const cancelling = await timed(async () => {
-    engine.cancel(long[0].id);
-    engine.cancel(long[3].id);
-    expect(await ends[0]).toMatchObject({ code: -32800 });
-    expect(await ends[3]).toMatchObject({ code: -32800 });
-  });
-  expect(cancelling).toBeLessThan(100);
-
-  expect(await engine.ask('calculate/cancel', { calcId: 'long 2' })).toMatchObject({
-    requested: true,
-    stopped: true,
-  });
-  expect(await ends[1]).toMatchObject({
+  await cancelled('long 2');
+  expect(await long[1].end).toMatchObject({
     type: 'error',
     status: 'failure',
     reason: 'cancelled',
     message: 'The calculation was cancelled.',
   });
-  expect(await engine.ask('calculate/cancel', { calcId: 'long 2' })).toMatchObject({
-    requested: true,
-    stopped: true,
-  });
+  await cancelled('long 2');
   expect(await engine.ask('calculate/cancel', { calcId: 'never' })).toMatchObject({ requested: false });
-  await engine.ask('calculate/cancel', { calcId: 'long 3' });
-  expect(await ends[2]).toMatchObject({ reason: 'cancelled' });
+  await cancelled('long 3');
+  expect(await long[2].end).toMatchObject({ reason: 'cancelled' });
   // A cancel that overtakes its request.
   expect(await engine.ask('test/spin', { ms: 1, calcId: 'never' })).toMatchObject({ reason: 'cancelled' });
   expect(await engine.ask('test/spin', { ms: 1 })).toMatchObject({ results: 'spun' });
+  expect(engine.output.join()).not.toMatch(ENDED_BY_FORCE);
 });
 
 test('a worker that does not stop or dies costs its own request alone', async () => {
-  const stuck = engine.ask('test/stuck', { calcId: 'stuck' });
-  await pause(100);
+  const stuck = await begun(engine, 'stuck', 'test/stuck');
   expect(await engine.ask('calculate/cancel', { calcId: 'stuck' })).toMatchObject({ stopped: false });
-  expect(await stuck).toMatchObject({ reason: 'cancelled' });
+  expect(await stuck.end).toMatchObject({ reason: 'cancelled' });
 
   const bystander = engine.ask('test/spin', { ms: 300 });
   expect(await engine.ask('test/die')).toMatchObject({
@@ -72,8 +79,8 @@ test('a worker that does not stop or dies costs its own request alone', async ()
   expect(await bystander).toMatchObject({ results: 'spun' });
   await expect(engine.ask('test/fault')).rejects.toMatchObject({ code: -32603 });
 
-  await pause(2100);
-  expect(await engine.ask('calculate/cancel', { calcId: 'stuck' })).toMatchObject({ stopped: true });
+  await cancelled('stuck');
+  expect(engine.output.join()).toMatch(ENDED_BY_FORCE);
 });
 
 test('running out of memory fails the request in words', async () => {
@@ -84,12 +91,11 @@ test('running out of memory fails the request in words', async () => {
 });
 
 test('the thread setting applies to a service under way', async () => {
-  const numbers = [1, 2, 3, 4];
-  const ms = 200;
+  const together = async (ms: number) => (await engine.ask('test/meet', { tasks: 4, ms })).results;
   expect(await engine.ask('threads', { threads: 4 })).toMatchObject({ threads: 4 });
-  expect(await timed(() => engine.ask('test/spread', { numbers, ms }))).toBeLessThan(700);
+  expect(await together(60_000)).toBe(4);
   expect(await engine.ask('threads', { threads: 1 })).toMatchObject({ threads: 1 });
-  expect(await timed(() => engine.ask('test/spread', { numbers, ms }))).toBeGreaterThan(790);
+  expect(await together(100)).toBe(1);
   expect((await engine.ask('threads', { threads: 0 })).threads).toBeGreaterThan(0);
   expect(await engine.ask('threads', { threads: 'many' })).toMatchObject({ status: 'failure' });
   await engine.ask('threads', { threads: 2 });
@@ -104,9 +110,9 @@ test('fifty requests that spread their work share two workers without waiting fo
 });
 
 test('a short request need not wait for a long calculation that is spread over all workers', async () => {
-  const long = engine.ask('test/spread', { numbers: Array(200).fill(2), ms: 20, calcId: 'spread' });
-  await pause(100);
-  expect(await timed(() => engine.ask('test/spin', { ms: 1 }))).toBeLessThan(500);
+  const long = engine.ask('test/spread', { numbers: Array(2000).fill(2), ms: 20, calcId: 'spread' });
+  const first = await Promise.race([long, engine.ask('test/spin', { ms: 1 })]);
+  expect(first).toMatchObject({ results: 'spun' });
   await engine.ask('calculate/cancel', { calcId: 'spread' });
   expect(await long).toMatchObject({ reason: 'cancelled' });
 });
@@ -134,8 +140,7 @@ test('progress reaches its own request and never falls', async () => {
 
 test('a client that goes away stops its calculations', async () => {
   const client = await engine.connect();
-  for (const i of [1, 2]) client.ask('test/spin', { ms: 60_000, calcId: `left ${i}` }).catch(() => {});
-  await pause(100);
+  for (const i of [1, 2]) await begun(client, `left ${i}`);
   client.close();
   expect(await engine.ask('test/spin', { ms: 1 })).toMatchObject({ results: 'spun' });
 });

@@ -16,6 +16,7 @@ export const TASKS = {
   dependencyPairs: async () => (await import('../analyses/dependencyPairs')).dependencyPairs,
   variableFigures: async () => (await import('../results/nodeResult')).variableFigures,
   dynamicCase: async () => (await import('../dynamic/calculateCase')).dynamicCase,
+  dynamicReplicate: async () => (await import('../dynamic/particleReplicates')).dynamicReplicate,
   pointLikelihoods: async () => (await import('../dynamic/likelihoods')).pointLikelihoods,
   /** Loads all that a calculation needs, then has the runtime compile its innermost loops. */
   warmUp: async () => {

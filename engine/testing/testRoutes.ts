@@ -9,7 +9,8 @@ export const TEST_ROUTES: RouteTable = {
   ...ROUTES,
   'test/spin': { worker: async () => spin, progress: true },
   'test/spread': { worker: async () => spreadSquares },
-  'test/stuck': { worker: async () => stuck },
+  'test/meet': { worker: async () => meet },
+  'test/stuck': { worker: async () => stuck, progress: true },
   'test/die': { worker: async () => die },
   'test/hoard': { worker: async () => hoard },
   'test/keep': { worker: async () => keep },
@@ -19,6 +20,7 @@ export const TEST_ROUTES: RouteTable = {
 export const TEST_TASKS: TaskTable = {
   ...TASKS,
   square: async () => square,
+  wait: async () => wait,
 };
 
 /** Calculates for a while, in one loop that looks at its stop. */
@@ -49,8 +51,27 @@ function square({ number, ms }: { number: number; ms: number }, { stop }: TaskCo
   return number * number;
 }
 
+/** The most tasks that were under way together. Each goes on until all have come, or for `ms`. */
+async function meet({ tasks, ms }: { tasks: number; ms: number }, { start }: RouteContext) {
+  const present = new Int32Array(new SharedArrayBuffer(4));
+  const inputs = Array.from({ length: tasks }, () => ({ present, tasks, ms }));
+  return {
+    results: Math.max(...(await Promise.all(inputs.map((input) => start('wait', input) as Promise<number>)))),
+  };
+}
+
+function wait({ present, tasks, ms }: { present: Int32Array; tasks: number; ms: number }): number {
+  const end = performance.now() + ms;
+  let most = Atomics.add(present, 0, 1) + 1;
+  while (most < tasks && performance.now() < end) most = Math.max(most, Atomics.load(present, 0));
+  // Those who came stay until the others have seen them.
+  if (most < tasks) Atomics.sub(present, 0, 1);
+  return most;
+}
+
 /** Never looks at its stop. */
-function stuck(): object {
+function stuck(_: object, { run }: RouteContext): object {
+  run.say('Stuck');
   for (;;);
 }
 

@@ -294,7 +294,9 @@ export function createPool(options: PoolOptions): Pool {
     if (run.working === 0) return;
     setTimeout(() => {
       for (const worker of workers) {
-        if ([...worker.jobs.values()].some((job) => job.run === run)) void worker.thread.terminate();
+        if (![...worker.jobs.values()].some((job) => job.run === run)) continue;
+        log('a worker did not stop and is ended');
+        void worker.thread.terminate();
       }
     }, STUCK_MS).unref();
   };

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { Node } from '../../common/document/documentTypes';
 import { isOutsideProbabilityRange } from '../kit/blocks/PropertyRow';
 import { useTableStyles } from '../kit/blocks/useTableStyles';
+import { commitOnEnter } from '../kit/controls/commitOnEnter';
 import { AppTooltip, TruncationTooltip } from '../kit/controls/Tooltips';
 import { MutedText } from '../kit/text/MutedText';
 import { typedNumber } from '../kit/text/typedNumber';
@@ -128,7 +129,7 @@ function OverrideField({ nodeId, name, caseId, placeholder, isProbability }: Ove
         value={typed ?? String(stored ?? '')}
         onChange={(_, { value }) => setTyped(value)}
         onBlur={commit}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onKeyDown={commitOnEnter}
       />
     </AppTooltip>
   );

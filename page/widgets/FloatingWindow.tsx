@@ -149,7 +149,11 @@ export function FloatingWindow({
     if (takesKeyboard && !isInside) frame.current?.focus({ preventScroll: true });
   }, []);
   const leave = onClose ?? onDock;
-  const onLeaveKey = onEscape(() => leave?.());
+  const onLeaveKey = onEscape(({ target }) => {
+    if (!isTextTarget(target)) return leave?.();
+    // In a field Escape ends what is typed there, and the next one closes. The field may just take its text back.
+    queueMicrotask(() => frame.current?.focus({ preventScroll: true }));
+  });
   return (
     <div
       ref={frame}
@@ -165,8 +169,7 @@ export function FloatingWindow({
         ...(fitContent ? { maxHeight: `min(80vh, ${room}px)` } : { height: Math.min(initial.h, room) }),
         zIndex: z,
       }}
-      // In a field Escape ends what is typed there.
-      onKeyDown={(event) => leave && !isTextTarget(event.target) && onLeaveKey(event)}
+      onKeyDown={(event) => leave && onLeaveKey(event)}
       onPointerDownCapture={() => !isTopWindow(z) && setZ(nextWindowZ())}
     >
       <div ref={bar} className={styles.bar} {...drag}>

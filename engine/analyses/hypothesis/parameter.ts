@@ -110,7 +110,9 @@ export function lawFigures({ law, density }: Pick<Belief, 'law' | 'density'>, le
 export function curveOf({ quantile }: Distribution, density: (x: number) => number): DensityCurve {
   const [from, to] = [quantile(0.001), quantile(0.999)];
   const margin = 0.05 * (to - from);
-  const [first, last] = [from - margin, to + margin];
+  // What cannot be negative is not drawn below 0 either.
+  const first = Math.max(quantile(0) >= 0 ? 0 : -Infinity, from - margin);
+  const last = to + margin;
   const x = Array.from({ length: CURVE_POINTS }, (_, i) => first + (i * (last - first)) / (CURVE_POINTS - 1));
   return { x, y: x.map((each) => finite(density(each))) };
 }

@@ -20,6 +20,8 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
   const rows = rowsOf(design);
   const flat = flatRows(rows);
   const logLikelihood = rowLikelihood(design);
+  const isLogit = (design.family === 'bernoulli' || design.family === 'binomial') && design.link !== 'probit';
+  const logisticSum = isLogit ? logisticSumOf(rows, flat) : undefined;
   const size = terms.length;
 
   /** Spreads, then coefficients equation by equation, then cut points. */
@@ -60,7 +62,8 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
             sum += 0.5 * effect ** 2 - 0.5 * (effect / values[spread]) ** 2 - Math.log(values[spread]);
           });
         }
-        for (let row = 0; row < rows.length; row++) {
+        if (logisticSum) sum += logisticSum(values.subarray(spreads.length));
+        for (let row = logisticSum ? rows.length : 0; row < rows.length; row++) {
           for (let k = 0; k < predictors.length; k++) {
             const from = spreads.length + k * size;
             let predictor = 0;
@@ -135,6 +138,30 @@ function flatRows(rows: SparseRow[]) {
     values.set(row.values, starts[i]);
   });
   return { starts, terms, values };
+}
+
+/** The sum over all rows of yes/no outcomes, where one logarithm serves many rows. */
+function logisticSumOf(rows: SparseRow[], { starts, terms, values }: ReturnType<typeof flatRows>) {
+  const outcomes = Float64Array.from(rows, ({ outcome }) => outcome);
+  const trials = Float64Array.from(rows, ({ trials: own }) => own);
+  return (coefficients: Float64Array) => {
+    let sum = 0;
+    let product = 1;
+    for (let row = 0; row < outcomes.length; row++) {
+      let predictor = 0;
+      for (let m = starts[row]; m < starts[row + 1]; m++) predictor += values[m] * coefficients[terms[m]];
+      const tried = trials[row];
+      // Between 1 and 2, so that a thousand of them still are a number.
+      const rest = 1 + Math.exp(-Math.abs(predictor));
+      sum += (outcomes[row] - (predictor > 0 ? tried : 0)) * predictor;
+      if (tried === 1) product *= rest;
+      else sum -= tried * Math.log(rest);
+      if (row % 512 !== 511) continue;
+      sum -= Math.log(product);
+      product = 1;
+    }
+    return sum - Math.log(product);
+  };
 }
 
 type RowLikelihood = (predictors: Float64Array, row: SparseRow, cuts: Float64Array) => number;

@@ -69,6 +69,7 @@ function Tests({ tests, counterpart, parameters = [], pairs = [] }: TestsProps) 
   const styles = useStyles();
   const { level, overall, also, coefficients = [], pairwise, notes } = tests;
   const below = `below ${belowText(level)}`;
+  const hasTests = overall || also.length + coefficients.length + pairwise.length > 0;
   return (
     <div className={styles.tests}>
       {overall && (
@@ -86,7 +87,7 @@ function Tests({ tests, counterpart, parameters = [], pairs = [] }: TestsProps) 
       {notes.map((note) => (
         <div key={note}>{note}</div>
       ))}
-      <MutedText>{OTHER_QUESTION}</MutedText>
+      {hasTests && <MutedText>{OTHER_QUESTION}</MutedText>}
     </div>
   );
 }

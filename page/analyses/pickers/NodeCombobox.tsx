@@ -54,9 +54,12 @@ export function NodeCombobox({
       disabled={disabled}
       value={typed ?? (chosen ? labelOf(chosen.n) : '')}
       selectedOptions={chosen ? [value] : []}
+      onFocus={(event) => event.target.select()}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={() => setTyped(undefined)}
-      onOptionSelect={(_, { optionValue = '' }) => {
+      onOptionSelect={({ type }, { optionValue = '' }) => {
+        // While the user types something else the kit chooses none.
+        if (type === 'change') return;
         setTyped(undefined);
         onSelect(optionValue);
       }}

@@ -6,11 +6,8 @@ import {
   halfWidthToDisplay,
   tQuantileFor,
 } from '../../engine/figures/figureAccuracy';
-import {
-  formatProbability,
-  formatProbabilityAsPercent,
-  numberFormatter,
-} from '../../engine/figures/figureTexts';
+import { formatProbability, numberFormatter } from '../../engine/figures/figureTexts';
+import { percentWords } from '../precision/precisionWords';
 
 const plain = numberFormatter(1);
 
@@ -30,13 +27,13 @@ export function networkPrecisionText(
 ): string {
   const reached = errorForDisplay(display, relSe, relCi, replicates, particles);
   const asked = halfWidthToDisplay(targetSe, display, replicates, particles);
-  const percent = formatProbabilityAsPercent;
-  const tail = reached === undefined ? '' : ` · centre within about ±${percent(reached)} for 9 in 10 nodes`;
+  const tail =
+    reached === undefined ? '' : ` · centre within about ${percentWords(reached)} for 9 in 10 nodes`;
   switch (accuracy) {
     case 'met':
-      return `as requested${asked === undefined ? '' : ` (±${percent(asked)})`}${tail}`;
+      return `as requested${asked === undefined ? '' : ` (${percentWords(asked)})`}${tail}`;
     case 'ceiling':
-      return `at the maximum you set${asked === undefined ? '' : `; you asked for ±${percent(asked)}`}${tail}`;
+      return `at the maximum you set${asked === undefined ? '' : `; you asked for ${percentWords(asked)}`}${tail}`;
     case 'raised':
       return `run at the maximum to serve the networks it feeds${tail}`;
     case 'fixed':

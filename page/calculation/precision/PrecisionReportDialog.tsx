@@ -225,7 +225,7 @@ function reportOffer(
     settings?.particle,
     analysis.particles || particleCountOf(settings?.particle),
     widest || undefined,
-    { calculated: analysis.sampled > 0, maxEditableHere: true, ...flags },
+    { calculated: analysis.sampled > 0, ...flags },
   );
 }
 

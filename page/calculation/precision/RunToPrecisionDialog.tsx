@@ -106,7 +106,7 @@ function OpenDialog({ form, setForm }: FormProps) {
 
   const counts = dataSet ? sampledResultCounts(model, dataSet) : { results: 0, sampled: 0 };
   const allExact = counts.results > 0 && !counts.sampled;
-  const offer = runToPrecisionOffer(model, activeCaseId, calculating);
+  const offer = runToPrecisionOffer(model, activeCaseId, calculating, true);
   const maximum = refineMaxOf(model.settings?.particle);
   const node = offered
     .find(({ network }) => network.id === form.network)

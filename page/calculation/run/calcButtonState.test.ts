@@ -16,7 +16,12 @@ const emptied = linkedModel();
 emptied.dataSets[1] = { ...emptied.dataSets[1], results: [] };
 
 test.each<[string, Partial<typeof facts>, string, { disabled?: boolean; prominent?: boolean }]>([
-  ['up to date', {}, 'Model is up to date — click to recalculate\n2 cases · 2 calculated', {}],
+  [
+    'up to date',
+    {},
+    'Model is up to date — to calculate it all the same, use Recalculate (force) on the menu beside it\n2 cases · 2 calculated',
+    {},
+  ],
   ['with a new case', { model: emptied }, 'Click to calculate\n2 cases · 1 calculated · 1 need calc', {}],
   [
     'after failures',

@@ -93,12 +93,14 @@ export function calcButtonState(facts: Facts): CalcButtonState {
     if (engineStatus === 'down')
       return 'The calculation engine is not running — calculations and legacy-file conversion are unavailable. Restart the application; if it persists, reinstall.';
     if (errors) return `Fix ${counted(errors, 'problem')} before calculating — see the Problems tab`;
-    if (isAutomatic) return 'Auto-calculate is on — recalculates automatically (click to force a recompute)';
+    if (isAutomatic) return 'Auto-calculate is on — recalculates automatically after each change';
     if (failed.length) {
       const why = failed.map((id) => firstLine(caseCalcErrors[id])).find(Boolean);
       return `Some cases failed to calculate — ${why ? `${why} — ` : ''}fix the cause and recalculate`;
     }
-    return needs ? 'Click to calculate' : 'Model is up to date — click to recalculate';
+    return needs
+      ? 'Click to calculate'
+      : 'Model is up to date — to calculate it all the same, use Recalculate (force) on the menu beside it';
   };
   return {
     disabled: calculating || errors > 0 || engineStatus === 'down',
@@ -137,7 +139,12 @@ export function caseAllExact(model: Model, caseId: string): boolean {
 }
 
 /** What a run to precision would do from the results of the case. */
-export function runToPrecisionOffer(model: Model, caseId: string, calculating: boolean): PrecisionOffer {
+export function runToPrecisionOffer(
+  model: Model,
+  caseId: string,
+  calculating: boolean,
+  maxEditableHere = false,
+): PrecisionOffer {
   const each = shownCase(model, caseId);
   const settings = model.settings?.particle;
   const networks = Object.values(each?.diagnostics ?? {}).filter(
@@ -154,6 +161,6 @@ export function runToPrecisionOffer(model: Model, caseId: string, calculating: b
     settings,
     largest(networks.map(({ particles }) => particles)) || particleCountOf(settings),
     largest(networks.map(({ relCi }) => relCi)) || undefined,
-    { calculated, exact, calculating },
+    { calculated, exact, calculating, maxEditableHere },
   );
 }

@@ -11,7 +11,7 @@ import { calculateCommand } from './calculateCommand';
 import { withCalculationLock } from './calculationLock';
 import { ddNetworksAmong, fixProblemsFirstText, preCalcProblems, prepareCheck } from './calculationScope';
 import { runInEngine } from './engineRun';
-import { casesPart, logReused } from './runCalculation';
+import { answerViewsFirst, casesPart, logReused } from './runCalculation';
 
 /** The command "Calculate with ancestors", for a view; always the same function. */
 export function useCalculateWithAncestors(): typeof calculateWithAncestors {
@@ -30,9 +30,17 @@ export async function calculateWithAncestors(ids: string | readonly string[], la
     ? calculateCommand()
     : withCalculationLock(async () => {
         await prepareCheck();
-        await runScope(useModelStore.getState().model, targetIds, scope, label ?? (name || targetIds[0]));
+        const views = scope.flatMap((id) => networkById(model, id)!.unrolledFrom?.network ?? []);
+        const answered = views.length ? await answerViewsFirst({}, new Set(views)) : NONE;
+        if (!answered) return;
+        const { model: open } = useModelStore.getState();
+        const left = targetIds.filter((id) => !answered.has(id));
+        const rest = withAncestors(open, left).filter((id) => !answered.has(id));
+        await runScope(open, left, rest, label ?? (name || targetIds[0]));
       }));
 }
+
+const NONE: ReadonlySet<string> = new Set();
 
 function withAncestors(model: Model, targetIds: readonly string[]): string[] {
   return [...new Set(targetIds.flatMap((id) => [id, ...upstreamNetworks(model, id)]))];

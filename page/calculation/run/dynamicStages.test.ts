@@ -194,6 +194,7 @@ test('networks that read a common source are calculated with it, and inform it',
     expect(result.class).toBe('shared');
     expect(result.nodes!.x.mean![2]).toBeCloseTo(12.2, 0);
   }
+  expect(titles()).toEqual(['2 dynamic networks calculated.']);
   // The levels rose by more than the rain alone would tell.
   const rain = store().nodeResultFor('rain', 'rain_3', 'Case 1')!.summaryStatistics!;
   expect(rain.standardDeviation).toBeLessThan(0.95);

@@ -17,6 +17,7 @@ import {
 import { dbnPrecisionRequest } from '../../engine/figures/precisionLadder';
 import {
   type DbnStage,
+  dynamicNetworksOfStage,
   networksOfStage,
   type PlanStage,
   type SharedStage,
@@ -135,7 +136,7 @@ async function showProgress(label: string) {
 }
 
 export function dynamicNetworksOf(stages: readonly PlanStage[]) {
-  return [...new Set(stages.flatMap((stage) => (stage.kind === 'cases' ? [] : networksOfStage(stage))))];
+  return [...new Set(stages.flatMap(dynamicNetworksOfStage))];
 }
 
 export interface DynamicSummary {

@@ -82,10 +82,13 @@ export async function runCalculation(given: RunRequest = {}, quiet = false): Pro
 }
 
 /**
- * Has the views of dynamic networks answered by those, which is quicker than as ordinary networks. Answers the
- * networks that are done; null when the user cancelled.
+ * Has the views of dynamic networks answered by those (by all, or by `only` these), which is quicker than as ordinary
+ * networks. Answers the networks that are done; null when the user cancelled.
  */
-async function answerViewsFirst({ refine, sharpen, force }: RunRequest): Promise<ReadonlySet<string> | null> {
+export async function answerViewsFirst(
+  { refine, sharpen, force }: RunRequest,
+  only?: ReadonlySet<string>,
+): Promise<ReadonlySet<string> | null> {
   const { model, notifyCalcCancelled } = useModelStore.getState();
   if (refine || sharpen || !model.networks.some(({ unrolledFrom }) => unrolledFrom)) return new Set();
   const controller = new AbortController();
@@ -95,7 +98,7 @@ async function answerViewsFirst({ refine, sharpen, force }: RunRequest): Promise
     notifyCalcCancelled();
   };
   useModelStore.setState({ calculating: true, calcCancel });
-  const report = await answerUnrolledViews(controller.signal, { force }).catch(() => null);
+  const report = await answerUnrolledViews(controller.signal, { force, only }).catch(() => null);
   useModelStore.setState({ calculating: false, calcCancel: null });
   if (controller.signal.aborted) return null;
   if (!report) return new Set();

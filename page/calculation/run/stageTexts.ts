@@ -1,5 +1,5 @@
 import { counted, grouped } from '../../../common/text/countTexts';
-import { networksOfStage, type PlanStage } from '../../engine/planning/planStages';
+import { dynamicNetworksOfStage, type PlanStage } from '../../engine/planning/planStages';
 import type { DbnProgress } from '../../engine/routes/dbnRoutes';
 
 const MOST_NAMES = 3;
@@ -8,7 +8,7 @@ const MOST_NAMES = 3;
 export function stageWhat(stage: PlanStage, nameOf: (networkId: string) => string): string {
   const count = stage.caseIds?.length ?? 0;
   const cases = ` · ${counted(count, 'case')}`;
-  const ids = networksOfStage(stage);
+  const ids = stage.kind === 'cases' ? stage.networkIds : dynamicNetworksOfStage(stage);
   const names = ids.map(nameOf).join(', ');
   if (stage.kind === 'cases')
     return (ids.length > MOST_NAMES ? `${ids.length} networks` : names) + (count > 1 ? cases : '');

@@ -100,11 +100,14 @@ function NodePicker({ label, nodes, chosen, onChoose }: NodePickerProps) {
         style={{ minWidth: 0 }}
         value={typed ?? (current?.name || chosen)}
         selectedOptions={[chosen]}
+        onFocus={(event) => event.target.select()}
         onChange={(event) => setTyped(event.target.value)}
         onBlur={() => setTyped(null)}
         onOptionSelect={(_, { optionValue }) => {
+          // While the user types something else the kit chooses none.
+          if (!optionValue) return;
           setTyped(null);
-          if (optionValue) onChoose(optionValue);
+          onChoose(optionValue);
         }}
       >
         {found.map(({ id, name }) => (

@@ -11,11 +11,12 @@ import {
   SelectionMode,
   useReactFlow,
 } from '@xyflow/react';
-import { type CSSProperties, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Viewport } from '../../../common/document/documentTypes';
 import { DynamicNetworkPanel } from '../../dynamic/panel/DynamicNetworkPanel';
 import { AnalysisNetworkFooter } from '../../dynamic/series/AnalysisNetworkFooter';
 import { SeriesOverTimePanel } from '../../dynamic/series/SeriesOverTimePanel';
+import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { GeneratedNetworkCard } from '../../learning/compare/GeneratedNetworkCard';
@@ -59,6 +60,9 @@ export const NODE_TYPES = { bnNode: NodeCard, stickyNote: StickyNote };
 export const EDGE_TYPES = { floating: FloatingEdge, confounder: ConfounderEdge };
 const NO_ATTRIBUTION = { hideAttribution: true };
 const CONNECTION_LINE: CSSProperties = { stroke: 'var(--colorBrandStroke1)', strokeWidth: 2 };
+
+/** Where a narrow canvas leaves no room between the tools. */
+const UNDER_TOOLS = { marginTop: '36px', '::after': { minWidth: '42px' } };
 
 const useStyles = makeStyles({
   canvas: {
@@ -119,8 +123,6 @@ const useStyles = makeStyles({
     alignItems: 'center',
     gap: '4px',
     '& > *': { pointerEvents: 'auto' },
-    // On a narrow canvas the tools take the first line.
-    '& > :first-child': { '@container (width <= 760px)': { marginTop: '36px' } },
   },
   // The name stands in the middle, and a long one further left: the tools lie at both sides.
   nameLine: {
@@ -129,13 +131,15 @@ const useStyles = makeStyles({
     '&&': { pointerEvents: 'none' },
     '::before': { content: '""', flex: '1 0 0', minWidth: '42px' },
     '::after': { content: '""', flex: '1 0 0', minWidth: '290px' },
-    '@container (width <= 760px)': { '::after': { minWidth: '42px' } },
+    '@container (width <= 460px)': UNDER_TOOLS,
   },
   // Hidden nodes have a menu there too.
   besideMoreTools: {
     '::after': { minWidth: '376px' },
-    '@container (width <= 760px)': { '::after': { minWidth: '42px' } },
+    '@container (width <= 540px)': UNDER_TOOLS,
   },
+  // Wider than most names.
+  withBanner: { '@container (width <= 760px)': UNDER_TOOLS },
   name: {
     minWidth: 0,
     maxWidth: '440px',
@@ -243,11 +247,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         <EmptyCanvas />
         <InfluenceLegend influence={influence} />
         <Panel position="top-center" className={styles.header}>
-          {drawn.network && (
-            <NetworkLine network={drawn.network}>
-              {tool === 'connect' ? <ConnectBanner /> : <NetworkName network={drawn.network} />}
-            </NetworkLine>
-          )}
+          {drawn.network && <HeaderLine network={drawn.network} />}
           {drawn.network && <GeneratedNetworkCard networkId={drawn.network.id} />}
           {drawn.network?.kind === 'causal' && <CausalToolbar networkId={drawn.network.id} />}
           {drawn.network?.kind === 'dynamic' && (
@@ -329,11 +329,22 @@ function NetworkOverview() {
   return <OverviewMap colorOf={colorOf} />;
 }
 
-/** The first line of the header, between the tools: the network's name, or what the connect tool waits for. */
-function NetworkLine({ network, children }: { network: Network; children: ReactNode }) {
+/** Between the tools: the network's name, or what the connect tool waits for. */
+function HeaderLine({ network }: { network: Network }) {
   const styles = useStyles();
+  const isConnecting = useModelStore((state) => state.graphTool === 'connect');
   const hasHidden = network.nodes.some(({ graphics }) => graphics?.visible === false);
-  return <div className={mergeClasses(styles.nameLine, hasHidden && styles.besideMoreTools)}>{children}</div>;
+  return (
+    <div
+      className={mergeClasses(
+        styles.nameLine,
+        hasHidden && styles.besideMoreTools,
+        isConnecting && styles.withBanner,
+      )}
+    >
+      {isConnecting ? <ConnectBanner /> : <NetworkName network={network} />}
+    </div>
+  );
 }
 
 function NetworkName({ network: { name, id } }: { network: Network }) {
@@ -360,8 +371,10 @@ function LockButton() {
 function ConnectBanner() {
   const { banner } = useStyles();
   const [choosing, setChoosing] = useState(false);
+  const frame = useRef<HTMLDivElement>(null);
+  useFocusReturn(frame);
   return (
-    <div className={banner}>
+    <div ref={frame} className={banner}>
       Drag from a parent node onto a child to connect
       <Button size="small" appearance="primary" onClick={() => setChoosing(true)}>
         Add link

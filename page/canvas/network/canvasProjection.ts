@@ -446,8 +446,10 @@ const NAME_FONT = "'Segoe UI', system-ui, -apple-system, sans-serif";
 
 function needTwoLines(nodes: Node[], { compact, showTypes }: CanvasLookups): boolean {
   const font = `600 ${compact ? 14 : 12}px ${NAME_FONT}`;
-  // What the chips beside the name leave.
-  const room = showTypes ? 90 : 130;
-  // No letter is wider than it is high, so short names need not be measured.
-  return nodes.some(({ name }) => name.length * 14 > room && textWidth(name, font) > room);
+  return nodes.some(({ name, configuration }) => {
+    // What the chips beside the name leave.
+    const room = (showTypes ? 90 : 130) - (configuration.table?.elicitation?.answers.length ? 54 : 0);
+    // No letter is wider than it is high, so short names need not be measured.
+    return name.length * 14 > room && textWidth(name, font) > room;
+  });
 }

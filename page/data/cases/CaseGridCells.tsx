@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { memo, useEffect, useState } from 'react';
+import { memo } from 'react';
 import type { Case, Model, Network, Node, Observation } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
@@ -8,7 +8,10 @@ import { observationEntryText } from '../../../common/results/resultTexts';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
 import { samplingContextOf } from '../../engine/figures/figureTexts';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
+import { widestText } from '../../kit/charts/textMeasure';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { useModelStore } from '../../model/store/modelStore';
@@ -22,6 +25,7 @@ export const CASE_CELL_CHART_WIDTH = 150;
 const CHART_HEIGHT = 70;
 const STATES_HEIGHT = 150;
 const STATE_HEIGHT = 14;
+const LABEL_WIDTH = 96;
 const LINE_HEIGHT = 14;
 
 const useStyles = makeStyles({
@@ -98,7 +102,7 @@ export const CaseCellValue = memo(
             height={0}
             rowHeight={STATE_HEIGHT}
             maxHeight={STATES_HEIGHT}
-            maxLabelWidth={96}
+            maxLabelWidth={LABEL_WIDTH}
           />
         </div>
       );
@@ -142,8 +146,10 @@ export const CaseCellValue = memo(
 /** The height that a node's result needs at most. */
 export function resultHeight(node: Node): number {
   if (isContinuousNode(node)) return CHART_HEIGHT + (node.chart?.showStats === false ? 0 : 2 * LINE_HEIGHT);
-  // A bar with its label and the gap to the next one.
-  return Math.min(STATES_HEIGHT, 20 * (node.configuration.states?.length ?? 1));
+  const { states = [''] } = node.configuration;
+  // A bar with its label beside it, or above it where one is long, and the gap to the next bar.
+  const each = widestText(states, 11) + 2 > LABEL_WIDTH ? 34 : 20;
+  return Math.min(STATES_HEIGHT, each * states.length);
 }
 
 interface ConstantValueInputProps {
@@ -164,9 +170,7 @@ export function ConstantValueInput({ node, name, defaultValue, each, networkId }
   const stored = constantObservationFor(node.id, name, each.id, networkId);
   const shown = stored === null ? '' : String(stored);
   const historyTick = useModelStore((state) => state.historyTick);
-  const [text, setText] = useState(shown);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: an undo brings the stored value back
-  useEffect(() => setText(shown), [shown, historyTick]);
+  const [text, setText] = useTypedText(shown, [networkId, node.id, each.uid, historyTick]);
   const commit = () => {
     const typed = text.trim();
     const value = typedNumber(typed);
@@ -188,7 +192,7 @@ export function ConstantValueInput({ node, name, defaultValue, each, networkId }
       value={text}
       onChange={(event) => setText(event.target.value)}
       onBlur={commit}
-      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      onKeyDown={commitOnEnter}
     />
   );
 }

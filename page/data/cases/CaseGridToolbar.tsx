@@ -68,8 +68,16 @@ const useStyles = makeStyles({
     fontVariantNumeric: 'tabular-nums',
   },
   chosen: { background: 'var(--colorBrandBackground2)', color: 'var(--colorBrandForeground1)' },
-  end: { display: 'flex', alignItems: 'center', gap: '12px', marginLeft: 'auto', minWidth: 0 },
-  status: { maxWidth: '360px', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  // Its width does not depend on what is told for a moment, which would move the grid below.
+  end: { flex: '1 1 0', minWidth: '240px', display: 'flex', justifyContent: 'flex-end' },
+  status: {
+    flex: '1 1 0',
+    minWidth: 0,
+    textAlign: 'right',
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    whiteSpace: 'nowrap',
+  },
   menu: { maxHeight: '60vh', overflowY: 'auto' },
 });
 
@@ -154,7 +162,7 @@ export function CaseGridToolbar({
         <span className={styles.status} role="status" title={status}>
           {status}
         </span>
-        <Counts scope={scope} content={content} />
+        {!status && <Counts scope={scope} content={content} />}
       </div>
     </div>
   );

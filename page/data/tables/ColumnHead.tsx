@@ -28,7 +28,6 @@ const useStyles = makeStyles({
   name: { flex: 1, minWidth: '80px' },
   muted: { color: 'var(--colorNeutralForeground3)' },
   spark: {
-    width: '84px',
     fontSize: '10px',
     lineHeight: '13px',
     fontVariantNumeric: 'tabular-nums',

@@ -1,21 +1,26 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { Banner } from '../../kit/blocks/Banner';
+import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { tableReaders } from '../../model/dataTables/tableReaders';
 import { useModelStore } from '../../model/store/modelStore';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
-import { sameTable, withText } from './dataTableDraft';
+import { copiedCells, fillsEmptyTable, sameTable, withCells, withText } from './dataTableDraft';
 import { storeEdits } from './openEdits';
 import { useTableDraft } from './useTableDraft';
 
 const NOTHING_TO_READ =
   'Nothing to read: paste rows of values separated by tabs or commas, with a header row.';
 
+const TOO_WIDE =
+  'The copied cells need more columns than there are from here on. Add columns, or replace the table by “Paste table”.';
+
 const useStyles = makeStyles({
   editor: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0 },
+  grid: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0, outline: 'none' },
 });
 
 interface DataTableEditorProps {
@@ -33,6 +38,9 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
   const [status, setStatus] = useState('');
   const isChanged = useMemo(() => !sameTable(draft.table, table), [draft.table, table]);
   const saved = useRef<DataTable>(undefined);
+  const grid = useRef<HTMLDivElement>(null);
+  // With the row that has the focus, the keys for undo and redo would leave the table.
+  const editor = useFocusOnwards(grid);
   useEffect(() => {
     // The table that a save stored comes back; what the save had to say still holds.
     if (table !== saved.current) setStatus('');
@@ -47,13 +55,40 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
     if (next) draft.change(next);
     setStatus(next ? '' : NOTHING_TO_READ);
   };
+  /** A copied block goes into the cells from that one on; false leaves the text to the cell. */
+  const paste = (row: number, column: number, text: string) => {
+    const cells = copiedCells(text);
+    if (!cells) return false;
+    if (fillsEmptyTable(draft.table, cells)) replace(text);
+    else {
+      const next = withCells(draft.table, row, column, cells);
+      if (next) draft.change(next);
+      setStatus(next ? '' : TOO_WIDE);
+    }
+    return true;
+  };
+  /** A table without rows has no cell to paste into. */
+  const pasteWhole = ({ clipboardData, target }: ClipboardEvent) => {
+    const isField = target instanceof HTMLInputElement;
+    if (!isField && !draft.table.link && !draft.table.rows.length)
+      replace(clipboardData.getData('text/plain'));
+  };
+  /** What is not saved yet is taken back here, and the model's own steps after it. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const key = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase();
+    const isRedo = key === 'y' || (key === 'z' && event.shiftKey);
+    if (!(isRedo ? draft.redo() : key === 'z' && draft.undo())) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
   const save = async () => {
     saved.current = draft.table;
     if (onSave) await onSave(draft.table);
     setStatus(onSave ? 'Saved.' : await storeEdits(table, draft.table));
   };
   return (
-    <div className={styles.editor}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: its cells have the keyboard
+    <div ref={editor} className={styles.editor} onKeyDown={onKeyDown} onPaste={pasteWhole}>
       <DataTableToolbar draft={draft} onText={replace} onStatus={setStatus} />
       {isChanged ? (
         <UnsavedBar
@@ -67,7 +102,9 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
         status && <div role="status">{status}</div>
       )}
       {isChanged && status && <div role="status">{status}</div>}
-      <DataTableGrid draft={draft} />
+      <div ref={grid} className={styles.grid} tabIndex={-1}>
+        <DataTableGrid draft={draft} onPaste={paste} />
+      </div>
     </div>
   );
 }

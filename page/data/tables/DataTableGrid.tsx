@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { countOf, grouped } from '../../../common/text/countTexts';
 import { useGridWindow } from '../../kit/blocks/gridWindow';
 import { IconButton } from '../../kit/controls/IconButton';
 import { cellTypeProblem, DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
@@ -140,8 +141,14 @@ const useStyles = makeStyles({
   muted: { color: 'var(--colorNeutralForeground3)', fontVariantNumeric: 'tabular-nums' },
 });
 
+interface DataTableGridProps {
+  draft: TableDraft;
+  /** Answers whether it took the text, which the cell gets otherwise. */
+  onPaste(row: number, column: number, text: string): boolean;
+}
+
 /** The cells of a data table, of which only those in view are drawn. */
-export function DataTableGrid({ draft }: { draft: TableDraft }) {
+export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
   const styles = useStyles();
   const { table, facts, change, leaveCell } = draft;
   const { columns, rows, link } = table;
@@ -292,6 +299,10 @@ export function DataTableGrid({ draft }: { draft: TableDraft }) {
                     onFocus={() => view.hold(row, column)}
                     onBlur={leaveCell}
                     onChange={(event) => change(withCell(table, row, column, event.target.value), column)}
+                    onPaste={(event) => {
+                      const text = event.clipboardData.getData('text/plain');
+                      if (!readOnly && onPaste(row, column, text)) event.preventDefault();
+                    }}
                     onKeyDown={(event) => onKeyDown(event, row, column)}
                   />
                 );
@@ -342,6 +353,6 @@ function ShownRows({ frame, total, headHeight }: ShownRowsProps) {
   }, [frame, total, headHeight]);
   const first = Math.min(total, Math.floor(range.top / ROW_HEIGHT) + 1);
   const last = Math.min(total, Math.ceil((range.top + range.height) / ROW_HEIGHT));
-  const [from, to, all] = [first, last, total].map((count) => count.toLocaleString('en-GB'));
-  return <div className={styles.muted}>{total ? `Rows ${from}–${to} of ${all} rows` : 'No rows'}</div>;
+  const text = `Rows ${grouped(first)}–${grouped(last)} of ${countOf(total, 'row')}`;
+  return <div className={styles.muted}>{total ? text : 'No rows'}</div>;
 }

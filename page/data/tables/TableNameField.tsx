@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { useModelStore } from '../../model/store/modelStore';
 
 const useStyles = makeStyles({
@@ -40,8 +41,8 @@ export function TableNameField({ table }: { table: DataTable }) {
       onChange={(event) => setTyped(event.target.value)}
       onBlur={commit}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') event.currentTarget.blur();
-        else if (event.key === 'Escape') setTyped(undefined);
+        commitOnEnter(event);
+        if (event.key === 'Escape') setTyped(undefined);
         // The model is saved with the name that stands here.
         else if (event.key === 's' && (event.ctrlKey || event.metaKey)) commit();
       }}

@@ -1,6 +1,6 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
-import { columnLevels, guessColumnTypes } from '../../model/dataTables/columnTypes';
+import { columnLevels, guessColumnTypes, numberOrNull } from '../../model/dataTables/columnTypes';
 
 /** Opening a file with more values (rows × columns) asks first. */
 export const LARGE_DATA_VALUES = 2_000_000;
@@ -73,6 +73,40 @@ export function withMovedLevel(table: DataTable, name: string, position: number,
 export function withText(table: DataTable, text: string): DataTable | undefined {
   const parsed = parseDelimitedText(text);
   return parsed && guessColumnTypes({ ...table, ...parsed });
+}
+
+/** The cells of a block that was copied in a spreadsheet; nothing for a text that one cell takes. */
+export function copiedCells(text: string): string[][] | undefined {
+  const lines = text.replaceAll('\r', '').replace(/\n$/, '').split('\n');
+  if (lines.length < 2 && !text.includes('\t')) return undefined;
+  return lines.map((line) => line.split('\t').map((cell) => cell.trim()));
+}
+
+/** Whether the table is still empty, and the block brings a row of names with it. */
+export function fillsEmptyTable({ rows }: DataTable, [names, ...cells]: string[][]): boolean {
+  const isNumber = (cell: string) => numberOrNull(cell) !== null;
+  return (
+    rows.every((row) => row.every((cell) => !cell?.trim())) &&
+    names.every((name) => name && !isNumber(name)) &&
+    cells.some((row) => row.some(isNumber))
+  );
+}
+
+/** The table with the block from that cell on, and with more rows where it needs them; nothing where it is too wide. */
+export function withCells(
+  table: DataTable,
+  row: number,
+  column: number,
+  cells: string[][],
+): DataTable | undefined {
+  const width = table.columns.length;
+  if (cells.some((line) => column + line.length > width)) return undefined;
+  const rows = [...table.rows];
+  cells.forEach((line, i) => {
+    const old = rows[row + i] ?? [];
+    rows[row + i] = table.columns.map((_, k) => line[k - column] ?? old[k] ?? '');
+  });
+  return { ...table, rows };
 }
 
 /** Whether nothing was changed, or all of it was changed back. */

@@ -32,6 +32,9 @@ interface Draft {
   facts: ColumnFacts[];
   /** A cell is being typed into, or was just left: what is missing of its column can wait. */
   typing?: 'now' | 'left';
+  /** What it was before each edit, and what was taken back, the next to redo first. */
+  past?: DataTable[];
+  future?: DataTable[];
 }
 
 export interface TableDraft extends Draft {
@@ -39,6 +42,9 @@ export interface TableDraft extends Draft {
   change(table: DataTable, column?: number): void;
   /** The cell that was typed into is left. */
   leaveCell(): void;
+  /** Each answers false when there is nothing to take back or to repeat. */
+  undo(): boolean;
+  redo(): boolean;
 }
 
 /**
@@ -71,14 +77,29 @@ export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
     return () => clearTimeout(timer);
   }, [draft]);
   const change = useCallback((next: DataTable, column?: number) => {
-    setDraft((now) =>
-      now.table === next ? now : draftOf(next, column === undefined ? undefined : { now, column }),
-    );
+    setDraft((now) => {
+      if (now.table === next) return now;
+      const changed = draftOf(next, column === undefined ? undefined : { now, column });
+      // All that is typed into a cell is one edit.
+      const goesOn = now.typing === 'now' && changed.typing === 'now';
+      return { ...changed, past: goesOn ? now.past : [...(now.past ?? []), now.table] };
+    });
   }, []);
   const leaveCell = useCallback(() => {
     setDraft((now) => (now.typing === 'now' ? { ...now, typing: 'left' } : now));
   }, []);
-  return { ...draft, change, leaveCell };
+  const { past = [], future = [] } = draft;
+  const undo = () => {
+    const before = past.at(-1);
+    if (before) setDraft({ ...draftOf(before), past: past.slice(0, -1), future: [draft.table, ...future] });
+    return !!before;
+  };
+  const redo = () => {
+    const [next, ...later] = future;
+    if (next) setDraft({ ...draftOf(next), past: [...past, draft.table], future: later });
+    return !!next;
+  };
+  return { ...draft, change, leaveCell, undo, redo };
 }
 
 function hasSameData(a: DataTable, b: DataTable) {

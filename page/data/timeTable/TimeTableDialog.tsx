@@ -1,7 +1,8 @@
 import { Button, Dropdown, Field, Input, makeStyles, Option } from '@fluentui/react-components';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import type { DataTable, Network } from '../../../common/document/documentTypes';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
 import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
@@ -54,6 +55,7 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
   const table = useStableTable(stored && withNodeColumnTypes(stored, network, naming));
   const forecast = useStableTable(buildForecastStepsTable(network, inputs, naming, table?.types))!;
   const drafts = useRef<{ table?: DataTable; forecast?: DataTable }>({});
+  const [draft, setDraft] = useState<DataTable>();
   const [problem, setProblem] = useState('');
 
   const saveForecast = (edited: DataTable) => {
@@ -85,10 +87,9 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
     drafts.current = {};
     onClose();
   };
-  const unobserved = unobservedNodesOf(model, network, naming).map(({ name }) => name);
-  const read = nodes.flatMap((node) =>
-    naming.has(node.id) ? [`${naming.get(node.id)} → ${node.name}`] : [],
-  );
+  const names = draft ? timeTableColumns(network, draft) : naming;
+  const unobserved = unobservedNodesOf(model, network, names).map(({ name }) => name);
+  const read = nodes.flatMap((node) => (names.has(node.id) ? [`${names.get(node.id)} → ${node.name}`] : []));
   return (
     <ModalFrame
       title={`Time table: ${network.name}`}
@@ -105,8 +106,9 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
       {table ? (
         <DataTableEditor
           table={table}
-          onDraft={(draft) => {
-            drafts.current.table = draft;
+          onDraft={(edited) => {
+            drafts.current.table = edited;
+            setDraft(edited);
           }}
         />
       ) : (
@@ -187,9 +189,8 @@ function TimeColumnField({ networkId, column, columns }: TimeColumnFieldProps) {
 }
 
 function HorizonField({ value, onChange }: { value: number; onChange(steps: number): void }) {
-  const [text, setText] = useState(String(value));
+  const [text, setText] = useTypedText(String(value));
   const [isTooLong, setTooLong] = useState(false);
-  useEffect(() => setText(String(value)), [value]);
   const commit = () => {
     const steps = stepsInText(text);
     setTooLong(steps > MOST_FORECAST_STEPS);
@@ -215,6 +216,7 @@ function HorizonField({ value, onChange }: { value: number; onChange(steps: numb
         value={text}
         onChange={(_, data) => setText(data.value)}
         onBlur={commit}
+        onKeyDown={({ key }) => key === 'Enter' && commit()}
       />
     </Field>
   );

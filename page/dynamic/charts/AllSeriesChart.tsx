@@ -55,6 +55,7 @@ export function AllSeriesChart({
   stacked = false,
 }: AllSeriesChartProps) {
   const styles = useStyles();
+  const colorOf = useSeriesColor();
   const dataSteps = Math.max(0, ...series.map(({ observed }) => observed.length));
   const ahead = Math.max(0, ...series.map(({ forecast }) => forecast.length));
   const steps = stepScale(dataSteps + ahead);
@@ -129,9 +130,19 @@ export function AllSeriesChart({
             <SeriesLines key={each.name} series={each} dataSteps={dataSteps} steps={steps} scale={scale} />
           ))}
           {stacked && (
-            <text x={PLOT_LEFT + 8} y={top + 11} fontWeight={600}>
-              {own[0].name}
-            </text>
+            <>
+              <rect
+                x={PLOT_LEFT + 8}
+                y={top + 2}
+                width={10}
+                height={10}
+                rx={2}
+                fill={colorOf(own[0].index)}
+              />
+              <text x={PLOT_LEFT + 29} y={top + 11} fontWeight={600}>
+                {own[0].name}
+              </text>
+            </>
           )}
         </g>
       ))}

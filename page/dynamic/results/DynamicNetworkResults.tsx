@@ -40,7 +40,11 @@ export function DynamicNetworkResults({ model, network, result, view }: DynamicN
     useModelStore.getState().setDbnSettings(network.id, { overTimeNodes });
   return (
     <div className={styles.view}>
-      <BandsNote view={view} result={result} />
+      {network.dbn?.tableId ? (
+        <BandsNote view={view} result={result} />
+      ) : (
+        <div>Without a time table all steps are a forecast.</div>
+      )}
       {Object.keys(parameters).length > 0 && (
         <LearnedParametersTable network={network} parameters={parameters} />
       )}

@@ -27,7 +27,7 @@ interface LearnedParametersTableProps {
   parameters: NonNullable<DbnResult['parameters']>;
 }
 
-/** What the time table taught of the nodes that are fixed for the run. */
+/** The nodes that are fixed for the run, and what the time table taught of them. */
 export function LearnedParametersTable({ network, parameters }: LearnedParametersTableProps) {
   const tables = useTableStyles();
   const display = useModelStore((state) => state.accuracyDisplay);
@@ -53,10 +53,11 @@ export function LearnedParametersTable({ network, parameters }: LearnedParameter
     ]
       .map((cells) => cells.map(tsvCell).join('\t'))
       .join('\n');
+  const heading = network.dbn?.tableId ? 'Learned from the time table' : 'The same in the whole run';
   return (
-    <section aria-label="Learned from the time table">
+    <section aria-label={heading}>
       <div style={{ display: 'flex', alignItems: 'center', gap: 6, fontWeight: 600 }}>
-        Learned from the time table
+        {heading}
         <CopyTsvButton tsv={copied} what="the learned parameters" />
       </div>
       <div className={tables.frame} style={{ width: 'fit-content' }}>

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { binaryProbabilities, trueProbabilityOf } from '../record/yesNoAnswers';
@@ -65,7 +66,7 @@ function AnswerCellInput({ value, onCommit, ariaLabel, disabled, words }: Answer
       onBlur={() => {
         if (shown.text !== value && !onCommit(shown.text)) setShown({ ...shown, unread: true });
       }}
-      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      onKeyDown={commitOnEnter}
     />
   );
 }
@@ -234,7 +235,7 @@ export function StateCountInputs({ states, answer, caseLabel, onCommit }: StateC
               })
             }
             onBlur={leave}
-            onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+            onKeyDown={commitOnEnter}
           />
         </td>
       ))}

@@ -3,10 +3,10 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { MutedText } from '../../kit/text/MutedText';
-import { isPartFixed, isPartitionedRecord } from '../../model/elicitation/partitionFactors';
+import { asksEveryCase, isPartFixed, isPartitionedRecord } from '../../model/elicitation/partitionFactors';
 import { factorValueWords } from '../record/answerTexts';
 import { partKeyOf, partLabel, partReferenceConfig } from '../record/elicitationParts';
-import { factorNode } from '../record/questionCases';
+import { factorNode, referenceConfig } from '../record/questionCases';
 
 const useStyles = makeStyles({
   card: { display: 'flex', flexDirection: 'column', gap: '6px', fontSize: '12px', lineHeight: '16px' },
@@ -40,19 +40,20 @@ export function CaseFactorsCard({ network, node, record, config, previous }: Cas
   const styles = useStyles();
   if (!record.parents.length)
     return <MutedText>{node.name} has no parents: one question, about cases in general.</MutedText>;
-  const reference = partReferenceConfig(record, config);
+  const isAlone = asksEveryCase(record);
+  const reference = isAlone ? referenceConfig(record) : partReferenceConfig(record, config);
   const isBaseline = record.parents.every(({ id }) => config[id] === reference[id]);
   const isPartitioned = isPartitionedRecord(record);
   const key = partKeyOf(record, config);
   return (
     <div className={styles.card}>
-      {isPartitioned && (
+      {isPartitioned && !isAlone && (
         <span>
           Partition: {partLabel(network, record, { key, states: config })}
           {isPartFixed(record, key) && ' (fixed)'}
         </span>
       )}
-      <MutedText>{comparisonText(isPartitioned, isBaseline)}</MutedText>
+      {!isAlone && <MutedText>{comparisonText(isPartitioned, isBaseline)}</MutedText>}
       <div className={styles.chips}>
         {record.parents.map(({ id }) => {
           const parent = factorNode(network, id);

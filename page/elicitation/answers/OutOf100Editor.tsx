@@ -1,5 +1,6 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { type ClipboardEvent, Fragment, useState } from 'react';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { AnswerToolbar, useAnswerStatus } from './AnswerToolbar';
@@ -141,7 +142,7 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
               value={texts[i] ?? ''}
               onChange={(_, { value }) => setEdit({ ...edit, texts: texts.with(i, value), dirty: true })}
               onBlur={() => leaveBox(i)}
-              onKeyDown={(event) => event.key === 'Enter' && (event.target as HTMLElement).blur()}
+              onKeyDown={commitOnEnter}
             />
           </Fragment>
         ))}

@@ -4,7 +4,6 @@ import { Fragment, type ReactNode } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { MutedText } from '../../kit/text/MutedText';
-import { isPartitionedRecord } from '../../model/elicitation/partitionFactors';
 import { useInk } from '../../widgets/charts/useInk';
 import { questionColour } from '../charts/answerColours';
 import { questionLabel } from '../fit/answerVerdicts';
@@ -157,7 +156,7 @@ export function QuestionNavigator({
           </Entry>
         </>
       )}
-      {!isPartitionedRecord(record) && <span className={styles.heading}>The questions</span>}
+      {!headings.some(Boolean) && <span className={styles.heading}>The questions</span>}
       {plan.map((question, i) => {
         const { key } = question;
         const label = questionLabel(network, record, question);

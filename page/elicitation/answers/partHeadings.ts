@@ -1,6 +1,6 @@
 import type { Network } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
-import { isPartitionedRecord } from '../../model/elicitation/partitionFactors';
+import { asksEveryCase, isPartitionedRecord } from '../../model/elicitation/partitionFactors';
 import { partKeyOf, partLabel } from '../record/elicitationParts';
 import type { ElicitationQuestion } from '../record/questionCases';
 
@@ -10,7 +10,8 @@ export function partHeadings(
   record: ElicitationRecord,
   questions: ElicitationQuestion[],
 ): (string | undefined)[] {
-  if (!isPartitionedRecord(record)) return questions.map(() => undefined);
+  // Asked one by one, the cases name themselves.
+  if (!isPartitionedRecord(record) || asksEveryCase(record)) return questions.map(() => undefined);
   const keys = questions.map(({ config }) => partKeyOf(record, config));
   return questions.map(({ config }, i) =>
     keys[i] === keys[i - 1]

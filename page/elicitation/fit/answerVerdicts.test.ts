@@ -57,6 +57,9 @@ test('a question is named by what it changes, without the factors that split the
     questionLabel(network, split, { key: '', config, role, moved });
   expect(label(['season', 'guard'])).toBe('GUARD is Yes');
   expect(label(['season'], 'check')).toBe('Check: SEASON is wet');
+  // Asked one by one, every case is a baseline of its own.
+  const alone = { key: '', config, role: 'baseline' as const, moved: [] };
+  expect(questionLabel(network, { ...record, everyCase: true }, alone)).toBe('SEASON is wet, GUARD is Yes');
 });
 
 test('the table’s values take the place of the answer, whatever its kind', () => {

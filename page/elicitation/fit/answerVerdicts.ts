@@ -2,8 +2,8 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { FittedAnswer, FittedFigures } from '../../../common/routes/elicitationRouteTypes';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
-import { partitionFactors } from '../../model/elicitation/partitionFactors';
-import { factorValueWords, formatThreeSignificant } from '../record/answerTexts';
+import { asksEveryCase, partitionFactors } from '../../model/elicitation/partitionFactors';
+import { caseDescription, factorValueWords, formatThreeSignificant } from '../record/answerTexts';
 import { outOf100Text, sharesOf } from '../record/outOf100';
 import { answerKey, type ElicitationQuestion, factorNode } from '../record/questionCases';
 import { trueProbabilityOf } from '../record/yesNoAnswers';
@@ -95,7 +95,8 @@ export function questionLabel(
   const before = unnamed.length
     ? ` (before ${unnamed.map(({ id }) => factorNode(network, id)?.name ?? id).join(', ')})`
     : '';
-  if (role === 'baseline') return `Baseline${before}`;
+  if (role === 'baseline')
+    return (asksEveryCase(record) ? caseDescription(network, record, config) : 'Baseline') + before;
   const split = new Set(partitionFactors(record).map(({ id }) => id));
   const named = moved.filter((id) => config[id] !== undefined);
   const others = named.filter((id) => !split.has(id));

@@ -21,8 +21,8 @@ export const useQuestionStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
   name: { fontSize: '18px', lineHeight: '24px', fontWeight: 600 },
   heading: { margin: 0, fontSize: '13px', lineHeight: '18px', fontWeight: 600 },
-  status: { flex: '1 1 160px' },
-  short: { maxWidth: '260px', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  back: { marginRight: 'auto' },
+  short: { maxWidth: '360px', overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
 });
 
 interface EstimatedCardProps {

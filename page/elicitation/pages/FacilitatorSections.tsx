@@ -9,13 +9,18 @@ import { answerVerdicts, isNumericKind } from '../fit/answerVerdicts';
 import { FIT_STATUS_TEXTS } from '../fit/partitionedFit';
 import { ElicitationSetupPanel } from '../setup/ElicitationSetupPanel';
 import { FitFindings } from './FitFindings';
-import { FoldingSection, SectionNav, type SectionNavItem } from './FoldingSection';
+import { ABOVE_THE_SECTIONS, FoldingSection, SectionNav, type SectionNavItem } from './FoldingSection';
 import { RecordSection } from './RecordSection';
 import type { ElicitationSession } from './useElicitationSession';
 
 const useStyles = makeStyles({
   columns: { display: 'flex', flexWrap: 'wrap', alignItems: 'flex-start', gap: '16px' },
-  nav: { flex: '1 1 180px', maxWidth: '260px', minWidth: 0 },
+  nav: {
+    flex: '1 1 180px',
+    maxWidth: '260px',
+    minWidth: 0,
+    [ABOVE_THE_SECTIONS]: { flexBasis: '100%', maxWidth: 'none' },
+  },
   sections: { flex: '100 1 480px', minWidth: 0, display: 'flex', flexDirection: 'column', gap: '10px' },
 });
 

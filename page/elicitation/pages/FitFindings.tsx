@@ -162,7 +162,7 @@ function FitDetails({ session, fit }: FindingProps) {
     <details className={styles.details}>
       <summary>Details of the fit: the shape, each factor’s effect, the expression</summary>
       <div>
-        <CurveShapeChooser record={record} kind={kind} fit={fit} onCommit={commit} />
+        <CurveShapeChooser network={network} record={record} kind={kind} fit={fit} onCommit={commit} />
         <FittedTerms network={network} node={node} fit={fit} />
         {fit.alternatives.length > 1 && (
           <div className={styles.line}>

@@ -4,6 +4,9 @@ import type { ReactNode } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MutedText } from '../../kit/text/MutedText';
 
+/** Where the list of sections stands above them, it is a row. */
+export const ABOVE_THE_SECTIONS = '@container (width < 676px)';
+
 const useStyles = makeStyles({
   section: {
     border: '1px solid var(--colorNeutralStroke2)',
@@ -23,8 +26,9 @@ const useStyles = makeStyles({
     border: '1px solid var(--colorNeutralStroke2)',
     borderRadius: '6px',
     background: 'var(--colorNeutralBackground1)',
+    [ABOVE_THE_SECTIONS]: { flexDirection: 'row', flexWrap: 'wrap', padding: '4px' },
   },
-  navTitle: { fontWeight: 600, marginBottom: '4px' },
+  navTitle: { fontWeight: 600, marginBottom: '4px', [ABOVE_THE_SECTIONS]: { display: 'none' } },
   item: {
     display: 'flex',
     justifyContent: 'space-between',

@@ -220,7 +220,13 @@ function QuantileAnswer(props: AnswerProps) {
       )}
       <details className={styles.shape}>
         <summary>Curve shape</summary>
-        <CurveShapeChooser record={record} kind={kind} fit={fitting.fit} onCommit={commit} />
+        <CurveShapeChooser
+          network={network}
+          record={record}
+          kind={kind}
+          fit={fitting.fit}
+          onCommit={commit}
+        />
       </details>
     </>
   );

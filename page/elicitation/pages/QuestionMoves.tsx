@@ -32,12 +32,12 @@ export function QuestionMoves({ session, question, visited, status, onwards, onM
       <div className={styles.line}>
         <Button
           size="small"
+          className={styles.back}
           disabled={!previous}
           onClick={() => previous && onMove({ to: 'question', ...previous })}
         >
           Previous
         </Button>
-        <span className={styles.status}>{status}</span>
         {next && (
           <Button size="small" appearance="subtle" onClick={review}>
             Review the table
@@ -54,6 +54,7 @@ export function QuestionMoves({ session, question, visited, status, onwards, onM
           </span>
         </Button>
       </div>
+      {status}
       {open.length > 0 && (
         <div className={styles.line}>
           <MutedText>Still to answer:</MutedText>

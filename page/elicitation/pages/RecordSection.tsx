@@ -1,6 +1,7 @@
 import { Field, Input, makeStyles, Textarea } from '@fluentui/react-components';
-import { useEffect, useState } from 'react';
+
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { useTypedText } from '../../kit/controls/useTypedText';
 
 type Provenance = NonNullable<ElicitationRecord['provenance']>;
 
@@ -43,8 +44,7 @@ interface RecordFieldProps {
 }
 
 function RecordField({ label, value = '', onCommit, long }: RecordFieldProps) {
-  const [text, setText] = useState(value);
-  useEffect(() => setText(value), [value]);
+  const [text, setText] = useTypedText(value);
   const field = {
     value: text,
     onChange: (_: unknown, data: { value: string }) => setText(data.value),

@@ -118,7 +118,9 @@ export function TableReview(props: TableReviewProps) {
         Go through it column by column: each column is one case, and its bars show how {node.name} is spread
         in that case.
         {inferred > 0 &&
-          ` ${inferred} of the ${columns} columns were not asked about; they follow from the answers. Check they look right too.`}
+          (inferred === 1
+            ? ` 1 of the ${columns} columns was not asked about; it follows from the answers. Check it looks right too.`
+            : ` ${inferred} of the ${columns} columns were not asked about; they follow from the answers. Check they look right too.`)}
       </span>
       {shown && (
         <div className={styles.line}>

@@ -1,5 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
-import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import type { ElicitationRecord, FactorValue } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { isDiscreteFactor, isPartFixed, partitionFactors } from '../../model/elicitation/partitionFactors';
 import { factorValueWords } from './answerTexts';
@@ -49,10 +49,17 @@ export function partReferenceConfig(record: ElicitationRecord, config: Elicitati
 
 /** "Season winter, Region north" */
 export function partLabel(network: Network, record: ElicitationRecord, part: ElicitationPart): string {
-  return partitionFactors(record)
-    .map(({ id }) => {
+  return valuesLabel(
+    network,
+    partitionFactors(record).map(({ id }) => [id, part.states[id]]),
+  );
+}
+
+export function valuesLabel(network: Network, values: [factorId: string, value: FactorValue][]): string {
+  return values
+    .map(([id, value]) => {
       const parent = factorNode(network, id);
-      return `${parent?.name ?? id} ${factorValueWords(parent, part.states[id])}`;
+      return `${parent?.name ?? id} ${factorValueWords(parent, value)}`;
     })
     .join(', ');
 }

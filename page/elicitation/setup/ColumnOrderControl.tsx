@@ -1,7 +1,7 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { nodeParents } from '../../../common/document/parentCombinations';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { partitionFactors, withPartitionBy } from '../../model/elicitation/partitionFactors';
+import { asksEveryCase, partitionFactors, withPartitionBy } from '../../model/elicitation/partitionFactors';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { moveInOrder, partitionByAfterReorder } from './columnOrder';
@@ -38,7 +38,7 @@ export function ColumnOrderControl({
   const networkId = useCurrentNetworkId();
   const parents = nodeParents(network, node);
   if (parents.length < 2) return null;
-  const split = new Set(partitionFactors(record).map(({ id }) => id));
+  const split = new Set(asksEveryCase(record) ? [] : partitionFactors(record).map(({ id }) => id));
   const order = parents.map(({ id }) => id);
   const move = (index: number, step: 1 | -1) => {
     const moved = moveInOrder(order, index, step);

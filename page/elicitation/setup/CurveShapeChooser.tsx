@@ -1,4 +1,5 @@
 import { Select } from '@fluentui/react-components';
+import type { Network } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationFamily, FamilyQuestion } from '../../../common/routes/elicitationRouteTypes';
 import { MutedText } from '../../kit/text/MutedText';
@@ -7,6 +8,8 @@ import { Chooser } from '../../tables/forms/Chooser';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { useFamiliesOf, withFamily } from '../fit/distributionFamilies';
 import type { AnswersFit } from '../fit/elicitationClient';
+import { valuesLabel } from '../record/elicitationParts';
+import { factorNode } from '../record/questionCases';
 import { familyChoiceText, familyOptions, fitFamilySummary } from './familyTexts';
 import { NumberField, useSetupStyles } from './SetupFields';
 
@@ -16,22 +19,24 @@ interface RecordEditorProps {
 }
 
 interface CurveShapeChooserProps extends RecordEditorProps {
+  network: Network;
   kind: ElicitationKind;
   fit: AnswersFit | undefined;
 }
 
 /** What a numeric node was fitted as, and the choice of something else. */
-export function CurveShapeChooser({ record, kind, fit, onCommit }: CurveShapeChooserProps) {
+export function CurveShapeChooser({ network, record, kind, fit, onCommit }: CurveShapeChooserProps) {
   const styles = useSetupStyles();
   const served = useFamiliesOf(fit);
   if (!isNumericKind(kind) || record.model.family === 'function') return null;
-  const summary = fitFamilySummary(record, fit);
+  const summary = fitFamilySummary(record, fit, ({ states }) => valuesLabel(network, Object.entries(states)));
+  const factors = record.parents.map(({ id }) => [id, factorNode(network, id)?.name ?? id] as const);
   return (
     <div className={styles.line}>
       {summary && <span>{summary}</span>}
       <span className={styles.name}>Each factor</span>
       <DistributionChooser record={record} kind={kind} served={served} onCommit={onCommit} />
-      <FamilyExtraQuestions record={record} served={served} onCommit={onCommit} />
+      <FamilyExtraQuestions record={record} served={served} factors={factors} onCommit={onCommit} />
     </div>
   );
 }

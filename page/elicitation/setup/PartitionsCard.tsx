@@ -140,7 +140,7 @@ function Partitions(props: SetupProps) {
           <span className={setup.name}>Partition by</span>
         </AppTooltip>
         <SeveralChooser
-          label="Split by"
+          label="Partition by"
           placeholder="No partitions"
           most={MAX_PARTITION_FACTORS}
           options={record.parents

@@ -1,5 +1,7 @@
 import { Dropdown, Input, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber, withoutThousandsCommas } from '../../kit/text/typedNumber';
 import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
@@ -118,9 +120,8 @@ interface TypedFieldProps {
 
 /** Keeps what is typed until the user leaves it; then it shows what is stored, unless the text can't be read. */
 function TypedField({ ariaLabel, stored, width, onCommit }: TypedFieldProps) {
-  const [text, setText] = useState(stored);
+  const [text, setText] = useTypedText(stored);
   const [refused, setRefused] = useState<string>();
-  useEffect(() => setText(stored), [stored]);
   return (
     <Input
       size="small"
@@ -136,7 +137,7 @@ function TypedField({ ariaLabel, stored, width, onCommit }: TypedFieldProps) {
         setRefused(text);
         tellOfNoNumber(text);
       }}
-      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      onKeyDown={commitOnEnter}
     />
   );
 }

@@ -1,5 +1,9 @@
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
-import type { ElicitationFamily, ElicitationFit } from '../../../common/routes/elicitationRouteTypes';
+import type {
+  ElicitationFamily,
+  ElicitationFit,
+  FittedPart,
+} from '../../../common/routes/elicitationRouteTypes';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { FAMILY_LABELS, familiesForChildKind } from '../fit/distributionFamilies';
@@ -85,9 +89,10 @@ function fittedFamily(fit: FamilyFit | undefined): string | undefined {
 export function fitFamilySummary(
   { model }: Pick<ElicitationRecord, 'model'>,
   fit: (FamilyFit & Pick<ElicitationFit, 'partitions' | 'alternatives' | 'messages'>) | undefined,
+  partName: (part: Pick<FittedPart, 'key' | 'states'>) => string = ({ key }) => key.replaceAll('|', ', '),
 ): string | undefined {
   if (fit?.partitions) {
-    const parts = fit.partitions.map((part) => `${part.key.replaceAll('|', ', ')}: ${partFamily(part)}`);
+    const parts = fit.partitions.map((part) => `${partName(part)}: ${partFamily(part)}`);
     return `Fitted per part: ${parts.join(' · ')}.`;
   }
   const family = fittedFamily(fit);

@@ -89,7 +89,8 @@ export function ElicitedTablePanel(props: ElicitedTablePanelProps) {
         current={current}
         onColumnClick={onColumnClick}
         bars={mode === 'bars'}
-        parts={parts}
+        // A part of one column is named by its header, unless there is more to say of it.
+        parts={parts && (parts.size > 1 || parts.fixed.some(Boolean)) ? parts : undefined}
       />
       <ProvenanceLegend kinds={kinds} bars={mode === 'bars'} />
     </div>

@@ -130,7 +130,7 @@ export function precisionLadderOffer(
   });
 
   const most = `${grouped(max)} particles`;
-  const raise = maxEditableHere ? 'Raise the maximum above.' : 'Raise the maximum in Model settings.';
+  const raise = maxEditableHere ? 'Raise the maximum above.' : 'Raise the maximum in Run to precision.';
   const nothingToClimb = (count: number) =>
     `Nothing to climb: the maximum (${most}) is not above the particle count (${grouped(count)}). ${raise}`;
   const goal = toMax

@@ -53,6 +53,12 @@ export function networksOfStage(stage: PlanStage): string[] {
   return stage.kind === 'dbn' ? [stage.id] : [...stage.hubIds, ...stage.dbnIds];
 }
 
+/** The dynamic ones among them. */
+export function dynamicNetworksOfStage(stage: PlanStage): string[] {
+  if (stage.kind === 'cases') return [];
+  return stage.kind === 'dbn' ? [stage.id] : stage.dbnIds;
+}
+
 /** A plan always names its networks; one that names them all is a calculation of the whole model. */
 export function coversEveryNetwork({ networks }: Model, networkIds: readonly string[]): boolean {
   const covered = new Set(networkIds);

@@ -19,7 +19,13 @@ import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { applyResolvedConstants, constantBoundTables, resolveNodeConstants } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
-import { documentText, forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForDocument } from '../client/modelToken';
+import {
+  documentText,
+  forgetModelToken,
+  isModelNotCached,
+  modelOrTokenBody,
+  tokenForDocument,
+} from '../client/modelToken';
 import {
   answerMember,
   askRoute,

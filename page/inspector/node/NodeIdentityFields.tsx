@@ -1,5 +1,5 @@
 import { Input, type InputProps, makeStyles, mergeClasses } from '@fluentui/react-components';
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useState } from 'react';
+import { type ReactNode, useId } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import {
   identifierLengthWarning,
@@ -7,6 +7,8 @@ import {
   nodeIdentifierProblem,
   spacesToUnderscores,
 } from '../../../common/document/identifiers';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -62,27 +64,17 @@ export function LabelledRow({ label, children, note, problem, after }: LabelledR
   );
 }
 
-/** The typed text, which starts anew when another node shows and after undo and redo. */
-function useTypedText(stored: string, ownerId: string) {
+/** The typed text, which starts anew when another node shows, and after undo and redo. */
+function useOwnText(stored: string, ownerId: string) {
   const historyTick = useModelStore((state) => state.historyTick);
-  const [text, setText] = useState(stored);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: undo may bring back the same text
-  useEffect(() => setText(stored), [stored, ownerId, historyTick]);
-  return [text, setText] as const;
-}
-
-/** Enter leaves the field, which commits it; Escape takes the stored text back. */
-function commitKeys(restore: () => void) {
-  return (event: KeyboardEvent<HTMLInputElement>) => {
-    if (event.key === 'Enter') event.currentTarget.blur();
-    if (event.key === 'Escape') restore();
-  };
+  const modelId = useModelStore((state) => state.model.id);
+  return useTypedText(stored, [modelId, ownerId, historyTick]);
 }
 
 export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }) {
   const styles = useStyles();
   const networkId = useCurrentNetworkId();
-  const [text, setText] = useTypedText(node.name, node.id);
+  const [text, setText] = useOwnText(node.name, node.id);
   const restore = () => setText(node.name);
   const commit = () => {
     if (text.trim() && text !== node.name) useModelStore.getState().renameNode(node.id, text, networkId);
@@ -101,7 +93,11 @@ export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }
           value={text}
           onChange={(_, data) => setText(data.value)}
           onBlur={commit}
-          onKeyDown={commitKeys(restore)}
+          onKeyDown={(event) => {
+            // The keys belong to the canvas again: N adds the next node.
+            if (event.key === 'Enter') event.currentTarget.blur();
+            if (event.key === 'Escape') restore();
+          }}
         />
       )}
     </LabelledRow>
@@ -134,7 +130,7 @@ interface IdentifierInput {
 /** The typed identifier with what is wrong with it. It is committed when the field is left. */
 export function useIdentifierInput({ stored, problemOf, onCommit, keepsProblem }: IdentifierInput) {
   const styles = useStyles();
-  const [text, setText] = useTypedText(stored, stored);
+  const [text, setText] = useOwnText(stored, stored);
   const problem = text === stored ? '' : problemOf(text);
   const restore = () => setText(stored);
   const commit = () => {
@@ -152,7 +148,10 @@ export function useIdentifierInput({ stored, problemOf, onCommit, keepsProblem }
     value: text,
     onChange: (_, data) => setText(spacesToUnderscores(data.value)),
     onBlur: commit,
-    onKeyDown: commitKeys(restore),
+    onKeyDown(event) {
+      commitOnEnter(event);
+      if (event.key === 'Escape') restore();
+    },
   };
   return { text, problem, input };
 }

@@ -1,10 +1,11 @@
 import { Input, makeStyles } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
-import { type ReactNode, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { ObservationEntry } from '../../../common/document/documentTypes';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { observationEntryText } from '../../../common/results/resultTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { entryHintText } from '../../rules/entries/entryText';
@@ -30,9 +31,8 @@ export function NumericObservationField(props: NumericObservationFieldProps) {
   const styles = useStyles();
   const historyTick = useModelStore((state) => state.historyTick);
   const stored = entry ? observationEntryText(entry) : '';
-  const [text, setText] = useState(stored);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a stored text that comes back drops what was typed
-  useEffect(() => setText(stored), [stored, node.id, caseId, networkId, historyTick]);
+  const modelId = useModelStore((state) => state.model.id);
+  const [text, setText] = useTypedText(stored, [modelId, node.id, caseId, networkId, historyTick]);
   const flagged = useFlaggedValue(props);
   const hint = useEntryHint(props);
   const commit = (typed: string) => {

@@ -1,5 +1,6 @@
 import { Input, makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
@@ -46,7 +47,7 @@ export function WeightRows({ rows, texts, onType, onLeave, footer }: WeightRowsP
             value={texts[i] ?? ''}
             onChange={(_, { value }) => onType(i, value)}
             onBlur={() => onLeave(i)}
-            onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+            onKeyDown={commitOnEnter}
           />
         </div>
       ))}

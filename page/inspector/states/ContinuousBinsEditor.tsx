@@ -4,6 +4,7 @@ import { useRef, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { boundariesProblem, boundaryLabels, formatStateLabel } from '../../../common/document/stateIntervals';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -104,7 +105,7 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
                 value={infinite ? text.replace('-', '−').replace('Infinity', '∞') : text}
                 onChange={(_, { value }) => edit(latest.current.with(i, value))}
                 onBlur={() => commit(latest.current)}
-                onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+                onKeyDown={commitOnEnter}
               />
               <IconButton
                 tip="Insert a bin below (split this bin)"

@@ -2,6 +2,7 @@ import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useRef, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -97,7 +98,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
               value={text}
               onChange={(_, { value }) => edit(latest.current.with(i, value))}
               onBlur={() => commit(latest.current)}
-              onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+              onKeyDown={commitOnEnter}
             />
             <IconButton
               tip="Remove state"

@@ -56,7 +56,7 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
               onKeyDown={({ key, currentTarget }) => {
                 if (key !== 'Enter') return;
                 currentTarget.blur();
-                fieldOf(i + 1)?.select();
+                (fieldOf(i + 1) ?? currentTarget).select();
               }}
             />
             {ranked && (

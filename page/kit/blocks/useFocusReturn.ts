@@ -6,6 +6,8 @@ const LONGEST_TRAIL = 50;
 
 if (typeof document !== 'undefined')
   document.addEventListener('focusin', ({ target }) => {
+    // The kit's unseen stops before and after a dialog only lead on.
+    if ((target as HTMLElement).matches('[data-tabster-dummy]')) return;
     const earlier = trail.filter((element) => element !== target && element.isConnected);
     trail = [target as HTMLElement, ...earlier].slice(0, LONGEST_TRAIL);
   });
@@ -33,7 +35,7 @@ export function useFocusReturn(frame?: RefObject<HTMLElement | null>) {
 
 function placesBefore(): HTMLElement[] {
   // Whoever has pressed on an empty place has left what had the focus.
-  const hasLeft = isFocusLost() && trail[0]?.isConnected && !trail[0].matches(':disabled');
+  const hasLeft = isFocusLost() && !hasGone(trail[0]);
   return hasLeft ? [] : trail;
 }
 
@@ -43,10 +45,13 @@ function isFocusLost() {
   return !focused || focused === document.body || focused.matches(':disabled');
 }
 
+const hasGone = (element: HTMLElement | undefined) => !element?.isConnected || element.matches(':disabled');
+
 /** For a dialog that nobody can work beside: when the control with the focus goes, another one gets it. */
 export function useFocusKept(frame: RefObject<HTMLElement | null>) {
   useEffect(() => {
-    const observer = new MutationObserver(() => returnFocus(trail));
+    // Between two controls nothing has the focus for a moment, and a control that is left may change the page.
+    const observer = new MutationObserver(() => hasGone(trail[0]) && returnFocus(trail));
     const changes = { subtree: true, childList: true, attributeFilter: ['disabled'] };
     if (frame.current?.ariaModal === 'true') observer.observe(frame.current, changes);
     return () => observer.disconnect();
@@ -69,9 +74,8 @@ export function useFocusOnwards(next: RefObject<HTMLElement | null>): RefCallbac
         taken.add(event);
       };
       const observer = new MutationObserver(() => {
-        const isLast = !!inside && inside === trail[0];
-        const hasGone = isLast && (!trail[0].isConnected || trail[0].matches(':disabled'));
-        if (hasGone && isFocusLost()) next.current?.focus({ preventScroll: true });
+        if (inside && inside === trail[0] && hasGone(trail[0]) && isFocusLost())
+          next.current?.focus({ preventScroll: true });
       });
       part?.addEventListener('focusin', enter);
       if (part) observer.observe(part, { subtree: true, childList: true, attributeFilter: ['disabled'] });

@@ -1,5 +1,5 @@
 import { Input, makeStyles, Slider } from '@fluentui/react-components';
-import { useEffect, useState } from 'react';
+
 import { MutedText } from '../text/MutedText';
 import { typedNumber } from '../text/typedNumber';
 import {
@@ -9,6 +9,7 @@ import {
   nearestConvergenceStep,
 } from './convergence';
 import { SegmentedChoice } from './SegmentedChoice';
+import { useTypedText } from './useTypedText';
 
 const useStyles = makeStyles({
   editor: { display: 'flex', flexDirection: 'column', gap: '6px', alignItems: 'flex-start' },
@@ -26,8 +27,7 @@ export function ConvergenceInput({ value, onChange }: { value: number; onChange(
     ([each]) => value > 0 && Math.abs(Math.log10(each) - Math.log10(value)) < 1e-6,
   );
   const options = preset ? CONVERGENCE_PRESETS : [...CONVERGENCE_PRESETS, [value, 'Custom'] as const];
-  const [text, setText] = useState(formatConvergence(value));
-  useEffect(() => setText(formatConvergence(value)), [value]);
+  const [text, setText] = useTypedText(formatConvergence(value));
   const commit = () => {
     const typed = typedNumber(text) ?? 0;
     if (typed > 0 && typed !== value) onChange(typed);

@@ -1,6 +1,7 @@
 import { Field, Input, type InputProps } from '@fluentui/react-components';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { noNumberText, typedNumber } from '../text/typedNumber';
+import { useTypedText } from './useTypedText';
 
 interface NumberSettingFieldProps {
   label: string;
@@ -28,9 +29,8 @@ export function NumberSettingField({
   size = 'small',
 }: NumberSettingFieldProps) {
   const stored = value === undefined ? '' : String(value);
-  const [text, setText] = useState(stored);
+  const [text, setText] = useTypedText(stored);
   const [refused, setRefused] = useState<string>();
-  useEffect(() => setText(stored), [stored]);
   const commit = () => {
     const typed = text.trim();
     const number = typedNumber(typed);

@@ -3,6 +3,7 @@ import { ChevronDownRegular, ChevronRightRegular, LibraryRegular, LinkRegular } 
 import { type ReactNode, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { countOf } from '../../../common/text/countTexts';
 import { DataQuickLook } from '../../data/charts/DataQuickLook';
 import { DataLinkBar } from '../../data/links/DataLinkBar';
 import { linkDataFile } from '../../data/links/linkedTables';
@@ -78,6 +79,7 @@ export function DataSetChooser(props: DataSetChooserProps) {
     const own = Object.fromEntries(roles.map(({ key, label }) => [key, label]));
     const types = construct ? columnTypesFromRoles(construct, own) : {};
     const blank = { ...newTable(), columns, rows: [columns.map(() => '')] };
+    setOpened(true);
     onChange({ table: { ...blank, ...(Object.keys(types).length && { types }) }, map: own });
   };
   const choose = (id: string) => {
@@ -110,10 +112,10 @@ export function DataSetChooser(props: DataSetChooserProps) {
             optionValue === NEW ? startTable() : choose(optionValue)
           }
         >
-          {!isStored && <Option value={table.id}>{`${table.name} (new, ${table.rows.length} rows)`}</Option>}
+          {!isStored && <Option value={table.id}>{`${table.name} (new, ${countOf(table.rows.length, 'row')})`}</Option>}
           {dataTables.map((each) => (
             <Option key={each.id} value={each.id}>
-              {`${each.name} (${each.rows.length} rows)`}
+              {`${each.name} (${countOf(each.rows.length, 'row')})`}
             </Option>
           ))}
           <Option value={NEW}>New empty data set</Option>
@@ -134,7 +136,7 @@ export function DataSetChooser(props: DataSetChooserProps) {
         />
         <MutedText>
           {source && `From ${source} · `}
-          {table.rows.length.toLocaleString('en-GB')} rows × {table.columns.length} columns
+          {countOf(table.rows.length, 'row')} × {countOf(table.columns.length, 'column')}
         </MutedText>
         {folded !== undefined && (
           <Button

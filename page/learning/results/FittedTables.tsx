@@ -30,6 +30,10 @@ const useStyles = makeStyles({
   first: { borderLeft: '1px solid var(--colorNeutralStroke2)' },
 });
 
+/** The least widths of the columns before the figures. All columns share what the page is wider. */
+const NAMES = 152;
+const EQUATION = 100;
+
 interface FittedTableProps {
   summary: FittedModelSummary;
   columns: FittedColumns;
@@ -55,12 +59,12 @@ export function FittedTermsTable({ summary, columns }: FittedTableProps) {
     <div className={styles.frame} data-fitted-terms="">
       <table
         className={mergeClasses(tables.table, styles.table)}
-        style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? 100 : 0) }}
+        style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? EQUATION : 0) }}
       >
         <thead>
           <tr>
-            <th>{lines ? 'parameter' : 'term'}</th>
-            {severalEquations && <th>equation</th>}
+            <th style={{ width: NAMES }}>{lines ? 'parameter' : 'term'}</th>
+            {severalEquations && <th style={{ width: EQUATION }}>equation</th>}
             <FittedFigureHeads {...columns} />
           </tr>
         </thead>
@@ -95,13 +99,13 @@ export function FittedLevelsTable({ summary, columns }: FittedTableProps) {
     <div className={styles.frame} data-fitted-levels="">
       <table
         className={mergeClasses(tables.table, styles.table)}
-        style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? 100 : 0) }}
+        style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? EQUATION : 0) }}
       >
         <thead>
           <tr>
-            <th>category</th>
-            <th>level</th>
-            {severalEquations && <th>equation</th>}
+            <th style={{ width: NAMES / 2 }}>category</th>
+            <th style={{ width: NAMES / 2 }}>level</th>
+            {severalEquations && <th style={{ width: EQUATION }}>equation</th>}
             <FittedFigureHeads effect="effect" {...columns} />
           </tr>
         </thead>

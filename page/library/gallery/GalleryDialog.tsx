@@ -36,6 +36,7 @@ const useStyles = makeStyles({
     overflow: 'auto',
   },
   muted: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground3)' },
+  about: { flexShrink: 0, marginBottom: '4px' },
   entry: {
     display: 'flex',
     alignItems: 'center',
@@ -135,7 +136,7 @@ function OpenGallery({ family }: { family: string | null }) {
           ))}
         </TabList>
         <section className={styles.list} aria-label="Network types">
-          {!isSearch && <div className={styles.muted}>{current.description}</div>}
+          {!isSearch && <div className={mergeClasses(styles.muted, styles.about)}>{current.description}</div>}
           {!entries.length && (
             <div className={styles.muted}>
               No {what} type matches “{query}”.

@@ -7,8 +7,8 @@ export const CANVAS_MARGIN = { top: 68, right: 48, bottom: 110, left: 48 };
 /** Up to this width the network's name lies below the tools, so much lower. */
 const NARROW = { width: 760, lower: 36 };
 
-/** The height of the tools that some kinds of networks have below their name. */
-const KIND_TOOLS: Partial<Record<NonNullable<Network['kind']>, number>> = { dynamic: 34, causal: 64 };
+/** The height of the tools that some kinds of networks have below their name; nodes of a dynamic one link to themselves above. */
+const KIND_TOOLS: Partial<Record<NonNullable<Network['kind']>, number>> = { dynamic: 72, causal: 64 };
 
 /** From one new card to the next, in canvas units. Results find room in it. */
 const STEP = { x: LAYOUT_NODE_WIDTH + 44, y: LAYOUT_NODE_HEIGHT + 52 };

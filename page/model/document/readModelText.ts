@@ -12,6 +12,9 @@ import { isPlaceholderName } from './placeholderNames';
 import { expandPointPercentiles } from './pointPercentiles';
 import { withRefreshedTables } from './refreshedTables';
 
+/** Told of a document that looks like a model but cannot be read as one. */
+export const PARTS_DO_NOT_FIT = 'Not a valid model: its parts do not fit together.';
+
 /** The model in a file's text, in today's form. Throws a sentence for the user when there is none. */
 export function parseModelText(text: string): Model {
   const file = parsedJson(text);
@@ -42,7 +45,7 @@ export function modelInCurrentForm(document: unknown): Model {
   try {
     return steps.reduce((changed, step) => step(changed), model);
   } catch (cause) {
-    throw new Error('Not a valid model: its parts do not fit together.', { cause });
+    throw new Error(PARTS_DO_NOT_FIT, { cause });
   }
 }
 

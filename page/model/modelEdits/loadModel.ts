@@ -3,6 +3,7 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { NOTHING_REMEMBERED } from '../basis/ownFigures';
 import { ensureConstructDataTables, repairRegressionOutcomes } from '../dataTables/constructTables';
 import { assignCaseUids } from '../document/modelTemplate';
+import { PARTS_DO_NOT_FIT } from '../document/readModelText';
 import { storedDbnResults } from '../dynamic/dbnResult';
 import { ensureNodePositions, layoutUnplacedNetworks } from '../layout/nodePositions';
 import { attachConstructNetworks } from '../learning/attachConstructNetworks';
@@ -51,16 +52,21 @@ export function loadActions({ get, silentUpdate }: StoreTools): LoadActions {
   };
 }
 
-/** What files of older versions lack or hold in another form. */
+/** What files of older versions lack or hold in another form. Throws a sentence for the user where it is damaged. */
 function repairedModel(model: Model): Model {
-  return [
+  const repairs = [
     fillMissingNames,
     assignCaseUids,
     attachConstructNetworks,
     withCurrentConstructs,
     ensureConstructDataTables,
     repairRegressionOutcomes,
-  ].reduce((repaired, repair) => repair(repaired), model);
+  ];
+  try {
+    return repairs.reduce((repaired, repair) => repair(repaired), model);
+  } catch (cause) {
+    throw new Error(PARTS_DO_NOT_FIT, { cause });
+  }
 }
 
 function withCurrentConstructs(model: Model): Model {

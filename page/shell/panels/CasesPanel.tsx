@@ -24,6 +24,7 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { paletteColor } from '../../kit/charts/seriesPalette';
+import { GrowingList } from '../../kit/controls/GrowingList';
 import { IconButton } from '../../kit/controls/IconButton';
 import { InlineNameField } from '../../kit/controls/InlineNameField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -80,14 +81,15 @@ const useStyles = makeStyles({
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
-    padding: '4px 0',
+    padding: '4px',
+    margin: '0 -4px',
     border: 'none',
     background: 'transparent',
     color: 'inherit',
     font: 'inherit',
     textAlign: 'left',
     cursor: 'pointer',
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-1px' },
   },
   active: { fontWeight: 600 },
 });
@@ -184,37 +186,33 @@ function CaseList() {
   const [renamed, setRenamed] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
   const cases = ownCases(model);
+  const item = (each: Case, index: number) => (
+    // biome-ignore lint/a11y/useSemanticElements: as below
+    <div
+      key={each.uid ?? each.id}
+      role="listitem"
+      draggable={renamed !== each.id}
+      onDragStart={() => setDragged(each.id)}
+      onDragEnd={() => setDragged(null)}
+      onDragOver={(event) => dragged && dragged !== each.id && event.preventDefault()}
+      onDrop={() => dragged && moveTo(dragged, each.id)}
+    >
+      {renamed === each.id ? (
+        <InlineNameField
+          name={each.id}
+          ariaLabel="Case name"
+          onCommit={(name) => useModelStore.getState().renameCase(each.id, name)}
+          onClose={() => setRenamed(null)}
+        />
+      ) : (
+        <CaseRow each={each} index={index} isOnly={cases.length === 1} onRename={() => setRenamed(each.id)} />
+      )}
+    </div>
+  );
   return (
     // biome-ignore lint/a11y/useSemanticElements: the rows hold further controls
     <div role="list" aria-label="Cases">
-      {cases.map((each, index) => (
-        // biome-ignore lint/a11y/useSemanticElements: as above
-        <div
-          key={each.uid ?? each.id}
-          role="listitem"
-          draggable={renamed !== each.id}
-          onDragStart={() => setDragged(each.id)}
-          onDragEnd={() => setDragged(null)}
-          onDragOver={(event) => dragged && dragged !== each.id && event.preventDefault()}
-          onDrop={() => dragged && moveTo(dragged, each.id)}
-        >
-          {renamed === each.id ? (
-            <InlineNameField
-              name={each.id}
-              ariaLabel="Case name"
-              onCommit={(name) => useModelStore.getState().renameCase(each.id, name)}
-              onClose={() => setRenamed(null)}
-            />
-          ) : (
-            <CaseRow
-              each={each}
-              index={index}
-              isOnly={cases.length === 1}
-              onRename={() => setRenamed(each.id)}
-            />
-          )}
-        </div>
-      ))}
+      <GrowingList count={cases.length} item={(index) => item(cases[index], index)} />
     </div>
   );
 }

@@ -2,6 +2,7 @@ import { Input, makeStyles, mergeClasses, Radio, RadioGroup } from '@fluentui/re
 import { useState } from 'react';
 import type { Network, Node, TimeRole } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { maxLagByParent } from '../../model/dynamic/lagRules';
@@ -131,7 +132,7 @@ function FirstStepProbabilities({ node, network, lag }: FirstStepProbabilitiesPr
               aria-label={`Probability of ${state} at the first step`}
               value={texts[i]}
               onChange={(_, { value }) => setTyped(texts.with(i, value))}
-              onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+              onKeyDown={commitOnEnter}
             />
           </span>
         ))}

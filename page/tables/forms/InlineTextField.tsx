@@ -1,5 +1,6 @@
 import { Input, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { tellOfNoNumber } from '../tellOfNoNumber';
 import { useFormStyles } from './useFormStyles';
@@ -32,7 +33,7 @@ export function InlineTextField({ label, value, onCommit }: InlineTextFieldProps
         event.target.select();
       }}
       onChange={(_, data) => setTyped(data.value)}
-      onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+      onKeyDown={commitOnEnter}
       onBlur={() => {
         setTyped(undefined);
         if (isValid && share !== value) onCommit(share);

@@ -10,6 +10,7 @@ import {
 import { AddRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { NodeConstant } from '../../../common/document/documentTypes';
+import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
 import { isMeantAsNumber, typedNumber } from '../../kit/text/typedNumber';
 import { readConstantProbability } from '../../model/tables/booleanFunctions';
@@ -49,7 +50,7 @@ export function ProbabilityOrConstantField({
           event.target.select();
         }}
         onChange={(_, data) => setTyped(data.value)}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onKeyDown={commitOnEnter}
         onBlur={() => {
           setTyped(undefined);
           const text = typed?.trim();

@@ -21,6 +21,8 @@ import {
 import { useInk } from './useInk';
 
 const MOST_CHARACTERS = 44;
+/** With more nodes the figures are too small to be read, and a shape for each cell would hold the page up. */
+const MOST_WITH_FIGURES = 60;
 const BAR_BANDS = 24;
 const EXACT_COLOR = 'var(--colorPaletteGreenForeground1)';
 const TEXT = 'var(--colorNeutralForeground1)';
@@ -45,7 +47,10 @@ export const DependencyHeatMap = memo(function DependencyHeatMap({
   if (nodes.length < 2) return <span>Select at least two nodes for a dependency matrix.</span>;
   const labels = nodeLabels(nodes, netName);
   const colorOf = coefficient === 'mi' ? sequentialColor : divergingColor;
-  const marks = new Set(matrix.flatMap((row) => row.map((cell) => hasFigure(cell) && cell.exact)));
+  const isPicture = nodes.length > MOST_WITH_FIGURES;
+  const marks = new Set(
+    isPicture ? [] : matrix.flatMap((row) => row.map((cell) => hasFigure(cell) && cell.exact)),
+  );
   const size = matrixSize(labels, marks.has('only'));
   const { side, left, top, font } = size;
   const foot = top + nodes.length * side;
@@ -75,20 +80,24 @@ export const DependencyHeatMap = memo(function DependencyHeatMap({
           />
         ))}
       </g>
-      <g fontSize={font} textAnchor="middle">
-        {matrix.flatMap((row, i) =>
-          row.map((cell, j) => (
-            <Cell
-              key={`${i} ${j}`}
-              x={left + j * side}
-              y={top + i * side}
-              side={side}
-              cell={cell}
-              colorOf={colorOf}
-            />
-          )),
-        )}
-      </g>
+      {isPicture ? (
+        <CellsPicture x={left} y={top} size={nodes.length * side} matrix={matrix} colorOf={colorOf} />
+      ) : (
+        <g fontSize={font} textAnchor="middle">
+          {matrix.flatMap((row, i) =>
+            row.map((cell, j) => (
+              <Cell
+                key={`${i} ${j}`}
+                x={left + j * side}
+                y={top + i * side}
+                side={side}
+                cell={cell}
+                colorOf={colorOf}
+              />
+            )),
+          )}
+        </g>
+      )}
       <g fontSize={10.5} fill={HINT}>
         {marks.has('shown') && (
           <ExactLegend x={left} y={foot + 10} filled>
@@ -222,6 +231,34 @@ function Cell({ x, y, side, cell, colorOf }: CellProps) {
       </text>
       {cell.exact && <path d={`M${corner} ${y}v7l-7 -7z`} {...exactMark(cell.exact === 'shown')} />}
     </>
+  );
+}
+
+interface CellsPictureProps {
+  x: number;
+  y: number;
+  size: number;
+  matrix: (MatrixCell | undefined)[][];
+  colorOf(value: number): string;
+}
+
+/** All cells as one picture, a dot for each. */
+function CellsPicture({ x, y, size, matrix, colorOf }: CellsPictureProps) {
+  const picture = useMemo(() => {
+    const canvas = document.createElement('canvas');
+    canvas.width = canvas.height = matrix.length;
+    const context = canvas.getContext('2d');
+    if (!context) return undefined;
+    for (const [i, row] of matrix.entries()) {
+      for (const [j, cell] of row.entries()) {
+        context.fillStyle = hasFigure(cell) ? colorOf(cell.value) : NO_FIGURE_COLOR;
+        context.fillRect(j, i, 1, 1);
+      }
+    }
+    return canvas.toDataURL();
+  }, [matrix, colorOf]);
+  return (
+    <image {...{ x, y }} width={size} height={size} href={picture} style={{ imageRendering: 'pixelated' }} />
   );
 }
 

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { DataTable } from '../../../common/document/documentTypes';
+import { copiedCells, fillsEmptyTable, withCells } from './dataTableDraft';
+
+const table: DataTable = {
+  id: 't',
+  name: 'Losses',
+  columns: ['site', 'loss'],
+  rows: [
+    ['A', '1'],
+    ['B', '2'],
+  ],
+};
+
+test('a copied block lands where it was pasted, and never beside the table', () => {
+  const paste = (row: number, column: number, text: string) =>
+    withCells(table, row, column, copiedCells(text)!)?.rows;
+  expect(paste(1, 0, 'C\t3\r\nD\t4\r\n')).toEqual([
+    ['A', '1'],
+    ['C', '3'],
+    ['D', '4'],
+  ]);
+  // A blank line of the block is a blank cell.
+  expect(paste(0, 1, '7\n\n9')).toEqual([
+    ['A', '7'],
+    ['B', ''],
+    ['', '9'],
+  ]);
+  expect(paste(0, 1, 'C\t3')).toBeUndefined();
+  expect(copiedCells('one cell, whatever it holds\n')).toBeUndefined();
+});
+
+test('only an empty table takes its names from the block', () => {
+  const empty = { ...table, rows: [['', '']] };
+  const named = copiedCells('Site\tLoss\nA\t1')!;
+  expect(fillsEmptyTable(empty, named)).toBe(true);
+  expect(fillsEmptyTable(table, named)).toBe(false);
+  expect(fillsEmptyTable(empty, copiedCells('A\t1\nB\t2')!)).toBe(false);
+});

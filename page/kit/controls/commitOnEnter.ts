@@ -1,0 +1,10 @@
+import type { KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
+
+/** For a field that hands its text over when it is left: Enter does so too, and the keyboard stays in the field. */
+export function commitOnEnter({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) {
+  if (key !== 'Enter') return;
+  // It is entered again with what it shows then.
+  flushSync(() => currentTarget.blur());
+  currentTarget.focus();
+}
