@@ -281,3 +281,17 @@ test('outcomes that hardly differ are learned as such', async () => {
   expect(Math.abs(figures('sigma_sleep').mean! - Math.hypot(0.8, 0.5))).toBeLessThan(0.3);
   expect(Math.abs(figures('cor_pain_sleep').mean! - 0.85)).toBeLessThan(0.12);
 });
+
+test('what was learned is drawn again for later questions', async () => {
+  const { token, figures } = await learn({ model: 'localLevel', series: WANDERING });
+  // Each thread has learned it once after as many questions, and is asked again.
+  for (let asked = 0; asked < 4; asked++) {
+    const answer = await engine.ask('calculate/stream', {
+      modelToken: token,
+      dataSets: [{ id: 'case', observations: [], results: [] }],
+      particle: true,
+    });
+    const again = answer.dataSets?.[0].results.find(({ node }: { node: string }) => node === 'sw');
+    expect(again?.summaryStatistics.mean, answer.message).toBe(figures('sw').mean);
+  }
+});

@@ -10,6 +10,7 @@ import { drawGroup, sizesOf } from '../particles/replicates';
 import { isFound, type Sampling } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
+import { ReplaceableStop } from '../work/stop';
 import { answersOf } from './answers';
 import { effectiveSample } from './effectiveSample';
 import type { KindPosterior, KindRules } from './kinds/kindRules';
@@ -64,12 +65,15 @@ export function solveFromSpec(
   const inputs = inputsOf(own, roles, known);
   // Cases mostly hold the same data.
   const asked = JSON.stringify([key, ...found, ...inputs, ...within], finiteText);
-  const before = lastPosterior.get(spec);
-  const posterior =
-    before?.asked === asked
-      ? before.posterior
-      : rules.posterior!(spec, randomStream({ ...key, purpose: SEARCH }), stop, found, inputs, within);
-  lastPosterior.set(spec, { asked, posterior });
+  let last = lastPosterior.get(spec);
+  if (last?.asked === asked) last.stop.now = stop;
+  else {
+    const current = new ReplaceableStop(stop);
+    const random = randomStream({ ...key, purpose: SEARCH });
+    last = { asked, stop: current, posterior: rules.posterior!(spec, random, current, found, inputs, within) };
+    lastPosterior.set(spec, last);
+  }
+  const { posterior } = last;
   if (!posterior) {
     if (!generated) return undefined;
     throw new Refusal(
@@ -153,7 +157,14 @@ export function solveFromSpec(
 const finiteText = (_key: string, value: unknown) =>
   typeof value === 'number' && !Number.isFinite(value) ? String(value) : value;
 
-const lastPosterior = new WeakMap<LearningSpec, { asked: string; posterior?: KindPosterior }>();
+interface KeptPosterior {
+  asked: string;
+  posterior?: KindPosterior;
+  /** Heeded by its draws. */
+  stop: ReplaceableStop;
+}
+
+const lastPosterior = new WeakMap<LearningSpec, KeptPosterior>();
 
 /** What the input nodes say, where it is a number. */
 function inputsOf(

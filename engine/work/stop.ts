@@ -26,3 +26,14 @@ export function stopFlag(flag: Int32Array, position = 0): Stop {
     },
   };
 }
+
+/** For what is kept after the run that made it, whose own stop is set by its end: heeds that of the run in hand. */
+export class ReplaceableStop implements Stop {
+  constructor(public now: Stop) {}
+  get stopped() {
+    return this.now.stopped;
+  }
+  check() {
+    this.now.check();
+  }
+}

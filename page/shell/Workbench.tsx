@@ -32,7 +32,7 @@ const useStyles = makeStyles({
     fontSize: '12px',
     lineHeight: '16px',
   },
-  body: { display: 'flex', flex: 1, minHeight: 0, outline: 'none' },
+  body: { position: 'relative', display: 'flex', flex: 1, minHeight: 0, outline: 'none' },
   whole: { display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0 },
 });
 

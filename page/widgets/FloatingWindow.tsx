@@ -2,11 +2,11 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { DismissRegular, PanelRightContractRegular, PinFilled, PinRegular } from '@fluentui/react-icons';
 import {
   createContext,
+  type KeyboardEvent,
   type PointerEvent,
   type ReactNode,
   useCallback,
   useContext,
-  useEffect,
   useId,
   useLayoutEffect,
   useRef,
@@ -149,11 +149,14 @@ export function FloatingWindow({
     if (takesKeyboard && !isInside) frame.current?.focus({ preventScroll: true });
   }, []);
   const leave = onClose ?? onDock;
-  const onLeaveKey = onEscape(({ target }) => {
-    if (!isTextTarget(target)) return leave?.();
+  const onLeaveKey = onEscape(() => leave?.());
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!leave) return;
+    if (!isTextTarget(event.target)) return onLeaveKey(event);
     // In a field Escape ends what is typed there, and the next one closes. The field may just take its text back.
-    queueMicrotask(() => frame.current?.focus({ preventScroll: true }));
-  });
+    if (event.key === 'Escape' && !event.isDefaultPrevented())
+      queueMicrotask(() => frame.current?.contains(event.target as Element) && frame.current.focus());
+  };
   return (
     <div
       ref={frame}
@@ -169,7 +172,7 @@ export function FloatingWindow({
         ...(fitContent ? { maxHeight: `min(80vh, ${room}px)` } : { height: Math.min(initial.h, room) }),
         zIndex: z,
       }}
-      onKeyDown={(event) => leave && onLeaveKey(event)}
+      onKeyDown={onKeyDown}
       onPointerDownCapture={() => !isTopWindow(z) && setZ(nextWindowZ())}
     >
       <div ref={bar} className={styles.bar} {...drag}>
@@ -219,9 +222,8 @@ function useWindowPosition(initial: WindowPlace, onPosChange?: (position: Positi
     },
     [width],
   );
-  useLayoutEffect(() => move(latest.current), [move]);
-  useEffect(() => {
-    // The buttons at the foot of a window stay in reach when the view shrinks.
+  useLayoutEffect(() => {
+    // The buttons at the right and at the foot are in reach as it opens, and when the view shrinks.
     const keep = () => {
       const { x, y } = latest.current;
       const { offsetWidth = 0, offsetHeight = 0 } = frame.current ?? {};
@@ -230,6 +232,7 @@ function useWindowPosition(initial: WindowPlace, onPosChange?: (position: Positi
         y: Math.min(y, Math.max(GAP, window.innerHeight - GAP - offsetHeight)),
       });
     };
+    keep();
     window.addEventListener('resize', keep);
     return () => window.removeEventListener('resize', keep);
   }, [move]);

@@ -1,3 +1,5 @@
+import { logChoose } from '../../../common/laws/specialFunctions';
+import type { TestValidation } from '../../../common/learning/timeSeriesCatalogue';
 import { Refusal } from '../../work/refusal';
 import { freely } from './ahead';
 import type { SeriesData } from './seriesData';
@@ -123,6 +125,7 @@ export const proportions: SeriesMaker = (spec, data) => {
     hasLevel: true,
     work: 900 * series.length,
     logLikelihood: (own) => path(own).logLikelihood,
+    besides: test && (([, sensitivity, specificity]) => validationOf(test, sensitivity, specificity)),
     course(own) {
       const found = path(own);
       return { latent: { ...found.course(), back: shareOf }, end: endOf(found) };
@@ -147,6 +150,18 @@ export const proportions: SeriesMaker = (spec, data) => {
     },
   };
 };
+
+/** The logarithm of how likely the test did as it did where the truth was known. */
+function validationOf(test: TestValidation, sensitivity: number, specificity: number): number {
+  const part = (hits: number, tested: number, chance: number) =>
+    logChoose(tested, hits) +
+    (hits && hits * Math.log(chance)) +
+    (tested > hits ? (tested - hits) * Math.log1p(-chance) : 0);
+  return (
+    part(test.detected, test.infectedTested, sensitivity) +
+    part(test.cleared, test.uninfectedTested, specificity)
+  );
+}
 
 function shareOf(logOdds: number): number {
   return 1 / (1 + Math.exp(-logOdds));

@@ -84,6 +84,17 @@ test.each([
     expect(Math.abs(found[id] / value - 1), `${id}: ${found[id]}`).toBeLessThan(0.006);
 });
 
+test('a test is taken to be as good as it was where the truth was known', () => {
+  const { example, exampleSpec } = seriesKindEntry('proportions')!;
+  const rows = example.trim().split('\n').slice(1);
+  const series = rows.map((row) => row.split(',').map(Number)).map(([, y, n]) => ({ n, y }));
+  const { terms } = timeSeries.classical!({ model: 'proportions', series, ...exampleSpec } as SeriesSpec);
+  const { detected, infectedTested, cleared, uninfectedTested } = exampleSpec!.test!;
+  const of = (node: string) => terms.find(({ id }) => id === node)!.estimate;
+  expect(of('sensitivity')).toBeCloseTo(detected / infectedTested, 1);
+  expect(of('specificity')).toBeCloseTo(cleared / uninfectedTested, 2);
+});
+
 test('series that lean on each other: one regression each, and which of them helps the other', () => {
   const { normal } = randomStream({ seed: 2 });
   const rows: number[][] = [[0, 0]];

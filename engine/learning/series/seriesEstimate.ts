@@ -66,7 +66,9 @@ function plainEstimate(spec: SeriesSpec, data: SeriesData, model: SeriesModel, s
   const spreads = model.parameters.flatMap(({ id }, k) => (/^sigma(_\d)?$/.test(id) ? [k] : []));
   const isRegime = spec.model === 'hiddenMarkov' || spec.model === 'regimeSwitching';
   const likelihood = (own: Float64Array) =>
-    isRegime && spreads.some((k) => own[k] < least) ? -Infinity : model.logLikelihood(own);
+    isRegime && spreads.some((k) => own[k] < least)
+      ? -Infinity
+      : model.logLikelihood(own) + (model.besides?.(own) ?? 0);
   const { values, logLik, ...found } = search(model.parameters, likelihood, shown, stop);
   const volatility = model.course?.(values).volatility;
   return {

@@ -50,6 +50,8 @@ export interface SeriesModel {
   /** Operations that one pass takes. */
   work: number;
   logLikelihood(values: Float64Array): number;
+  /** What other data than the series say of the parameters; the laws before the data hold it already. */
+  besides?(values: Float64Array): number;
   /** `ahead` draws what comes next, unless some of it is known. */
   draw(values: Float64Array, random: RandomStream, ahead?: Ahead): SeriesDraw;
   /** For each row a value drawn from what those before it tell, in one pass over all. */

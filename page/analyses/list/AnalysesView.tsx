@@ -19,7 +19,13 @@ import type { AnalysesViewSettings } from './analysisRecordStatus';
 import { type AnalysisGroup, analysisRows, groupAnalyses } from './groupAnalyses';
 
 const useStyles = makeStyles({
-  view: { height: '100%', overflowY: 'auto', background: 'var(--colorNeutralBackground1)' },
+  view: {
+    height: '100%',
+    overflowY: 'auto',
+    // A short tab beside a long one does not move what both have.
+    scrollbarGutter: 'stable',
+    background: 'var(--colorNeutralBackground1)',
+  },
   column: {
     display: 'flex',
     flexDirection: 'column',

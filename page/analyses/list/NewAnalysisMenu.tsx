@@ -45,7 +45,7 @@ export function NewAnalysisMenu() {
       </MenuTrigger>
       <MenuPopover>
         <MenuList>
-          <MenuItem icon={<DataAnalysisIcon />} onClick={() => useModelStore.getState().openGallery('Learn from data')}>
+          <MenuItem icon={<DataAnalysisIcon />} onClick={() => useModelStore.getState().openGallery()}>
             Data analysis…
           </MenuItem>
           <MenuDivider />

@@ -5,8 +5,9 @@ import type { ShortText } from '../catalogue/analysisDefinition';
 import { analysisDefinition } from '../catalogue/analysisKinds';
 import { WHOLE_MODEL } from '../particles/particleScope';
 
-/** The engine on which the result was made, as its badge says it. */
+/** The engine on which the result was made, as its badge says it; nothing before there is one. */
 export function analysisEngineLabel(analysis: Analysis): string {
+  if (!analysis.computedAt) return '';
   const own = analysisDefinition(analysis.kind)?.engineLabel?.(analysis);
   const { engine = '' } = analysis;
   return own ?? engineTitle(engine);

@@ -29,7 +29,7 @@ export function ClassicalFitSection({ fit }: { fit: SeriesClassicalFit }) {
       note={`${methodText(fit)}. The classical bands fix the parameters at their estimates, so on short series they are narrower than the Bayesian ones, which carry the parameters’ uncertainty.`}
     >
       {failures.map((text) => (
-        <MutedText key={text}>{text}</MutedText>
+        <MutedText key={text}>{capitalised(text)}.</MutedText>
       ))}
       {params.length > 0 && <ParameterEstimates params={params} />}
       <div>

@@ -30,6 +30,7 @@ import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
+import { percentWords } from '../precision/precisionWords';
 import { dbnStageDetail } from './stageTexts';
 import { SHORT_STOP_KINDS } from './stopReasonTexts';
 
@@ -159,10 +160,10 @@ export function dynamicSummary(
   const calculated = `${counted(ids.length, 'dynamic network')} calculated`;
   if (!refine && !sharpen) return { counted: calculated, text: `${calculated}.`, short: 0 };
   const short = ids.filter((id) => fellShort(dbnResults[id]?.result)).map(nameOf);
-  const target = Math.round(100 * refineTargetOf(model.settings?.particle));
+  const target = refineTargetOf(model.settings?.particle);
   const reached = short.length
     ? `precision not reached for ${short.join(', ')} - see Messages.`
-    : `precision met (±${target}%).`;
+    : `precision met (${percentWords(target)}).`;
   return { counted: calculated, text: `${calculated}: ${reached}`, short: short.length };
 }
 

@@ -35,6 +35,8 @@ interface EdgeEnds {
 const STUB_LENGTH = 22;
 /** How far a way keeps from other boxes: where cards stand close, it squeezes through. */
 const ROUTE_CLEARANCES = [24, 12, 4];
+/** A smaller step between two ends that face each other would look like a mistake. */
+const LEAST_STEP = 6;
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
@@ -52,7 +54,7 @@ export function routeCanvasEdge(
   if (source === target) return selfLoop(box);
 
   const from = edgeAnchor(source, target, boxes, edges, edgeKey(source, target, edges));
-  const to = edgeAnchor(target, source, boxes, edges, edgeKey(source, target, edges));
+  const to = levelWith(from, edgeAnchor(target, source, boxes, edges, edgeKey(source, target, edges)));
   const dir = unitVector(from.point, to.point);
   if (style === 'straight') {
     const mid = middleOf(from.point, to.point);
@@ -181,6 +183,16 @@ const neighboursOf = keptPerObject((edges: readonly EdgeEnds[]) => {
 interface Anchor {
   side: Side;
   point: Point;
+}
+
+/** An end that lies almost straight ahead moves there, so that the line has no step. */
+function levelWith(from: Anchor, to: Anchor): Anchor {
+  const across = SIDE_VECTORS[from.side][0] ? 1 : 0;
+  const step = Math.abs(from.point[across] - to.point[across]);
+  if (SIDE_VECTORS[from.side][across] !== SIDE_VECTORS[to.side][across] || step >= LEAST_STEP) return to;
+  const point: Point = [...to.point];
+  point[across] = from.point[across];
+  return { ...to, point };
 }
 
 /** Half the way at most, where the other end lies close ahead: else the line would run back. */

@@ -5,25 +5,39 @@ export interface SizedBox extends Position {
   h: number;
 }
 
-const MOST_PASSES = 100;
-
-/** Where a dropped box comes to lie so that it keeps the gap from all others. */
-export function placeClearOfOthers(box: SizedBox, others: SizedBox[], gap = 12): Position {
-  const { w, h } = box;
-  let { x, y } = box;
-  for (let pass = 0, moved = true; moved && pass < MOST_PASSES; pass++) {
-    moved = false;
-    for (const other of others) {
-      const overlapX = Math.min(x + w, other.x + other.w) - Math.max(x, other.x);
-      const overlapY = Math.min(y + h, other.y + other.h) - Math.max(y, other.y);
-      if (overlapX <= -gap || overlapY <= -gap) continue;
-      const [pushX, pushY] = [overlapX + gap, overlapY + gap];
-      if (pushX < pushY) x += x + w / 2 <= other.x + other.w / 2 ? -pushX : pushX;
-      else y += y + h / 2 <= other.y + other.h / 2 ? -pushY : pushY;
-      moved = true;
+/** The nearest place to which a dropped box can move so that it keeps the gap from all others. */
+export function placeClearOfOthers(box: SizedBox, others: readonly SizedBox[], gap = 12): Position {
+  const { x, y, w, h } = box;
+  // The places of the box's corner where it would be too near.
+  const taken = others.map((other) => ({
+    left: other.x - w - gap,
+    right: other.x + other.w + gap,
+    top: other.y - h - gap,
+    bottom: other.y + other.h + gap,
+  }));
+  let nearest: Position = box;
+  let least = Number.POSITIVE_INFINITY;
+  for (const column of [x, ...taken.flatMap(({ left, right }) => [left, right])]) {
+    if (Math.abs(column - x) >= least) continue;
+    const inColumn = taken.filter(({ left, right }) => left < column && column < right);
+    for (const row of freeRows(y, inColumn)) {
+      const distance = Math.hypot(column - x, row - y);
+      if (distance >= least) continue;
+      least = distance;
+      nearest = { x: column, y: row };
     }
   }
-  return { x, y };
+  return { x: nearest.x, y: nearest.y };
+}
+
+/** The nearest free rows above and below. */
+function freeRows(y: number, taken: { top: number; bottom: number }[]): [above: number, below: number] {
+  let [above, below] = [y, y];
+  for (const { top, bottom } of taken.sort((a, b) => b.bottom - a.bottom))
+    if (top < above && above < bottom) above = top;
+  for (const { top, bottom } of taken.sort((a, b) => a.top - b.top))
+    if (top < below && below < bottom) below = bottom;
+  return [above, below];
 }
 
 /** What the canvas knows of a node that it draws. */

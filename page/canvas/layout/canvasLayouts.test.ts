@@ -9,6 +9,9 @@ test('a box dropped on another goes to the nearest free place', () => {
   const size = { w: 184, h: 140 };
   expect(placeClearOfOthers({ x: 0, y: 0, ...size }, [{ x: 0, y: 0, ...size }])).toEqual({ x: 0, y: -152 });
   expect(placeClearOfOthers({ x: 0, y: 0, ...size }, [{ x: 196, y: 0, ...size }])).toEqual({ x: 0, y: 0 });
+  // A column without room between its boxes.
+  const column = [-160, 0, 160].map((y) => ({ x: 0, y, ...size }));
+  expect(placeClearOfOthers({ x: 10, y: 0, ...size }, column)).toEqual({ x: 196, y: 0 });
 });
 
 test.each([

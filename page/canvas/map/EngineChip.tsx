@@ -15,6 +15,9 @@ import { networkById } from '../../model/store/storeModelHelpers';
 
 const useStyles = makeStyles({
   chip: {
+    position: 'relative',
+    // It is small, and easy to press all the same.
+    '::after': { content: '""', position: 'absolute', inset: '-5px -2px' },
     flexShrink: 0,
     padding: '0 4px',
     border: 'none',

@@ -81,7 +81,6 @@ export function MapMenus({ request, ...props }: MapMenuProps<MapMenuRequest>) {
 
 const store = useModelStore.getState;
 const useIsBuilding = () => useModelStore((state) => isBuildMode(state.usageMode));
-const DANGER = { color: 'var(--colorStatusDangerForeground1)' };
 
 function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string[] }>) {
   const flow = useMapFlow();
@@ -149,7 +148,7 @@ function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string
       {isBuilding && (
         <>
           <MenuDivider />
-          <MenuItem icon={<DeleteRegular style={DANGER} />} onClick={() => store().deleteNetworks(all)}>
+          <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().deleteNetworks(all)}>
             Delete{many}
           </MenuItem>
         </>
@@ -246,7 +245,7 @@ function GroupMenu({ request: { groupId }, drawn }: MapMenuProps<{ groupId: stri
         Expand group
       </MenuItem>
       <MenuDivider />
-      <MenuItem icon={<DeleteRegular style={DANGER} />} onClick={() => store().deleteGroup(groupId)}>
+      <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().deleteGroup(groupId)}>
         Delete group (keep networks)
       </MenuItem>
     </>

@@ -36,6 +36,7 @@ const CONNECTION_LINE: CSSProperties = { stroke: 'var(--colorBrandStroke1)', str
 
 const useStyles = makeStyles({
   map: {
+    containerType: 'inline-size',
     background: 'var(--colorNeutralBackground3)',
     fontFamily: 'var(--fontFamilyBase)',
     // The buttons beside a card reach over its neighbours.
@@ -170,7 +171,10 @@ export function ModelMapEditor() {
           {showsTools && (
             <MapToolbars
               tool={tool}
-              onTool={setTool}
+              onTool={(chosen) => {
+                setTool(chosen);
+                setOpenLink(null);
+              }}
               actions={actions}
               wantsCompact={drawn.wantsCompact}
               unconnected={audit.entries.length}

@@ -202,18 +202,26 @@ function useDecoratedEdges({ edges }: ProjectedMap, openLink: NetworkLink | null
 }
 
 /** Hands the cards and notes to the canvas library whenever they changed. */
-export function useMapNodes({ nodes }: DrawnMap) {
+export function useMapNodes({ nodes, model }: DrawnMap) {
   const flow = useMapFlow();
+  const drawn = useRef<string>(undefined);
   useEffect(() => {
     const present = mapNodes(flow);
     const known = new Map(present.map((node) => [node.id, node]));
-    const next = nodes.map((node) => {
+    // Networks that were pasted or added are what is selected then, as their originals would be in the way.
+    const { activeNetworkId } = useModelStore.getState();
+    const isSame = present.length > 0 && drawn.current === model.id;
+    const selectsNew =
+      isSame && !known.has(activeNetworkId) && nodes.some(({ id }) => id === activeNetworkId);
+    drawn.current = model.id;
+    const next = nodes.map((node): MapNode => {
       const old = known.get(node.id);
-      return old?.type === node.type ? withSizeOf(node, followed(old, node)) : node;
+      const now: MapNode = old?.type === node.type ? withSizeOf(node, followed(old, node)) : node;
+      return selectsNew && !!now.selected === !!old ? { ...now, selected: !old } : now;
     });
     if (next.length !== present.length || next.some((node, i) => node !== present[i]))
       flow.optionsStore.getState().setNodes(next);
-  }, [nodes, flow]);
+  }, [nodes, flow, model.id]);
 }
 
 function withSizeOf(card: MapNode, node: MapNode): MapNode {

@@ -107,8 +107,9 @@ export function CausalToolbar({ networkId }: { networkId: string }) {
   const activeCase = model.dataSets.find(({ id }) => id === activeCaseId);
   const caseLabel = activeCaseId || model.dataSets[0]?.id || '—';
   const set = interventionsIn(activeCase, networkId);
-  const node =
-    selectedNodeIds.length === 1 ? network.nodes.find(({ id }) => id === selectedNodeIds[0]) : undefined;
+  // Notes can be selected too.
+  const selected = selectedNodeIds.filter((id) => network.nodes.some((node) => node.id === id));
+  const node = selected.length === 1 ? network.nodes.find(({ id }) => id === selected[0]) : undefined;
   const place = { network, caseId: activeCaseId, caseLabel, node, set };
   return (
     <div className={styles.box}>
@@ -127,8 +128,8 @@ export function CausalToolbar({ networkId }: { networkId: string }) {
         {editable && <ClearButton {...place} />}
       </div>
       <div className={styles.row}>
-        {editable && <CommonCauseButton network={network} pair={selectedNodeIds} />}
-        <IdentifiabilityButton networkId={networkId} pair={selectedNodeIds} />
+        {editable && <CommonCauseButton network={network} pair={selected} />}
+        <IdentifiabilityButton networkId={networkId} pair={selected} />
         {editable && (
           <ToolButton
             label="Convert"
@@ -308,7 +309,7 @@ function ClearButton({ network, caseId, caseLabel, node, set }: CausalPlace) {
 
 function CommonCauseButton({ network, pair }: { network: Network; pair: string[] }) {
   const [first, second] = pair;
-  const isPair = pair.length === 2 && pair.every((id) => network.nodes.some((node) => node.id === id));
+  const isPair = pair.length === 2;
   const marked = isPair && hasCommonCause(network, first, second);
   const tip = marked
     ? 'Remove the unmeasured common cause between the two selected nodes.'

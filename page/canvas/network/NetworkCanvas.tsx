@@ -16,7 +16,6 @@ import type { Network, Viewport } from '../../../common/document/documentTypes';
 import { DynamicNetworkPanel } from '../../dynamic/panel/DynamicNetworkPanel';
 import { AnalysisNetworkFooter } from '../../dynamic/series/AnalysisNetworkFooter';
 import { SeriesOverTimePanel } from '../../dynamic/series/SeriesOverTimePanel';
-import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { GeneratedNetworkCard } from '../../learning/compare/GeneratedNetworkCard';
@@ -371,10 +370,8 @@ function LockButton() {
 function ConnectBanner() {
   const { banner } = useStyles();
   const [choosing, setChoosing] = useState(false);
-  const frame = useRef<HTMLDivElement>(null);
-  useFocusReturn(frame);
   return (
-    <div ref={frame} className={banner}>
+    <div className={banner}>
       Drag from a parent node onto a child to connect
       <Button size="small" appearance="primary" onClick={() => setChoosing(true)}>
         Add link

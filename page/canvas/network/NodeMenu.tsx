@@ -22,6 +22,7 @@ import {
 import type { Network, Node, Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { SubMenu } from '../../kit/controls/SubMenu';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
@@ -201,7 +202,11 @@ function HideItem({ ids, single }: ChosenNodes) {
 function FindingItems({ node, network }: ChosenNodes) {
   const { variables = [], states = [], input } = node.configuration;
   const isObservable =
-    !isContinuousNode(node) && states.length > 0 && !input && !isSummaryNode(network, node);
+    !isContinuousNode(node) &&
+    states.length > 0 &&
+    !input &&
+    !isSteppedNetwork(network) &&
+    !isSummaryNode(network, node);
   const isCausal = network.kind === 'causal';
   return (
     <>

@@ -96,7 +96,13 @@ export function editCell(cell: Element | null | undefined, event: KeyboardEvent)
   const control = controlIn(cell);
   if (!control) return;
   control.focus();
-  if (!(control instanceof HTMLInputElement)) return control.click();
+  if (!(control instanceof HTMLInputElement)) {
+    flushSync(() => control.click());
+    // The list takes the letter that opened it as the first of a state's name.
+    if (event.key.trim().length === 1)
+      control.dispatchEvent(new KeyboardEvent('keydown', { key: event.key, bubbles: true }));
+    return;
+  }
   control.select();
   if (event.key.length === 1) document.execCommand('insertText', false, event.key);
 }

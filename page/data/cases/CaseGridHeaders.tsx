@@ -17,13 +17,13 @@ import {
 } from '@fluentui/react-icons';
 import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
+import { shownCaseStatus } from '../../calculation/problems/shownCaseStatus';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { tintColor } from '../../kit/charts/displayColours';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { IconButton } from '../../kit/controls/IconButton';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
-import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { isPlaceholderName } from '../../model/document/placeholderNames';
 import { nodeGroupOfMember } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
@@ -158,7 +158,7 @@ export function CaseHeader({
   const ink = useInk();
   const { each, index } = shown;
   const errors = useModelStore((state) => state.caseCalcErrors);
-  const status = useModelStore(({ model }) => caseCalcStatus(model, each, errors));
+  const status = useModelStore(({ model }) => shownCaseStatus(model, each, errors));
   const line = role === 'rowheader' ? 'row' : 'column';
   const click = isUse
     ? 'click to make active'

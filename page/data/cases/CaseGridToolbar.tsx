@@ -69,7 +69,15 @@ const useStyles = makeStyles({
   },
   chosen: { background: 'var(--colorBrandBackground2)', color: 'var(--colorBrandForeground1)' },
   // Its width does not depend on what is told for a moment, which would move the grid below.
-  end: { flex: '1 1 0', minWidth: '240px', display: 'flex', justifyContent: 'flex-end' },
+  end: {
+    flex: '1 1 0',
+    minWidth: '240px',
+    // As high as the buttons, which may join it in a second line.
+    minHeight: '24px',
+    display: 'flex',
+    alignItems: 'center',
+    justifyContent: 'flex-end',
+  },
   status: {
     flex: '1 1 0',
     minWidth: 0,

@@ -6,6 +6,7 @@ import type {
   ObservationEntry,
 } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLikelihood';
 import { isRangeText } from '../../kit/text/rangeText';
 import { typedNumber } from '../../kit/text/typedNumber';
@@ -164,7 +165,10 @@ export function cellToCaseEdit(
     return constantName ? { ...place, constantName, op: 'clear-const' } : { ...place, op: 'clear-evidence' };
   }
   // The store would pass over it without a word.
-  if (!constantName && (node.configuration.input || isSummaryNode(network, node))) {
+  if (
+    isSteppedNetwork(network) ||
+    (!constantName && (node.configuration.input || isSummaryNode(network, node)))
+  ) {
     skip(`${node.name || node.id} takes no observations`);
     return undefined;
   }

@@ -6,6 +6,7 @@ import type {
   Node,
   NodeGroup,
 } from '../../../common/document/documentTypes';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { chartFontFamily, textWidth } from '../../kit/charts/textMeasure';
 import { nodeGroupSections, nodeGroupsOfNetwork, variableKey } from '../../model/networks/groups';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -39,9 +40,10 @@ function caseGridRows(
   };
 }
 
-/** The rows of a network without those that its data set gives. */
+/** The rows of a network without those that its data set gives. No case sets the constants of a run over time. */
 export function networkRows(model: Model, network: Network) {
-  return caseGridRows(network.nodes, constructTable(model, network.id)?.fedNodes);
+  const rows = caseGridRows(network.nodes, constructTable(model, network.id)?.fedNodes);
+  return isSteppedNetwork(network) ? { ...rows, constRows: [] } : rows;
 }
 
 type ViewState = Pick<StoreState, 'dataTableMode' | 'hiddenRows' | 'dataScopeGroupId' | 'activeNetworkId'>;

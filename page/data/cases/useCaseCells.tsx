@@ -171,9 +171,13 @@ export function useCaseCells({ rows, cases, selection, isUse, say, read, onSelec
         reveal(next.rows!.to, next.cases!.to);
       };
       if (event.target !== event.currentTarget) {
-        // What was typed is stored, and the keys go on below it.
-        const isTyped = (event.target as Element).matches('[data-cell] input');
-        if (event.key !== 'Enter' || !isTyped || !hasSelection(selection)) return;
+        const isIn = (field: string) => (event.target as Element).matches(`[data-cell] ${field}`);
+        // A list that is open takes Escape for itself.
+        if (event.key === 'Escape' && isIn('[role="combobox"][aria-expanded="false"]'))
+          return event.currentTarget.focus({ preventScroll: true });
+        // What was typed or chosen is stored, and the keys go on below it.
+        const isDone = isIn('input') || isIn('[role="combobox"][aria-expanded="true"]');
+        if (event.key !== 'Enter' || !isDone || !hasSelection(selection)) return;
         event.currentTarget.focus({ preventScroll: true });
         select(movedSelection(selection, casesAsRows ? [0, 1] : [1, 0], false, counts));
         return;

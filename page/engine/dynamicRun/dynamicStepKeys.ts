@@ -1,4 +1,4 @@
-import type { Model } from '../../../common/document/documentTypes';
+import type { Case, Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { canBePlanned } from '../../model/basis/canBePlanned';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
@@ -27,10 +27,15 @@ export function plannedStepIn(
   return dbnStepPlan(caseId ? showCaseDbnResults(model, caseId) : model, networkId, resultOf, draws);
 }
 
-/** The dynamic networks that lack a current answer in some case. One that cannot be planned keeps the answer it has. */
+/** The dynamic networks that lack a current answer in some case. */
 export function dynamicNetworksToCalculate(): string[] {
   const { model } = useModelStore.getState();
-  const cases = model.dataSets.filter(({ derivedFor }) => !derivedFor);
+  return dynamicNetworksWithoutAnswer(model, model.dataSets);
+}
+
+/** Those that lack one in any of these cases. One that cannot be planned keeps the answer it has. */
+export function dynamicNetworksWithoutAnswer(model: Model, dataSets: readonly Case[]): string[] {
+  const cases = dataSets.filter(({ derivedFor }) => !derivedFor);
   return model.networks
     .filter((network) => isDynamicNetwork(network) && !network.unrolledFrom && network.nodes.length)
     .filter((network) => !cases.every((each) => hasCurrentAnswer(model, network, each)))

@@ -4,13 +4,15 @@ import { useEffect, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { observationEntryText } from '../../../common/results/resultTexts';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { interventionOn } from '../observations/commitObservation';
 import { InterventionBadge } from '../observations/DoControls';
-import { ObservationCell } from '../observations/ObservationCell';
+import { OBSERVED_OVER_TIME, ObservationCell } from '../observations/ObservationCell';
 import { ENTRY_MODES, type EntryMode } from '../observations/ObservationPopover';
 import { SoftObservationEditor } from '../observations/SoftEvidenceEditor';
 import { useSoftObservationRequest } from '../observations/softObservationRequest';
@@ -42,6 +44,8 @@ export function ObservationCard({ node }: { node: Node }) {
   const interval = isContinuousNode(node);
   const [mode, setMode] = useEntryMode(`${networkId} ${node.id} ${caseId}`, entries.length > 1);
   useSoftObservationRequest(networkId, node.id, () => setMode('soft'));
+  if (isSteppedNetwork(networkById(model, networkId)) && !entries.length)
+    return <MutedText>{OBSERVED_OVER_TIME}</MutedText>;
   const single = entries.length === 1 ? String(entries[0].value) : '';
   return (
     <div className={styles.card}>

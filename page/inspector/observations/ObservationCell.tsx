@@ -4,6 +4,7 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
 import { uniformBounds } from '../../../common/document/stateIntervals';
 import { expressionNodeReferences } from '../../../common/expressions/nodeReferences';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { constructOfNode } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
@@ -91,8 +92,14 @@ function ReadOnlyChip({ text, tip, computed }: { text: string; tip: string; comp
   );
 }
 
+export const OBSERVED_OVER_TIME =
+  'This network runs over time: its time table holds what was observed at each step.';
+
 /** Why the node takes no findings, if it takes none. */
 export function closedEntry(model: Model, network: Network, node: Node, particle: boolean) {
+  if (isSteppedNetwork(network)) {
+    return { text: 'in the time table', tip: OBSERVED_OVER_TIME, computed: false };
+  }
   if (node.configuration.input) {
     const source = incomingLinkText(model, network.id, node.id, particle);
     const tip = source

@@ -16,7 +16,8 @@ import {
   isHandRankedTable,
   isRankedWithParents,
 } from '../../model/tables/rankedTables';
-import { classifyTableForm, type TableFormInfo } from '../../model/tables/tableForm';
+import { recordedForm } from '../../model/tables/recordedTables';
+import { classifyTableForm, isComputedNode, type TableFormInfo } from '../../model/tables/tableForm';
 import { isAuthored, keptGrid } from '../../model/tables/tableStash';
 import { incomingLinkText } from '../../rules/links/linkWords';
 import { AsymmetricRulesEditor } from '../../tables/forms/AsymmetricRulesEditor';
@@ -146,6 +147,8 @@ function TableForms({ node, network, supply }: TableFormsProps) {
   const isComputed = isRankedWithParents(network, node);
   const table = node.configuration.table ?? {};
   const keepsGrid = !!keptGrid(network, node);
+  const isUnwritten = !isComputedNode(node) && !recordedForm(network, node) && !table.elicitation;
+  const isStillGrid = info.form !== 'manual' && !info.simParent && isUnwritten;
   const rows = FORMS.map((row) =>
     isComputed && row.form === 'manual' ? { ...row, ...READ_ONLY_GRID } : row,
   );
@@ -194,6 +197,11 @@ function TableForms({ node, network, supply }: TableFormsProps) {
         <Banner intent="info">
           <b>Supplied by a link</b> — this node takes {supply}. The table below is not used while the link
           exists; it is retained in case you remove the link.
+        </Banner>
+      )}
+      {isStillGrid && (
+        <Banner intent="info">
+          <b>Still the manual grid</b> — calculations use it until you define something here.
         </Banner>
       )}
       {network && !grid && (info.form === 'manual' || info.form === 'partitioned') && (

@@ -117,7 +117,7 @@ function useShownUntilPressed(): Pick<TooltipProps, 'visible' | 'onVisibleChange
 }
 
 let lastPress: MouseEvent | undefined;
-let lastMove: KeyboardEvent | undefined;
+let lastKey: KeyboardEvent | undefined;
 globalThis.document?.addEventListener(
   'pointerdown',
   (event) => {
@@ -128,16 +128,18 @@ globalThis.document?.addEventListener(
 globalThis.document?.addEventListener(
   'keydown',
   (event) => {
-    if (/^(Tab|Arrow|Home|End|Page)/.test(event.key)) lastMove = event;
+    lastKey = event;
   },
   true,
 );
 
-/** A key moves the focus at once. */
+const MOVING_KEY = /^(Tab|Arrow|Home|End|Page)/;
+/** Such a key moves the focus at once. */
 const FOCUS_DELAY = 200;
 
 /** Whether the user went to the control by a key. A dialog that closes gives the focus back too, and covers nothing. */
-const isMovedTo = (came: FocusEvent) => !!lastMove && came.timeStamp < lastMove.timeStamp + FOCUS_DELAY;
+const isMovedTo = (came: FocusEvent) =>
+  !!lastKey && MOVING_KEY.test(lastKey.key) && came.timeStamp < lastKey.timeStamp + FOCUS_DELAY;
 
 /**
  * Whether the user asks for the tip: with a key, or with a pointer that has not pressed since it came. A control that

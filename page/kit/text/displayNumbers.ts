@@ -17,10 +17,13 @@ export function threeSignificant(value: number): string {
   return formatSignificant(value, 3);
 }
 
-/** A figure of a parameter table: four digits, very large and very small ones with an exponent. */
+/**
+ * A figure of a parameter table: four digits, more only where a whole number has them, as 299,852 is not 299,900; very
+ * large and very small ones with an exponent.
+ */
 export function formatParameterNumber(value: Maybe): string {
   if (!isFiniteNumber(value)) return NO_FIGURE;
   const size = Math.abs(value);
   if (size !== 0 && (size < 0.0001 || size >= 1_000_000)) return value.toExponential(3);
-  return formatSignificant(value, 4);
+  return size >= 10_000 ? String(Math.round(value)) : formatSignificant(value, 4);
 }

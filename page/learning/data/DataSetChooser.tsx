@@ -63,6 +63,7 @@ export function DataSetChooser(props: DataSetChooserProps) {
   const { construct, value, onChange, onDraft, networkName, source, showRoles = true, folded } = props;
   const styles = useStyles();
   const [opened, setOpened] = useState<boolean>();
+  const [draft, setDraft] = useState<DataTable>();
   const isOpen = folded === undefined || !!opened;
   const model = useModelStore((state) => state.model);
   const { table, map, rows } = value;
@@ -112,7 +113,9 @@ export function DataSetChooser(props: DataSetChooserProps) {
             optionValue === NEW ? startTable() : choose(optionValue)
           }
         >
-          {!isStored && <Option value={table.id}>{`${table.name} (new, ${countOf(table.rows.length, 'row')})`}</Option>}
+          {!isStored && (
+            <Option value={table.id}>{`${table.name} (new, ${countOf(table.rows.length, 'row')})`}</Option>
+          )}
           {dataTables.map((each) => (
             <Option key={each.id} value={each.id}>
               {`${each.name} (${countOf(each.rows.length, 'row')})`}
@@ -136,7 +139,8 @@ export function DataSetChooser(props: DataSetChooserProps) {
         />
         <MutedText>
           {source && `From ${source} · `}
-          {countOf(table.rows.length, 'row')} × {countOf(table.columns.length, 'column')}
+          {countOf((draft ?? table).rows.length, 'row')} ×{' '}
+          {countOf((draft ?? table).columns.length, 'column')}
         </MutedText>
         {folded !== undefined && (
           <Button
@@ -169,7 +173,10 @@ export function DataSetChooser(props: DataSetChooserProps) {
           <DataTableEditor
             key={table.id}
             table={table}
-            onDraft={onDraft}
+            onDraft={(edited) => {
+              setDraft(edited);
+              onDraft(edited);
+            }}
             onSave={(saved) => onChange({ ...value, table: saved })}
           />
           <DataQuickLook key={`look ${table.id}`} table={table} />

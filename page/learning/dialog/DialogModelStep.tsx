@@ -376,7 +376,7 @@ function TypicalSpread({ form, member, ...words }: TypicalSpreadProps) {
 
 function MethodNotes({ form }: { form: DialogForm }) {
   const styles = useStyles();
-  const { lines, sampled } = learningMethodNotes({ ...form, meanPrior: form.texts['normal.meanPrior'] });
+  const { lines, sampled } = learningMethodNotes({ ...form, meanPrior: fieldText(form, 'normal.meanPrior') });
   return (
     <div className={styles.notes}>
       {lines.map((line) => (

@@ -10,7 +10,7 @@ import { type BuilderData, storedData } from '../builders/builderData';
 import { type BuilderName, builderName } from '../builders/builderName';
 import { guessColumnsForRoles } from '../data/guessColumnsForRoles';
 import { mapColumnsToRoles, type RoleMap } from '../data/mapColumnsToRoles';
-import { type DialogForm, type DialogKind, formPreset } from './dialogForm';
+import { type DialogForm, type DialogKind, formPreset, withWithinVar } from './dialogForm';
 import { dialogSpec } from './dialogSpec';
 import { dataOfSpec } from './storedForm';
 
@@ -50,10 +50,26 @@ export function openedData(state: DialogState, model: Model, seed: Seed = {}): D
   const stored = edited?.kind === state.form.kind ? storedData(model, edited) : undefined;
   if (stored) return { ...state, data: stored };
   if (edited || !seed.table) return followed(state, undefined, model);
-  const map = foundColumns(state, seed.table, model);
-  const fits = dataRolesOf(dialogConstruct(state, model)).every(({ key, optional }) => optional || map[key]);
-  if (!seed.always && !fits) return followed(state, undefined, model);
-  return followed({ ...state, data: { table: seed.table, map }, userData: true }, state, model);
+  const opened = [state, withMeasurements(state)].find((each) => fits(each, seed.table!, model));
+  if (!seed.always && !opened) return followed(state, undefined, model);
+  const { table } = seed;
+  const start = opened ?? state;
+  return followed(
+    { ...start, data: { table, map: foundColumns(start, table, model) }, userData: true },
+    start,
+    model,
+  );
+}
+
+/** An average learns from estimates with their errors, or from the measurements themselves. */
+function withMeasurements({ form, ...rest }: DialogState): DialogState {
+  return { ...rest, form: form.kind === 'normal' ? withWithinVar(form, 'common') : form };
+}
+
+/** Whether each role that needs a column has one. */
+function fits(state: DialogState, table: DataTable, model: Model): boolean {
+  const map = foundColumns(state, table, model);
+  return dataRolesOf(dialogConstruct(state, model)).every(({ key, optional }) => optional || map[key]);
 }
 
 function foundColumns(state: DialogState, table: DataTable, model: Model, saved: RoleMap = {}): RoleMap {

@@ -230,16 +230,28 @@ export function fieldText(form: DialogForm, key: FieldKey): string {
 }
 
 export function followsData(form: DialogForm, key: FieldKey): boolean {
-  return !!FOLLOWING[key] && !form.typed.includes(key);
+  return fieldText(form, key) !== form.texts[key];
 }
 
 const FOLLOWING: Partial<Record<FieldKey, (form: DialogForm) => string>> = {
+  'normal.meanPrior': averagePriorOf,
   'lifetime.typicalLife': (form) => String(typicalLifeOf(form)),
   'lifetime.meanPrior': (form) => ratePriorOf(typicalLifeOf(form)),
   'lifetime.logLifePrior': (form) => logLifePriorOf(typicalLifeOf(form)),
   'distributionFit.center': (form) => String(centerAndSpread(allValues(form)).center),
   'distributionFit.spread': (form) => String(centerAndSpread(allValues(form)).spread),
 };
+
+/** Beyond this the usual prior of an average would outweigh the data. */
+const USUAL_AVERAGES = 100;
+
+function averagePriorOf(form: DialogForm): string {
+  const values = hasRawValues(form) ? allValues(form) : form.rows.map(({ a }) => numberOrNull(a) ?? 0);
+  const { center, spread } = centerAndSpread(values);
+  if (Math.abs(center) + spread <= USUAL_AVERAGES) return form.texts['normal.meanPrior'];
+  const wide = 10 * Math.max(spread, 1);
+  return `Normal(${center}, ${Number((wide * wide).toPrecision(3))})`;
+}
 
 export function withText(form: DialogForm, key: FieldKey, text: string): DialogForm {
   const typed = FOLLOWING[key] && !form.typed.includes(key) ? [...form.typed, key] : form.typed;

@@ -98,6 +98,7 @@ const OWN_CHOICES: Partial<Record<DialogKind, OwnChoices>> = {
   betaBinomial: ({ priorParam = 'ab' }: BetaBinomialSpec) => ({ priorParam, priorParamChosen: true }),
   normal: (spec: NormalSpec) => ({
     withinVar: spec.withinVar ?? 'known',
+    typed: ['normal.meanPrior'],
     // Networks from before there was a choice have a prior on the deviation.
     spreadForm: spec.spreadForm ?? 'sd',
     betweenSpread: typicalTexts(spec.betweenSpread),

@@ -23,6 +23,7 @@ import { useColumnFacts } from '../data/useColumnFacts';
 import { dataAverages } from '../regression/regressionPrediction';
 import { MULTI_RESPONSE_EXAMPLE } from './multivariateExamples';
 import { rowsWithBlank } from './multivariateSpec';
+import { NO_CHECKS } from './multivariateTexts';
 import {
   inputRole,
   MOST_COVARIATES,
@@ -133,9 +134,7 @@ export function MultiResponseBuilder({ editId, typeChoice, onClose }: LearningBu
               </div>
             ),
           },
-          checks: {
-            none: 'The fit’s checks are on the analysis page once it is calculated (its Checks tab).',
-          },
+          checks: { none: NO_CHECKS },
           prediction: covariates.length
             ? { content: <NewRow {...step} /> }
             : { none: 'Tick a covariate to give a new row its values.' },

@@ -22,6 +22,7 @@ import { DataInputTable } from '../data/DataInputTable';
 import { useColumnFacts } from '../data/useColumnFacts';
 import { FACTOR_EXAMPLE, MULTIVARIATE_EXAMPLE } from './multivariateExamples';
 import {
+  factorsInEffect,
   type MultivariateForm,
   type MultivariateKind,
   maxIdentifiableFactors,
@@ -34,7 +35,7 @@ import {
   withAllVariables,
   withVariable,
 } from './multivariateSpec';
-import { MULTIVARIATE_TEXTS } from './multivariateTexts';
+import { MULTIVARIATE_TEXTS, NO_CHECKS } from './multivariateTexts';
 
 const useStyles = makeStyles({
   step: { display: 'flex', flexDirection: 'column', gap: '10px', minWidth: 0 },
@@ -126,8 +127,8 @@ export function MultivariateBuilder({ kind: asked, editId, typeChoice, onClose }
                 {isFactorModel && (
                   <WholeNumberField
                     label="Number of factors"
-                    tip={`How many latent factors explain the variables: 1 to ${bound} for ${variables.length} variables (more cannot be identified). Compare with sets the others side by side, by their evidence.`}
-                    value={form.factors}
+                    tip={`How many latent factors explain the variables: ${bound === 1 ? 1 : `1 to ${bound}`} for ${variables.length} variables (more cannot be identified). Compare with sets the others side by side, by their evidence.`}
+                    value={factorsInEffect(form, variables.length)}
                     least={1}
                     onChange={(factors) => setForm((now) => ({ ...now, factors }))}
                   />
@@ -138,9 +139,7 @@ export function MultivariateBuilder({ kind: asked, editId, typeChoice, onClose }
               </div>
             ),
           },
-          checks: {
-            none: 'The fit’s checks are on the analysis page once it is calculated (its Checks tab).',
-          },
+          checks: { none: NO_CHECKS },
           prediction: isFactorModel
             ? { none: 'A factor model gives no new-row prediction yet.' }
             : {

@@ -66,8 +66,8 @@ test('factors are refused when the data cannot tell them apart', () => {
   const factors = newMultivariateForm('factorModel');
   expect(learn(factors, table(FACTOR_EXAMPLE))).toMatchObject({ factors: 2 });
   const four = 'a,b,c,d|1,2,3,4|2,3,1,4|3,1,2,2|4,4,4,1|,1,1,1';
-  expect(() => learn(factors, data(four))).toThrow('4 variables identify between 1 and 1 factor.');
-  expect(() => learn({ ...factors, factors: 1 }, data(four))).toThrow(
+  expect(() => learn({ ...factors, factors: 2 }, data(four))).toThrow('4 variables identify 1 factor.');
+  expect(() => learn(factors, data(four))).toThrow(
     'A factor model of 4 variables needs at least 6 complete rows.',
   );
   expect(() => learn(factors, data('a,b|1,2'))).toThrow('Choose at least 3 numeric columns');

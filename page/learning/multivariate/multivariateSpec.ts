@@ -31,14 +31,15 @@ export interface MultivariateForm {
   variables?: readonly string[];
   /** Why a column could not be added. */
   limitNote?: string;
-  factors: number;
+  /** Absent until then: two, where the variables can tell so many apart. */
+  factors?: number;
   predict: boolean;
   /** What a stored network was compared or believed with; the form has no fields for it. */
   carried: Pick<MultivariateSpec, 'prior' | 'independent'>;
 }
 
 export function newMultivariateForm(kind: MultivariateKind): MultivariateForm {
-  return { kind, factors: 2, predict: true, carried: {} };
+  return { kind, predict: true, carried: {} };
 }
 
 /** The form as it made a stored network from the data that it reads now. */
@@ -108,6 +109,10 @@ export function maxIdentifiableFactors(variables: number): number {
   return Math.min(3, Math.max(1, bound));
 }
 
+export function factorsInEffect({ factors }: MultivariateForm, variables: number): number {
+  return factors ?? Math.min(2, maxIdentifiableFactors(variables));
+}
+
 /** The network as the form describes it. Throws a sentence for the user when something is missing or wrong. */
 export function multivariateSpec(
   form: MultivariateForm,
@@ -115,7 +120,7 @@ export function multivariateSpec(
   table: DataTable,
   source?: DataSourceInfo,
 ): MultivariateSpec {
-  const { kind, factors, predict, carried } = form;
+  const { kind, predict, carried } = form;
   const { least, most } = LIMITS[kind];
   const isFactorModel = kind === 'factorModel';
   const { length: count } = variables;
@@ -123,9 +128,10 @@ export function multivariateSpec(
     throw new Error('Paste or upload the table first (a header row, then one row per observation).');
   if (count < least) throw new Error(`Choose at least ${least} numeric columns to learn together.`);
   if (count > most) throw new Error(tooMany(kind, count));
+  const factors = factorsInEffect(form, count);
   const bound = maxIdentifiableFactors(count);
   if (isFactorModel && factors > bound)
-    throw new Error(`${count} variables identify between 1 and ${bound} factor${bound === 1 ? '' : 's'}.`);
+    throw new Error(`${count} variables identify ${bound === 1 ? '1 factor' : `1 to ${bound} factors`}.`);
 
   const own: MultivariateSpec = {
     ...{ variables, table: [] },

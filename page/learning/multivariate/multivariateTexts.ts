@@ -7,6 +7,10 @@ interface KindTexts {
   prior(variables: number | undefined): string;
 }
 
+/** Of the step for plots and checks, in the forms that learn several variables together. */
+export const NO_CHECKS =
+  'This model has none of its own. Compare with, on the analysis page, sets it beside others on the same data.';
+
 export const MULTIVARIATE_TEXTS: Record<MultivariateKind, KindTexts> = {
   multivariateNormal: {
     introduction:

@@ -37,7 +37,8 @@ export function outcomeColumns(form: OutcomesForm, table: DataTable): OutcomeCol
   const isChosen = (name: string) => !!(form.outcomes?.includes(name) || form.covariates?.includes(name));
   // A column in use stays when a text is typed into it: the row is left out.
   const numeric = columns.filter((name) => isNumericColumn(table, name) || isChosen(name));
-  const outcomes = form.outcomes ?? numeric.slice(-2);
+  const stated = numeric.filter((name) => table.stated?.outcomes.includes(name));
+  const outcomes = form.outcomes ?? (stated.length > 1 ? stated : numeric.slice(-2));
   const free = numeric.filter((name) => !outcomes.includes(name));
   const covariates =
     form.covariates ?? free.filter((name) => !isRowId(table, name)).slice(0, MOST_COVARIATES);

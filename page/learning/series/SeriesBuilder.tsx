@@ -128,7 +128,7 @@ export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningB
             : { none: 'This model reads the series alone: no regressors.' },
           model: { content: <SeriesModelStep {...{ form, test, spec, problem, change }} /> },
           checks: {
-            none: 'The fit’s checks are on the analysis page once it is calculated (its Checks tab).',
+            none: 'The fit’s checks are on the analysis page once it is calculated (its Forecast tab).',
           },
           prediction: { content: <ForecastStep {...{ form, change }} /> },
         }}

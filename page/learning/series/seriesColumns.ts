@@ -56,7 +56,7 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
     () => {
       const numbers = free.filter((name) => hasNumber(table, name) && !TIME_COLUMN_NAMES.test(name.trim()));
       return (
-        stated.values?.find((name) => free.includes(name)) ??
+        [...(stated.values ?? []), ...(stated.outcomes ?? [])].find((name) => free.includes(name)) ??
         named(VALUE_NAMES, numbers) ??
         free.findLast((name) => isNumericColumn(table, name)) ??
         free.at(-1) ??

@@ -94,8 +94,8 @@ const TOLD: [string, string, string, number, number][] = [
   ['screening', 'Two doctors', 'scared', 3465, 5],
   ['screening', 'One doctor', 'cost', 9.7, 0.05],
   ['screening', 'Two doctors', 'cost', 9.1, 0.05],
-  ['nile', 'Old dam, 84 promised', 'mu_1', 110, 0.6],
-  ['nile', 'Old dam, 84 promised', 'mu_2', 85, 0.4],
+  ['nile-dam', 'Old dam, 84 promised', 'mu_1', 110, 0.6],
+  ['nile-dam', 'Old dam, 84 promised', 'mu_2', 85, 0.4],
 ];
 
 /** What they tell of the analyses saved with them, or of a run over time: item, where it stands, figure, tolerance. */
@@ -116,10 +116,10 @@ const TOLD_BY_ANALYSES: [string, string, number, number][] = [
   ['umbrella', 'networks.0.dbnResult.result.nodes.rain.probabilities.2.1', 0.31, 0.005],
   ['umbrella', 'networks.0.dbnResult.result.nodes.rain.filtered.2.1', 0.19, 0.005],
   ['challenger', 'analyses.0.data.candidates.1.bfBestOverThis', 15, 0.5],
-  ['nile', 'networks.2.dbnCaseResults.Old dam, 84 promised.result.nodes.short.probabilities.29.1', 0.39, 0.015],
-  ['nile', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.short.probabilities.29.1', 0.06, 0.01],
-  ['nile', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.ever.probabilities.29.1', 0.37, 0.015],
-  ['nile', 'networks.2.dbnCaseResults.High dam, 80 promised.result.nodes.ever.probabilities.29.1', 0.07, 0.01],
+  ['nile-dam', 'networks.2.dbnCaseResults.Old dam, 84 promised.result.nodes.short.probabilities.29.1', 0.39, 0.015],
+  ['nile-dam', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.short.probabilities.29.1', 0.06, 0.01],
+  ['nile-dam', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.ever.probabilities.29.1', 0.37, 0.015],
+  ['nile-dam', 'networks.2.dbnCaseResults.High dam, 80 promised.result.nodes.ever.probabilities.29.1', 0.07, 0.01],
   ['retirement', 'networks.1.dbnCaseResults.Spend 4.result.nodes.gone.probabilities.29.1', 0.14, 0.01],
   ['retirement', 'networks.1.dbnCaseResults.Spend 4.result.nodes.poor.probabilities.39.1', 0.05, 0.005],
   ['retirement', 'networks.1.dbnCaseResults.Spend 5.result.nodes.poor.probabilities.39.1', 0.13, 0.01],
@@ -174,6 +174,10 @@ function valueAt(answers: object, path: string): unknown {
   const member = (value: unknown, key: string) => (value as Record<string, unknown> | undefined)?.[key];
   return path.split('.').reduce<unknown>(member, answers);
 }
+
+test('no two items share an id, by which the browser opens them', () => {
+  expect(new Set(items.map(({ id }) => id)).size).toBe(items.length);
+});
 
 test('the data sets hold the columns that they describe, suit what they suggest, and say where they are from', () => {
   const dataSets = items.filter(({ shelf }) => shelf === 'dataSet');

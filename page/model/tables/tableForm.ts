@@ -28,10 +28,12 @@ export interface TableFormInfo {
   recognisedRules?: DecisionRulesSpec;
 }
 
-/** Whether the node is defined by expressions, or is about to be. */
+/** Whether the node is defined by expressions, or is about to be. A grid counts until one is written. */
 export function isComputedNode(node: Node): boolean {
-  const mode = node.configuration.table?.mode;
-  return isExpressionTable(node) || mode === 'expression' || mode === 'partitioned';
+  const { mode, probabilities } = node.configuration.table ?? {};
+  return (
+    isExpressionTable(node) || (!probabilities?.length && (mode === 'expression' || mode === 'partitioned'))
+  );
 }
 
 export function isPartitionedTable({ configuration: { table } }: Node): boolean {

@@ -119,6 +119,18 @@ test('a parent that is linked but never used', () => {
   expect(found[0].message).toContain('test it in the expression (e.g. `flag == "False"` inside if(...))');
 });
 
+test('a grid counts until an expression takes its place', () => {
+  const parent = node('a', { table: { type: 'Manual', probabilities: [[0.5], [0.5]] } });
+  const grid = [
+    [0.9, 0.2],
+    [0.1, 0.8],
+  ];
+  const problemsOf = (table: NodeConfiguration['table']) =>
+    codesOf(model([network('net', [parent, node('b', { table })], 'a>b')]));
+  expect(problemsOf({ type: 'Manual', probabilities: grid, mode: 'expression' })).toEqual([]);
+  expect(problemsOf({ type: 'Expression', mode: 'expression' })).toContain('b: npt.no-expression');
+});
+
 test('a sum takes all parents that it forgot, and a name in it is told its id', () => {
   const costs = ['a', 'b', 'c'].map((id) => formula(id, 'Normal(1, 1)'));
   const found = (expression: string) =>

@@ -38,10 +38,10 @@ const useStyles = makeStyles({
   },
   body: { flex: 1, minHeight: 0, padding: '12px', overflow: 'auto' },
   overlay: {
-    position: 'fixed',
-    top: '96px',
+    position: 'absolute',
+    top: '24px',
     right: '12px',
-    bottom: '36px',
+    bottom: '12px',
     // Over the view, under the floating windows.
     zIndex: 150,
     width: 'min(420px, 40vw)',

@@ -22,13 +22,13 @@ import { useState } from 'react';
 import type { Case } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
+import { shownCaseStatus } from '../../calculation/problems/shownCaseStatus';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { GrowingList } from '../../kit/controls/GrowingList';
 import { IconButton } from '../../kit/controls/IconButton';
 import { InlineNameField } from '../../kit/controls/InlineNameField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -62,7 +62,12 @@ const useStyles = makeStyles({
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
   },
-  count: { color: 'var(--colorNeutralForeground3)' },
+  count: {
+    maxWidth: 'var(--case-name, none)',
+    overflow: 'hidden',
+    whiteSpace: 'nowrap',
+    color: 'var(--colorNeutralForeground3)',
+  },
   surface: { width: '300px', maxHeight: '60vh', boxSizing: 'border-box', overflow: 'auto', padding: '6px' },
   head: { display: 'flex', alignItems: 'center', gap: '2px', padding: '0 0 4px 6px' },
   title: { flex: 1, fontWeight: 600 },
@@ -248,7 +253,7 @@ function CaseRow({ each, index, isOnly, onRename }: CaseRowProps) {
   const isShown = useModelStore(({ shownCaseIds, activeCaseId }) =>
     shownCaseIds.length ? shownCaseIds.includes(id) : activeCaseId === id,
   );
-  const status = useModelStore(({ model, caseCalcErrors }) => caseCalcStatus(model, each, caseCalcErrors));
+  const status = useModelStore(({ model, caseCalcErrors }) => shownCaseStatus(model, each, caseCalcErrors));
   const reason = useModelStore(({ caseCalcErrors }) => caseCalcErrors[id]);
   const { setActiveCase, toggleShownCase } = useModelStore.getState();
   return (

@@ -9,8 +9,15 @@ import type { ModelProblem } from '../../rules/problems/modelProblems';
 
 const useStyles = makeStyles({
   tab: { padding: '8px 6px' },
-  head: { display: 'flex', alignItems: 'center', gap: '8px', minHeight: '24px', padding: '0 6px 4px' },
-  counts: { flex: 1, color: 'var(--colorNeutralForeground3)' },
+  head: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    gap: '4px 8px',
+    minHeight: '24px',
+    padding: '0 6px 4px',
+  },
+  counts: { flex: '1 1 120px', color: 'var(--colorNeutralForeground3)' },
   network: {
     padding: '8px 6px 3px',
     color: 'var(--colorNeutralForeground3)',
@@ -23,7 +30,8 @@ const useStyles = makeStyles({
   row: {
     display: 'flex',
     alignItems: 'flex-start',
-    gap: '6px',
+    gap: '0 6px',
+    '@container (width < 250px)': { flexWrap: 'wrap' },
     borderRadius: '4px',
     padding: '0 6px 0 0',
     ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
@@ -31,6 +39,8 @@ const useStyles = makeStyles({
   problem: {
     display: 'flex',
     flex: 1,
+    // Too narrow for two columns: the way to put it right follows below the words.
+    '@container (width < 250px)': { flexBasis: '100%' },
     gap: '8px',
     minWidth: 0,
     padding: '5px 0 5px 6px',
@@ -48,7 +58,12 @@ const useStyles = makeStyles({
   warning: { color: 'var(--colorStatusWarningForeground1)' },
   text: { minWidth: 0, overflowWrap: 'anywhere' },
   node: { display: 'block', fontWeight: 600 },
-  fix: { flexShrink: 0, minWidth: 0, margin: '3px 0' },
+  fix: {
+    flexShrink: 0,
+    minWidth: 0,
+    margin: '3px 0',
+    '@container (width < 250px)': { margin: '0 0 6px 30px' },
+  },
   tabHead: { display: 'inline-flex', alignItems: 'center', gap: '4px' },
   // The colour tells the same; the number must not be cut.
   tabIcon: { '@container (width < 300px)': { display: 'none' } },

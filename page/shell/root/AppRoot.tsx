@@ -2,6 +2,8 @@ import { FluentProvider } from '@fluentui/react-components';
 import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
 import { installModelFileDrop } from '../../files/modelFileDrop';
 import { useModelStore } from '../../model/store/modelStore';
+import type { Command } from '../../widgets/commands/command';
+import { useCommandKeys } from '../../widgets/commands/useCommandKeys';
 import { appThemes } from './appThemes';
 import { GlobalStyles } from './GlobalStyles';
 import { installGlobalGuards } from './globalGuards';
@@ -40,7 +42,7 @@ export function AppRoot() {
     <FluentProvider theme={appThemes[theme]} style={{ height: '100%', colorScheme: theme }}>
       <GlobalStyles />
       <SectionErrorBoundary>
-        <Suspense>
+        <Suspense fallback={<EarlyKeys />}>
           <LazyWorkbench />
         </Suspense>
         {showWelcome && <StartScreen />}
@@ -48,6 +50,14 @@ export function AppRoot() {
     </FluentProvider>
   );
 }
+
+/** Who closes the start screen before the workbench is there can ask for the commands already. */
+function EarlyKeys() {
+  useCommandKeys(NO_COMMANDS);
+  return null;
+}
+
+const NO_COMMANDS: Command[] = [];
 
 function firstPicture(): Promise<void> {
   return new Promise((resolve) => {

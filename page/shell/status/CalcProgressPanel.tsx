@@ -17,6 +17,9 @@ import type { CalcProgress } from '../../model/store/storeRecords';
 const PROGRESS_PANEL_DELAY_MS = 1500;
 const CLOCK_MS = 100;
 
+/** Notices lie above what bears it. */
+const PROGRESS_PANEL = { 'data-progress-panel': '' };
+
 const EMPTY_PROGRESS: CalcProgress = { label: '', current: 0, total: 0 };
 
 const useStyles = makeStyles({
@@ -162,7 +165,7 @@ function FullPanel({ progress, stage, figures, onMinimise }: FullPanelProps) {
     ? `Stage ${stage.index} of ${stage.total} · ${stage.what}${stage.detail ? ` · ${stage.detail}` : ''}`
     : progress.label;
   return (
-    <section className={styles.panel} aria-label="Calculation progress">
+    <section className={styles.panel} {...PROGRESS_PANEL} aria-label="Calculation progress">
       <div className={styles.head}>
         <Spinner size="tiny" />
         <span className={styles.title}>{title}</span>
@@ -241,7 +244,7 @@ function SmallPanel({ text, onEnlarge }: { text: string; onEnlarge(): void }) {
   const styles = useStyles();
   const cancel = useModelStore((state) => state.calcCancel);
   return (
-    <section className={styles.small} aria-label="Calculation progress">
+    <section className={styles.small} {...PROGRESS_PANEL} aria-label="Calculation progress">
       <Spinner size="tiny" />
       {text}
       <Button size="small" appearance="subtle" onClick={onEnlarge}>

@@ -8,6 +8,7 @@ import {
 } from '@fluentui/react-icons';
 import { type ComponentType, type ReactNode, useRef } from 'react';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
+import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
@@ -56,8 +57,14 @@ const useStyles = makeStyles({
     scrollbarWidth: 'none',
     '& .fui-Tab': { paddingInline: '5px' },
     '& .fui-Tab::before, & .fui-Tab::after': { insetInline: '7px' },
+    // What scrolls would cut off a ring around the tab.
+    '& .fui-Tab[data-fui-focus-visible]': { boxShadow: 'inset 0 0 0 2px var(--colorStrokeFocus2)' },
     '@container (width < 190px)': CLOSE_TABS,
-    ':has(.fui-Tab:nth-of-type(4))': { '@container (width < 300px)': CLOSE_TABS },
+    ':has(.fui-Tab:nth-of-type(4))': {
+      '@container (width < 300px)': CLOSE_TABS,
+      // The one that tells of errors must not lie out of view.
+      '@container (width < 250px)': { flexWrap: 'wrap', height: 'auto' },
+    },
   },
   buttons: { display: 'flex', gap: '2px', margin: '1px 0 1px auto' },
   body: { flex: 1, minHeight: 0, overflow: 'auto' },
@@ -84,7 +91,7 @@ export function LeftPane() {
   const tab = tabs.find(({ id }) => id === chosen) ?? tabs[0];
   useKeptScroll(area, tab.id);
   return (
-    <div className={styles.pane}>
+    <div ref={useFocusOnwards(area)} className={styles.pane}>
       <PaneHead side="left" tabs={tabs} chosen={tab.id} onChoose={setLeftPanelTab}>
         {tab.id === 'explorer' && (
           <>
@@ -111,6 +118,7 @@ export function LeftPane() {
       </PaneHead>
       <div
         ref={area}
+        tabIndex={-1}
         className={mergeClasses(styles.body, calculating && tab.restsWhileCalculating && styles.resting)}
       >
         <GuardedView key={tab.id} {...tab} />

@@ -35,7 +35,8 @@ export function useCompactRow(row: RefObject<HTMLElement | null>, content: strin
     };
     measure();
     const observer = new ResizeObserver(measure);
-    observer.observe(row.current!);
+    // Its parts grow by themselves, as with a longer case name.
+    for (const part of [row.current!, ...row.current!.children]) observer.observe(part);
     return () => observer.disconnect();
   });
   return compactness;

@@ -11,7 +11,8 @@ import {
   PopoverTrigger,
 } from '@fluentui/react-components';
 import { ArrowDownloadRegular, OptionsRegular } from '@fluentui/react-icons';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
+import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import type { PictureFormat } from '../../kit/charts/chartExport';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import type { ListedCase } from './nodeChartView';
@@ -112,19 +113,23 @@ interface CompareStripProps {
 export function CompareStrip({ listed, chosen, onChange }: CompareStripProps) {
   const styles = useStyles();
   const ink = useInk();
+  // "All" and "Clear" go once their work is done.
+  const first = useRef<HTMLButtonElement>(null);
+  const strip = useFocusOnwards(first);
   if (listed.length < 2) return null;
   const toggled = (id: string) =>
     chosen.includes(id) ? chosen.filter((each) => each !== id) : [...chosen, id];
   return (
     // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out in a line of controls
-    <div role="group" aria-label="Compare" className={styles.strip}>
+    <div ref={strip} role="group" aria-label="Compare" className={styles.strip}>
       <span className={styles.label}>Compare</span>
-      {listed.map(({ id, color }) => {
+      {listed.map(({ id, color }, i) => {
         const isChosen = chosen.includes(id);
         const drawn = ink(color);
         return (
           <AppTooltip key={id} relationship="description" content={isChosen ? `Hide ${id}` : `Show ${id}`}>
             <button
+              ref={i ? undefined : first}
               type="button"
               className={styles.pill}
               aria-pressed={isChosen}

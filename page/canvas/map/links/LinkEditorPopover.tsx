@@ -1,9 +1,12 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { Panel } from '@xyflow/react';
+import { useLayoutEffect, useRef } from 'react';
 import type { NetworkLink } from '../../../../common/document/documentTypes';
 import { linkMechanismSentence } from '../../../calculation/architecture/linkKindTexts';
 import { DbnLinkStepPicker } from '../../../calculation/dynamicReport/DbnLinkStepPicker';
 import { LinkKindChooser } from '../../../inspector/network/LinkKindChooser';
+import { onEscape } from '../../../kit/blocks/onEscape';
+import { useFocusReturn } from '../../../kit/blocks/useFocusReturn';
 import { AppTooltip } from '../../../kit/controls/Tooltips';
 import { summaryOfLink } from '../../../model/links/linkStatistics';
 import { isBuildMode } from '../../../model/storage/appSettings';
@@ -14,13 +17,14 @@ import { mapModelOf } from '../mapModel';
 
 const useStyles = makeStyles({
   box: {
-    '&.react-flow__panel': { margin: '12px' },
+    // Under the tools.
+    '&.react-flow__panel': { margin: '52px 12px 12px' },
     display: 'flex',
     flexDirection: 'column',
     gap: '8px',
     boxSizing: 'border-box',
     width: '300px',
-    maxHeight: 'calc(100% - 24px)',
+    maxHeight: 'calc(100% - 64px)',
     overflowY: 'auto',
     padding: '12px',
     borderRadius: '8px',
@@ -52,6 +56,9 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
   const particle = useModelStore((state) => state.particle);
   const caseId = useModelStore((state) => state.activeCaseId);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
+  const frame = useRef<HTMLDivElement>(null);
+  useFocusReturn(frame);
+  useLayoutEffect(() => frame.current?.focus({ preventScroll: true }), []);
   const stored = model.links?.find((each) => sameNetworkLink(each, link));
   if (!stored) return null;
   const { sourceNetwork, sourceNode, targetNetwork, targetNode, type, percentile, passState, step } = stored;
@@ -70,7 +77,15 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
     onClose();
   };
   return (
-    <Panel position="top-center" className={styles.box} role="dialog" aria-label="Link">
+    <Panel
+      ref={frame}
+      position="top-center"
+      className={styles.box}
+      role="dialog"
+      aria-label="Link"
+      tabIndex={-1}
+      onKeyDown={onEscape(onClose)}
+    >
       <div className={styles.title}>Link</div>
       <div className={styles.muted}>
         {source.network} · {source.node} → {target.network} · {target.node}

@@ -13,6 +13,16 @@ const useStyles = makeStyles({
     lineHeight: '15px',
     whiteSpace: 'nowrap',
     color: 'var(--colorNeutralForeground3)',
+    // Where it does not fit beside the zoom buttons it lies above them.
+    '@container (width < 660px)': {
+      flexDirection: 'column',
+      gap: '2px',
+      padding: '4px',
+      borderRadius: '4px',
+      background: 'color-mix(in srgb, var(--colorNeutralBackground3) 85%, transparent)',
+      '&.react-flow__panel.bottom.center': { left: 0, bottom: '36px', transform: 'none' },
+    },
+    '@container (width < 340px)': { display: 'none' },
   },
   entry: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   line: { stroke: 'var(--colorNeutralStrokeAccessible)' },
