@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
-import { addNode, card, section, startNetwork } from './workbenchPage';
+import { addNode, card, press, section, startNetwork } from './workbenchPage';
 
 test('a dialog has the keyboard from its opening to its closing, and gives it back', async () => {
   const application = await startApplication();
@@ -94,4 +94,26 @@ test('after the name of a simulation node, the next letters look for its law', a
   }
   await card(application, 'Excavation').getByText('Triangle').waitFor();
   expect(await page.getByRole('treeitem').count()).toBe(3);
+});
+
+test('in a dialog a node is found by typing, and Tab leads from list to list and back', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await startNetwork(application, 'New model');
+  for (const name of ['Rain', 'Snow', 'Wet road']) await addNode(application, name);
+  await press(application, 'Connect tool');
+  await press(application, 'Add link');
+  const dialog = page.getByRole('dialog', { name: 'Add link between nodes' });
+  const isIn = (list: string) =>
+    expect
+      .poll(() => dialog.getByLabel(list).evaluate((field) => field === document.activeElement))
+      .toBe(true);
+  await isIn('Parent node');
+  await page.keyboard.type('now');
+  await page.getByRole('option').nth(1).waitFor({ state: 'detached' });
+  for (const key of ['ArrowDown', 'Enter', 'Tab', 'Tab']) await page.keyboard.press(key);
+  await isIn('Child node');
+  for (const key of ['Shift+Tab', 'Shift+Tab']) await page.keyboard.press(key);
+  await isIn('Parent node');
+  await dialog.getByText('Snow → ').waitFor();
 });

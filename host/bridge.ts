@@ -29,6 +29,8 @@ const desktop: DesktopBridge = {
   isDesktop: true,
   platform: host.platform,
   run: host.settings.run as string,
+  website: host.settings.website as string | undefined,
+  cloudPortal: host.settings.cloudPortal as string | undefined,
 
   engine: engineBridge(),
   getEngineStatus: () => host.invoke('engine:status'),

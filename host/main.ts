@@ -58,7 +58,12 @@ async function run() {
       ? { address: developmentPage || 'http://localhost:5173/' }
       : { folder: join(built, 'page') },
     bridgeScript,
-    settings: { run: String(process.pid), agentMode },
+    settings: {
+      run: String(process.pid),
+      agentMode,
+      website: process.env.ZORVIK_VEDODIVE_WEBSITE,
+      cloudPortal: process.env.ZORVIK_VEDODIVE_CLOUD_PORTAL,
+    },
     keyRules: development ? [] : KEY_RULES,
   });
   endOnSignals(platform);

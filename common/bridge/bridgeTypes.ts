@@ -200,6 +200,9 @@ export interface DesktopBridge {
   platform: string;
   /** Tells this run of the application from others that use the same data. */
   run?: string;
+  /** The maker's pages for this deployment; absent where it names none. */
+  website?: string;
+  cloudPortal?: string;
 
   engine: EngineBridge;
   getEngineStatus(): Promise<EngineStatus>;

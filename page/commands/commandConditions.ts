@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Model, Network, Node } from '../../common/document/documentTypes';
+import type { LearningConstruct } from '../../common/document/learningTypes';
 import { isSimulationNode } from '../../common/document/nodePredicates';
 import type { TableForm } from '../../common/document/tableTypes';
 import { modelProblemsNow, useModelProblems } from '../calculation/problems/useModelProblems';
@@ -12,7 +13,12 @@ import { caseNeedsCalc } from '../model/cases/caseCalcStatus';
 import { isSpecFromTable } from '../model/document/constructSpecs';
 import { isGeneratedOrLearningNetwork } from '../model/document/ownedNetworkView';
 import { nodeOf } from '../model/networkEdits/editedNodes';
-import { constructOfNetwork, constructOfNode, constructsOfNetwork } from '../model/networks/constructLookups';
+import {
+  constructOfGroup,
+  constructOfNetwork,
+  constructOfNode,
+  constructsOfNetwork,
+} from '../model/networks/constructLookups';
 import { groupOfNetwork, nodeGroupOfMember, nodeGroupsOfNetwork } from '../model/networks/groups';
 import { isLearningOwned, ownCases } from '../model/networks/ownedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
@@ -67,6 +73,7 @@ export function conditionsOf(state: ModelStore) {
   const { model, activeNetworkId, selectedNodeId, calculating, calcIsAuto, usageMode } = state;
   const network = networkById(model, activeNetworkId);
   const node = selectedNodeId ? nodeOf(network, selectedNodeId) : undefined;
+  const nodeGroup = node && nodeGroupOfMember(model, activeNetworkId, node.id);
   // One that began by itself is over before a button could tell of it.
   const idle = !calculating || calcIsAuto;
   const building = isBuildMode(usageMode);
@@ -114,7 +121,9 @@ export function conditionsOf(state: ModelStore) {
     isGroupCollapsed: !!model.groups?.find(({ id }) => id === state.selectedGroupId)?.collapsed,
     isGrouped: !!groupOfNetwork(model.groups, activeNetworkId),
     hasOtherGroup: !!model.groups?.some(({ members }) => !members.includes(activeNetworkId)),
-    isNodeGrouped: !!node && !!nodeGroupOfMember(model, activeNetworkId, node.id),
+    isNodeGrouped: !!nodeGroup,
+    /** What the nodes of the selected node's group were learned by. */
+    constructOfNodes: idWithForm(constructOfGroup(model, nodeGroup?.id)),
     hasOtherNodeGroup:
       !!node && nodeGroupsOfNetwork(model, activeNetworkId).some(({ members }) => !members.includes(node.id)),
     cases: ownCases(model).length,
@@ -148,10 +157,15 @@ export function conditionsOf(state: ModelStore) {
 /** The id of the construct whose settings are meant: the network's own, else that of a group of its nodes. */
 function constructToEdit(model: Model, networkId: string, nodeId: string | null): string | undefined {
   const ofGroups = constructsOfNetwork(model, networkId);
-  const construct =
+  return idWithForm(
     constructOfNetwork(model, networkId) ??
-    (nodeId ? constructOfNode(model, nodeId) : undefined) ??
-    (ofGroups.length === 1 ? ofGroups[0] : undefined);
+      (nodeId ? constructOfNode(model, nodeId) : undefined) ??
+      (ofGroups.length === 1 ? ofGroups[0] : undefined),
+  );
+}
+
+/** The construct's id, when its settings can be opened. */
+function idWithForm(construct: LearningConstruct | undefined): string | undefined {
   const isReady = construct && hasLearningForm(construct.kind) && !isSpecFromTable(construct);
   return isReady ? construct.id : undefined;
 }

@@ -1,4 +1,6 @@
+import type { AcrossReport } from '../../../common/routes/hypothesisRouteTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { nodeRefList, nodeRefName } from '../blocks/nodeRefs';
 import { BalanceIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { sharedNodeIds } from './sharedQuantities';
@@ -15,6 +17,10 @@ export const acrossKind = defineAnalysis({
   newLabel: 'New comparison across networks',
   keywords: 'compare, networks, countries, plants, trials, which is larger, bayes factor',
   namesNetworks: true,
+  subtitle(model, { settings, data }) {
+    const [first] = nodeRefList(settings.nodes);
+    return (data as AcrossReport | undefined)?.label ?? (first && nodeRefName(model, first));
+  },
   add() {
     const { model, activeCaseId: dataSetId, addAnalysis, showNotice } = useModelStore.getState();
     const [quantity] = sharedNodeIds(model);

@@ -30,8 +30,8 @@ export const ANALYSIS_KINDS: readonly AnalysisDefinition[] = [
   timeSeriesKind,
   acrossKind,
   learningNetworkKind,
-  causalEffectsKind,
   counterfactualKind,
+  causalEffectsKind,
   policyKind,
 ];
 

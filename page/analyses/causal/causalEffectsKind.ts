@@ -27,7 +27,7 @@ declare module '../../../common/document/analysisTypes' {
 
 export const causalEffectsKind = defineAnalysis({
   kind: 'causalEffects',
-  title: 'Causal effects',
+  title: 'Causal effects analysis',
   word: 'Causal effects',
   icon: BranchForkRegular,
   page: async () => (await import('./CausalEffectsPage')).CausalEffectsPage,

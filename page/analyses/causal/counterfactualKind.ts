@@ -28,7 +28,7 @@ declare module '../../../common/document/analysisTypes' {
 
 export const counterfactualKind = defineAnalysis({
   kind: 'counterfactual',
-  title: 'Counterfactual',
+  title: 'Counterfactual analysis',
   word: 'Counterfactual',
   icon: BranchCompareRegular,
   page: async () => (await import('./CounterfactualPage')).CounterfactualPage,

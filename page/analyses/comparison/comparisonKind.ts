@@ -34,7 +34,15 @@ export const comparisonKind = defineAnalysis({
     );
     return undefined;
   },
-  hint: favouredText,
+  subtitle(model, analysis) {
+    const favoured = favouredNetwork(model, analysis);
+    return favoured && `Favoured: ${favoured}`;
+  },
+  hint(model, analysis) {
+    const favoured = favouredNetwork(model, analysis);
+    if (favoured) return `favours ${favoured}`;
+    return (analysis.data as ComparisonReport | undefined)?.bestNetwork ? 'no clear favourite' : 'not run yet';
+  },
   // The evidence of learning networks always comes from particles.
   engineLabel: ({ settings }) => (settings.mode === 'facts' ? undefined : engineTitle('tpx')),
   engines: { tpx: 'results', dd: 'model' },
@@ -70,9 +78,15 @@ function openOrCreateFactComparison(): string {
   });
 }
 
-function favouredText(model: Model, { data }: Analysis): string {
+/** A Bayes factor below this is barely worth mentioning. */
+const LEAST_FACTOR = 3;
+
+/** "Pumps (93.2%)"; nothing where the data don't tell it from another one. */
+function favouredNetwork(model: Model, { data }: Analysis): string | undefined {
   const { candidates = [], bestNetwork } = (data ?? {}) as ComparisonReport;
   const best = candidates.find(({ network }) => network && network === bestNetwork);
   const name = networkById(model, bestNetwork)?.name;
-  return best && name ? `favours ${name} (${(100 * best.posterior).toFixed(1)}%)` : 'not run yet';
+  const isClear = candidates.every((each) => each === best || !(each.bfBestOverThis < LEAST_FACTOR));
+  if (!best || !name || !isClear) return undefined;
+  return `${name} (${best.posterior >= 0.9995 ? '> 99.9' : (100 * best.posterior).toFixed(1)}%)`;
 }

@@ -1,3 +1,4 @@
+import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import { hypothesisTestNetworks } from '../../engine/figures/hypothesisNetworks';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
@@ -23,6 +24,10 @@ export const hypothesisKind = defineAnalysis({
       message:
         'Hypothesis tests ask questions of a learning network. Choose the kind of data you have; the network opens on example data you can replace.',
     },
+  },
+  subtitle(_, { data }) {
+    const { set, parameters } = (data ?? {}) as HypothesisReport;
+    return set && (parameters ? `${set.label} (${parameters.length})` : set.label);
   },
   async recompute(run, analysis) {
     const { settings, scope } = analysis;

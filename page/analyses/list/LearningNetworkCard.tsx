@@ -6,6 +6,7 @@ import { learningKindTitle, learningPreset } from '../../../common/learning/lear
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 import { hasLearningForm } from '../../learning/dialog/learningForms';
 import { signedNumber } from '../../learning/results/fittedModelText';
 import { learningNetworkHeadline } from '../../learning/results/parameterRows';
@@ -47,6 +48,13 @@ export function LearningNetworkCard(props: Omit<AnalysisCardProps, 'onDuplicated
       onRenamed={onRenamed}
       onOpen={onOpen}
     >
+      {headline ? (
+        <AppTooltip content={headline} relationship="inaccessible">
+          <div className={styles.headline}>{headline}</div>
+        </AppTooltip>
+      ) : (
+        <MutedText>No results yet</MutedText>
+      )}
       {table && (
         <AppTooltip
           content={
@@ -58,11 +66,6 @@ export function LearningNetworkCard(props: Omit<AnalysisCardProps, 'onDuplicated
           <div className={styles.line}>
             Data set “{table.name}”{others > 0 && ` · shared with ${others}`}
           </div>
-        </AppTooltip>
-      )}
-      {headline && (
-        <AppTooltip content={headline} relationship="inaccessible">
-          <div className={styles.headline}>{headline}</div>
         </AppTooltip>
       )}
       <div className={styles.meta}>

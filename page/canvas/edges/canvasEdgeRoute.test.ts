@@ -62,6 +62,15 @@ test('links of one side share it without crossing', () => {
   expect(['high', 'level', 'low'].map(startOf)).toEqual(['M 100 225', 'M 100 250', 'M 100 275']);
 });
 
+test('ends that lie almost level are joined without a step', () => {
+  const boxes = new Map([
+    ['a', boxAt(0, 0, 100, 90)],
+    ['b', boxAt(300, 0, 100, 97)],
+  ]);
+  const { path } = routeCanvasEdge('a', 'b', boxes, [{ source: 'a', target: 'b' }], 'orthogonal', 0)!;
+  expect(new Set([...path.matchAll(/[ML] \S+ (\S+)/g)].map(([, y]) => y))).toEqual(new Set(['46.75']));
+});
+
 test('two opposite links run side by side', () => {
   const boxes = new Map([
     ['a', boxAt(0, 0, 100, 90)],

@@ -36,7 +36,7 @@ const STUB_LENGTH = 22;
 /** How far a way keeps from other boxes: where cards stand close, it squeezes through. */
 const ROUTE_CLEARANCES = [24, 12, 4];
 /** A smaller step between two ends that face each other would look like a mistake. */
-const LEAST_STEP = 6;
+const LEAST_STEP = 12;
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
@@ -53,8 +53,11 @@ export function routeCanvasEdge(
   if (!box || !boxes.has(target)) return null;
   if (source === target) return selfLoop(box);
 
-  const from = edgeAnchor(source, target, boxes, edges, edgeKey(source, target, edges));
-  const to = levelWith(from, edgeAnchor(target, source, boxes, edges, edgeKey(source, target, edges)));
+  const key = edgeKey(source, target, edges);
+  const [from, to] = levelled(
+    edgeAnchor(source, target, boxes, edges, key),
+    edgeAnchor(target, source, boxes, edges, key),
+  );
   const dir = unitVector(from.point, to.point);
   if (style === 'straight') {
     const mid = middleOf(from.point, to.point);
@@ -185,14 +188,16 @@ interface Anchor {
   point: Point;
 }
 
-/** An end that lies almost straight ahead moves there, so that the line has no step. */
-function levelWith(from: Anchor, to: Anchor): Anchor {
+/** Ends that lie almost straight ahead of one another meet half-way, so that the line has no step. */
+function levelled(from: Anchor, to: Anchor): [Anchor, Anchor] {
   const across = SIDE_VECTORS[from.side][0] ? 1 : 0;
-  const step = Math.abs(from.point[across] - to.point[across]);
-  if (SIDE_VECTORS[from.side][across] !== SIDE_VECTORS[to.side][across] || step >= LEAST_STEP) return to;
-  const point: Point = [...to.point];
-  point[across] = from.point[across];
-  return { ...to, point };
+  const [start, end] = [from.point[across], to.point[across]];
+  if (SIDE_VECTORS[to.side][across] || Math.abs(end - start) >= LEAST_STEP) return [from, to];
+  const moved = ({ side, point: [x, y] }: Anchor): Anchor => {
+    const level = (start + end) / 2;
+    return { side, point: across ? [x, level] : [level, y] };
+  };
+  return [moved(from), moved(to)];
 }
 
 /** Half the way at most, where the other end lies close ahead: else the line would run back. */

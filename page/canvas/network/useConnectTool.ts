@@ -3,6 +3,7 @@ import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } fro
 import type { Position } from '../../../common/document/documentTypes';
 import { typeNodeName } from '../../inspector/node/nodeNaming';
 import { useModelStore } from '../../model/store/modelStore';
+import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { editGates } from './useEditGates';
 
 /** What the add buttons drag. */
@@ -93,7 +94,7 @@ function useAltKey(byAlt: { current: boolean }) {
     const onKeyDown = (event: KeyboardEvent) => {
       const state = useModelStore.getState();
       const { canEditStructure, calculating } = editGates(state);
-      if (event.key !== 'Alt' || !canEditStructure) return;
+      if (event.key !== 'Alt' || !canEditStructure || isWorkCovered()) return;
       if (!event.repeat && !calculating && state.graphTool === 'select' && !byAlt.current) {
         byAlt.current = true;
         state.setGraphTool('connect');

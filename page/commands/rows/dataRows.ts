@@ -18,6 +18,7 @@ import {
   GroupReturnRegular,
   LibraryRegular,
   RenameRegular,
+  SettingsRegular,
   TableMultipleRegular,
   TableRegular,
 } from '@fluentui/react-icons';
@@ -58,6 +59,18 @@ export function dataRows(now: CommandConditions): Command[] {
     ...calculationCommands('Data', 'data', now),
     ...dataDiagnosticCommands(now),
     ...section('Data', 'Groups', nodeGroupRows(now)),
+    ...section('Data', 'Generated network', [
+      {
+        id: 'data.editLearningModel',
+        label: 'Network settings',
+        icon: SettingsRegular,
+        enabled: now.idle && !!now.constructOfNodes,
+        run() {
+          store().openConstructDialog(now.constructOfNodes);
+          showWorkspace('data');
+        },
+      },
+    ]),
     ...section('Data', 'Particles', particleRows()),
   ];
 }

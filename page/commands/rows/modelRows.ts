@@ -52,11 +52,27 @@ export function modelRows(now: CommandConditions): Command[] {
         label: 'Add network',
         icon: AddSquareRegular,
         enabled: now.idle,
-        run() {
-          showWorkspace('model');
-          store().openGallery();
-        },
+        run: openGalleryAt(),
       },
+      {
+        id: 'model.addConstruct',
+        label: 'Add learning network…',
+        icon: AddSquareRegular,
+        enabled: now.idle,
+        paletteOnly: true,
+        run: openGalleryAt('Learn from data'),
+      },
+      {
+        id: 'model.newRegression',
+        label: 'Add regression…',
+        icon: AddSquareRegular,
+        enabled: now.idle,
+        paletteOnly: true,
+        run: openGalleryAt('Regression'),
+      },
+    ]),
+    ...galleryCommands(now),
+    ...section('Model', 'Create network', [
       {
         id: 'model.importModel',
         label: 'Import model',
@@ -65,7 +81,6 @@ export function modelRows(now: CommandConditions): Command[] {
         run: importModelFile,
       },
     ]),
-    ...galleryCommands(now),
     ...section('Model', 'Define network', networkWindowRows(now)),
     ...networkKindCommands(now),
     ...calculationCommands('Model', 'model', now),
@@ -90,6 +105,11 @@ export function modelRows(now: CommandConditions): Command[] {
     ...settingsCommands(now),
   ];
 }
+
+const openGalleryAt = (family?: string) => () => {
+  showWorkspace('model');
+  store().openGallery(family);
+};
 
 function clipboardRows(now: CommandConditions) {
   const isNetwork = now.hasNetwork && !now.isGroupSelected;

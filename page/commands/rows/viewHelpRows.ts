@@ -3,12 +3,14 @@ import {
   BookRegular,
   CardUiRegular,
   CheckmarkStarburstRegular,
+  CloudRegular,
   CursorClickRegular,
   DarkThemeRegular,
   DataTrendingRegular,
   FlowchartRegular,
   FontDecreaseRegular,
   FontIncreaseRegular,
+  GlobeRegular,
   GridDotsRegular,
   GridRegular,
   GroupRegular,
@@ -29,6 +31,7 @@ import {
   WrenchRegular,
 } from '@fluentui/react-icons';
 import { toggleInfluence } from '../../canvas/network/influenceOverlay';
+import { openLinkOutside } from '../../kit/text/externalLinks';
 import { stepUiScale } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { hasView, showWorkspace } from '../../model/views/workspaceViews';
@@ -232,10 +235,18 @@ function appearanceRows({ theme, shell, uiScale }: CommandConditions) {
   ];
 }
 
+/** Opens a page of the maker, where the deployment names its address. */
+function pageRow(id: string, label: string, icon: Command['icon'], address: string | undefined) {
+  return address ? [{ id, label, icon, run: () => openLinkOutside(address) }] : [];
+}
+
 /** The commands of the Help tab. */
 export function helpRows(): Command[] {
+  const { website, cloudPortal } = globalThis.window?.desktop ?? {};
   return [
     ...section('Help', 'Resources', [
+      ...pageRow('help.website', 'Visit Zorvik', GlobeRegular, website),
+      ...pageRow('help.portal', 'Visit cloud services portal', CloudRegular, cloudPortal),
       { id: 'help.userManual', label: 'Open user manual', icon: BookRegular, enabled: false, run() {} },
       { id: 'help.tutorials', label: 'Tutorials', icon: HatGraduationRegular, enabled: false, run() {} },
     ]),

@@ -25,7 +25,9 @@ export function useFocusReturn(frame?: RefObject<HTMLElement | null>) {
   const [places] = useState(placesBefore);
   useLayoutEffect(
     () => () => {
-      if (frame && !frame.current?.contains(document.activeElement)) return;
+      // A button that closes it may have been switched off by the press.
+      const last = isFocusLost() && hasGone(trail[0]) ? trail[0] : document.activeElement;
+      if (frame && !frame.current?.contains(last ?? null)) return;
       // What it covered can take the focus only after it has gone.
       queueMicrotask(() => returnFocus(places));
     },

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { mapColumnsToRoles } from '../data/mapColumnsToRoles';
 import { type DialogState, dialogConstruct, followed, openedData } from './dialogData';
-import { FIRST_FORM, formForKind } from './dialogForm';
+import { FIRST_FORM, fieldText, formForKind } from './dialogForm';
 
 const pumps: DataTable = {
   id: 'pumps',
@@ -55,6 +55,16 @@ test('a data set whose columns say nothing is read only when it was asked for', 
   const held = { ...model, dataTables: [other] };
   expect(openedData(start, held, { table: other }).userData).toBe(false);
   expect(openedData(start, held, { table: other, always: true }).data!.table).toBe(other);
+});
+
+test('an average reads measurements where there are no standard errors, with a prior of their size', () => {
+  const rows = [['299850'], ['299740'], ['299900']];
+  const speeds: DataTable = { id: 'speeds', name: 'Speeds', columns: ['speed'], rows };
+  const average = { ...start, form: formForKind(FIRST_FORM, 'normal') };
+  const { form, data } = openedData(average, { ...model, dataTables: [speeds] }, { table: speeds });
+  expect(data!.map).toEqual({ value: 'speed' });
+  expect(form).toMatchObject({ withinVar: 'common', groups: [{ values: [299850, 299740, 299900] }] });
+  expect(fieldText(form, 'normal.meanPrior')).toMatch(/^Normal\(299\d00, /);
 });
 
 test('columns are found by the saved choice, by name and by what the data set states', () => {

@@ -23,7 +23,7 @@ export function fitSentence(
   isRegression: boolean,
 ): { text: string; warns: boolean } {
   if (!isRegression) {
-    const text = [`${method || 'Maximum likelihood'}.`, ...failures].join(' ');
+    const text = [method || 'Maximum likelihood', ...failures].map((each) => `${each}.`).join(' ');
     return { text, warns: failures.length > 0 };
   }
   const rows = `${n.toLocaleString('en-GB')} rows`;

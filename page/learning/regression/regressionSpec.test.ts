@@ -186,6 +186,13 @@ test('columns are ticked as long as they fit, and names of rows are not', () => 
 
   const wide = tableOf(`${Array.from({ length: 14 }, (_, i) => `c${i}`)}\n${Array(14).fill(1)}`);
   expect(regressionColumns(formOf('linear'), wide).covariates).toEqual([]);
+
+  // Few rows, each with a name; and another outcome, which would foretell the one too well.
+  const flights = tableOf('flight,cold,rings,damage\nA,5,0,no\nB,1,2,yes\nC,2,1,yes');
+  const stated = { outcomes: ['rings', 'damage'] };
+  expect(regressionColumns(formOf('logistic'), { ...flights, stated })).toMatchObject({
+    ...{ outcome: 'damage', covariates: ['cold'], unused: ['flight', 'rings'] },
+  });
 });
 
 test('a design enters as it is until a factor changes', () => {

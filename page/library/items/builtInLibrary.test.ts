@@ -116,14 +116,18 @@ const TOLD_BY_ANALYSES: [string, string, number, number][] = [
   ['umbrella', 'networks.0.dbnResult.result.nodes.rain.probabilities.2.1', 0.31, 0.005],
   ['umbrella', 'networks.0.dbnResult.result.nodes.rain.filtered.2.1', 0.19, 0.005],
   ['challenger', 'analyses.0.data.candidates.1.bfBestOverThis', 15, 0.5],
-  ['nile-dam', 'networks.2.dbnCaseResults.Old dam, 84 promised.result.nodes.short.probabilities.29.1', 0.39, 0.015],
-  ['nile-dam', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.short.probabilities.29.1', 0.06, 0.01],
-  ['nile-dam', 'networks.2.dbnCaseResults.High dam, 84 promised.result.nodes.ever.probabilities.29.1', 0.37, 0.015],
-  ['nile-dam', 'networks.2.dbnCaseResults.High dam, 80 promised.result.nodes.ever.probabilities.29.1', 0.07, 0.01],
-  ['retirement', 'networks.1.dbnCaseResults.Spend 4.result.nodes.gone.probabilities.29.1', 0.14, 0.01],
-  ['retirement', 'networks.1.dbnCaseResults.Spend 4.result.nodes.poor.probabilities.39.1', 0.05, 0.005],
-  ['retirement', 'networks.1.dbnCaseResults.Spend 5.result.nodes.poor.probabilities.39.1', 0.13, 0.01],
-  ['retirement', 'networks.1.dbnCaseResults.Spend 6.result.nodes.poor.probabilities.39.1', 0.25, 0.01],
+];
+
+/** What they tell of runs over time: item, case, yes/no node, step, its chance of "True" there, tolerance. */
+const TOLD_OF_RUNS: [string, string, string, number, number, number][] = [
+  ['nile-dam', 'Old dam, 84 promised', 'short', 30, 0.39, 0.015],
+  ['nile-dam', 'High dam, 84 promised', 'short', 30, 0.06, 0.01],
+  ['nile-dam', 'High dam, 84 promised', 'ever', 30, 0.37, 0.015],
+  ['nile-dam', 'High dam, 80 promised', 'ever', 30, 0.07, 0.01],
+  ['retirement', 'Spend 4', 'gone', 30, 0.14, 0.01],
+  ['retirement', 'Spend 4', 'poor', 40, 0.05, 0.005],
+  ['retirement', 'Spend 5', 'poor', 40, 0.13, 0.01],
+  ['retirement', 'Spend 6', 'poor', 40, 0.25, 0.01],
 ];
 
 const models = items.flatMap((item) =>
@@ -154,6 +158,12 @@ test.each(models)(
       const { resultValues, summaryStatistics } = results.find((result) => result.node === node)!;
       const chance = resultValues.find(({ label }) => label === state)?.value;
       expectNear(chance ?? summaryStatistics?.mean, figure, tolerance, `${caseId}, ${told}`);
+    }
+
+    for (const [, caseId, node, step, chance, tolerance] of TOLD_OF_RUNS.filter(isToldHere)) {
+      const run = model.networks.find(({ kind }) => kind === 'dynamic')!.dbnCaseResults![caseId].result;
+      const told = run.nodes![node].probabilities![step - 1]![1];
+      expectNear(told, chance, tolerance, `${caseId}, ${node} in step ${step}`);
     }
 
     const analyses = [];

@@ -270,6 +270,21 @@ test('a member of a wrong type gives a sentence, or a model that the page can ho
   expect(faults.slice(0, 10).join('\n')).toBe('');
 });
 
+test('labels and formulas that another program wrote as numbers, or left out, are texts', () => {
+  const configuration = {
+    type: 'Labelled',
+    states: [1, 2],
+    table: { type: 'Manual', expressions: [null, 5] },
+  };
+  const nodes = [{ id: 'size', name: 'Size', configuration }];
+  const [{ configuration: read }] = opened({ networks: [{ id: 'n', name: 'N', nodes, links: [] }] })
+    .networks[0].nodes;
+  expect([read.states, read.table?.expressions]).toEqual([
+    ['1', '2'],
+    ['', '5'],
+  ]);
+});
+
 test('an analysis of a kind that this version does not know is kept as it is', () => {
   const analysis = {
     id: 'a',

@@ -30,6 +30,11 @@ export function renamedNodeState(
     ...(network.id === state.activeNetworkId && {
       selectedNodeId: renamed(state.selectedNodeId),
       selectedNodeIds: state.selectedNodeIds.map(renamed),
+      // To the canvas it is a new card.
+      selectRequest: {
+        ids: state.selectedNodeIds.map(renamed),
+        nonce: (state.selectRequest?.nonce ?? 0) + 1,
+      },
       expandedChartNodeId: renamed(state.expandedChartNodeId),
       dcFocus: renamed(state.dcFocus),
       pristineExprNodeIds: state.pristineExprNodeIds.map(renamed),

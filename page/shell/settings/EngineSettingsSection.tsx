@@ -83,7 +83,7 @@ function ThreadsField({ settings, change, processors }: SettingsEditorProps & { 
   return (
     <Field
       label="Calculation threads"
-      hint={`0 = automatic (cores − 2).${machine} Applies to the running engine immediately; changing it flags the whole model for recalculation.`}
+      hint={`0 = automatic (cores − 2).${machine} Applies to the running engine immediately.`}
       {...(recommended &&
         Number(text) > recommended && {
           validationState: 'warning',
