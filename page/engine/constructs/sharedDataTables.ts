@@ -4,6 +4,7 @@ import {
   constructTableWithOwnData,
   dataTableOfConstruct,
   ensureConstructDataTables,
+  ownCopyOfTable,
 } from '../../model/dataTables/constructTables';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
@@ -33,15 +34,7 @@ function bindTo(tableId: string, { id, dataTable }: LearningConstruct, read = da
 export function copyConstructDataTable(constructId: string): string | null {
   const { construct, table } = constructAndTable(constructId);
   if (!construct || !table || refusedWhileCalculating()) return null;
-  const { link: _file, ...own } = table;
-  const name = `${table.name} (${networkNameOf(construct.network)})`;
-  const copy: DataTable = {
-    ...own,
-    id: newDataTableId(),
-    name: uniqueTableName(store().model, name),
-    columns: [...table.columns],
-    rows: table.rows.map((row) => [...row]),
-  };
+  const copy = ownCopyOfTable(store().model, table, networkNameOf(construct.network));
   store().putDataTable(copy);
   bindTo(copy.id, construct);
   return copy.id;

@@ -57,6 +57,29 @@ export function ensureConstructDataTables(model: Model): Model {
   return added.length ? { ...model, constructs, dataTables: [...(model.dataTables ?? []), ...added] } : model;
 }
 
+/** The table once more, to be edited without changing what others read. */
+export function ownCopyOfTable(
+  model: Pick<Model, 'dataTables'>,
+  { link: _file, ...table }: DataTable,
+  network: string,
+): DataTable {
+  return { ...table, id: newDataTableId(), name: uniqueTableName(model, `${table.name} (${network})`) };
+}
+
+/** The constructs of the network no longer share their tables with others. */
+export function withOwnDataTables(model: Model, networkId: string): Model {
+  const added: DataTable[] = [];
+  const constructs = model.constructs?.map((construct) => {
+    const table = construct.network === networkId && dataTableOfConstruct(model, construct);
+    if (!table) return construct;
+    const known = { dataTables: [...model.dataTables!, ...added] };
+    const copy = ownCopyOfTable(known, table, networkNameOf(model, construct) || networkId);
+    added.push(copy);
+    return { ...construct, dataTable: { ...construct.dataTable!, id: copy.id } };
+  });
+  return added.length ? { ...model, constructs, dataTables: [...model.dataTables!, ...added] } : model;
+}
+
 function networkNameOf(model: Model, { network }: LearningConstruct) {
   return networkById(model, network)?.name;
 }

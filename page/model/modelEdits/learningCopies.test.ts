@@ -9,7 +9,9 @@ function learningStore(nodes: number) {
     nodes: Array.from({ length: nodes }, (_, i) => yesNoNode(`n${i}`, `N${i}`)),
     links: [],
   };
-  model.constructs = [{ id: 'construct1', kind: 'normal', network: 'road', group: '', spec: {} }];
+  const construct = { id: 'construct1', kind: 'normal' as const, network: 'road', group: '', spec: {} };
+  model.constructs = [{ ...construct, dataTable: { id: 'sites', map: {} } }];
+  model.dataTables = [{ id: 'sites', name: 'Sites', columns: ['a'], rows: [['1']] }];
   return storeWith(model);
 }
 
@@ -23,6 +25,10 @@ test('a large learning network is copied in slices, as the user’s own', async 
   expect([activeNetworkId, workspace]).toEqual(['road_copy', 'network']);
   expect(model.networks[2]).not.toHaveProperty('ownedBy');
   expect(model.constructs!.map(({ network }) => network)).toEqual(['road', 'road_copy']);
+  // It learns from data of its own.
+  const [, copied] = model.dataTables!;
+  expect(copied).toMatchObject({ name: expect.stringMatching(/^Sites \(/), rows: [['1']] });
+  expect(model.constructs!.map(({ dataTable }) => dataTable!.id)).toEqual(['sites', copied.id]);
   expect(store.getState().addLearningCopy('road')).toBe('road_copy_2');
 });
 

@@ -1,5 +1,6 @@
 import type { DerivedFrom, Model, Network } from '../../../common/document/documentTypes';
 import { duplicateNetworks } from '../clipboard/networkCopies';
+import { withOwnDataTables } from '../dataTables/constructTables';
 import { ownedNetworkView } from '../document/ownedNetworkView';
 import { copyGeneratedToOwn } from '../networks/generatedCopies';
 import { generatedNetworksOf } from '../networks/generatedNetworks';
@@ -40,7 +41,8 @@ export function learningCopyActions({
   }
   /** Puts a copy in place as the user's own network. */
   function showAsOwn(model: Model, networkId: string): boolean {
-    const changed = withNetwork(model, networkId, ({ ownedBy, derivedFrom, ...network }) => network);
+    const own = withNetwork(model, networkId, ({ ownedBy, derivedFrom, ...network }) => network);
+    const changed = withOwnDataTables(own, networkId);
     const shown = { activeNetworkId: networkId, selectedNodeId: null, selectedNodeIds: [] };
     // A copy that is in the model already has its undo step.
     const isThere = !!networkById(get().model, networkId);
