@@ -1,4 +1,4 @@
-import type { Network, Node } from './documentTypes';
+import type { Network, Node, ParentLink } from './documentTypes';
 import { isDiscreteStateType } from './nodeTypeClasses';
 
 /** With more combinations of the partitioning parents than this, no cell is listed for each. */
@@ -15,6 +15,11 @@ export interface ParentCombination {
   index: number;
   cells: { id: string; name: string; state: string }[];
   label: string;
+}
+
+/** The links from the node's parents. One whose parent is gone has no columns in the node's grid. */
+export function parentLinksOf({ nodes, links }: Network, nodeId: string): ParentLink[] {
+  return links.filter(({ parent, child }) => child === nodeId && nodes.some(({ id }) => id === parent));
 }
 
 /** The node's parents in the order of the links; a parent that is linked twice is listed twice. */

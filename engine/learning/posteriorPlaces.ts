@@ -50,10 +50,9 @@ export function seek(
         ));
   if (!proposal) return undefined;
   const worth = proposal.worth ?? worthIn(likelihood, proposal, columnsOf(dimensions, pilot), random);
-  // A proposal made for the model is the best there is: where draws are cheap, more of them make up for it.
-  const least = given
-    ? Math.min(LEAST_WORTH, FEWEST / Math.min(pilot, DRAWS_WORK / terms / 10))
-    : LEAST_WORTH;
+  // Of some models no better proposal is found: where draws are cheap, more of them make up for it.
+  const least =
+    given || saddled ? Math.min(LEAST_WORTH, FEWEST / Math.min(pilot, DRAWS_WORK / terms / 10)) : LEAST_WORTH;
   return worth > least ? { likelihood, proposal, worth, terms } : undefined;
 }
 

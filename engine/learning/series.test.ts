@@ -282,6 +282,14 @@ test('outcomes that hardly differ are learned as such', async () => {
   expect(Math.abs(figures('cor_pain_sleep').mean! - 0.85)).toBeLessThan(0.12);
 });
 
+test('counts are as likely in any unit of exposure', async () => {
+  const evidenceIn = async (unit: number) => {
+    const series = EVENTS.map(({ y }, i) => ({ y, n: unit * (1 + (i % 3)) }));
+    return (await learn({ model: 'counts', series })).diagnostics.logEvidence!;
+  };
+  expect(Math.abs((await evidenceIn(1)) - (await evidenceIn(1000)))).toBeLessThan(0.1);
+});
+
 test('what was learned is drawn again for later questions', async () => {
   const { token, figures } = await learn({ model: 'localLevel', series: WANDERING });
   // Each thread has learned it once after as many questions, and is asked again.

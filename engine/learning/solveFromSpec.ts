@@ -76,8 +76,9 @@ export function solveFromSpec(
   const { posterior } = last;
   if (!posterior) {
     if (!generated) return undefined;
+    const name = group.model.networks.find(({ id }) => id === network)?.name;
     throw new Refusal(
-      'The data say too little of so many parameters to learn them all. Choose a simpler form.',
+      `The data of “${name}” say too little of so many parameters to learn them all. Choose a simpler form.`,
     );
   }
   const { replicates, size } = sizesOf(task.count);

@@ -24,7 +24,7 @@ import {
 import { hiddenMarkov, regimeSwitching } from '../series/regimes';
 import { changePoint, changeRate } from '../series/segments';
 import { type SeriesData, seriesData } from '../series/seriesData';
-import { seriesEstimate } from '../series/seriesEstimate';
+import { countTerm, seriesEstimate } from '../series/seriesEstimate';
 import type { SeriesMaker, SeriesModel, SeriesParameter } from '../series/seriesModel';
 import { stateSpace } from '../series/stateSpace';
 import { vectorAutoregressive } from '../series/vectorSeries';
@@ -157,7 +157,7 @@ export const timeSeries: KindRules<SeriesSpec> = {
         work: model.work,
         logLikelihood: model.logLikelihood,
         // On a log scale the density of the values themselves.
-        turn: spec.log ? -known.reduce((sum, each) => sum + each, 0) : 0,
+        turn: countTerm(spec, data) - (spec.log ? known.reduce((sum, each) => sum + each, 0) : 0),
         show(values, stream, put) {
           const ahead = isHeld ? heldTo(findings, stream) : undefined;
           const drawn = model.draw(values, stream, ahead);

@@ -94,8 +94,8 @@ function valuesIn({ values }: SeriesData): number {
   return values.reduce((sum, column) => sum + column.filter((value) => !Number.isNaN(value)).length, 0);
 }
 
-/** What the models leave out, as it is the same for all parameters. */
-function countTerm({ model, emission }: SeriesSpec, { values, trials }: SeriesData): number {
+/** What the likelihoods leave out, as it is the same for all parameters; the evidence needs it. */
+export function countTerm({ model, emission }: SeriesSpec, { values, trials }: SeriesData): number {
   const terms: Partial<Record<SeriesSpec['model'], (count: number, size: number) => number>> = {
     counts: (count, exposure) => count * Math.log(exposure) - logFactorial(count),
     proportions: (count, tested) => logChoose(tested, count),

@@ -1,9 +1,10 @@
 import { useReactFlow } from '@xyflow/react';
-import { type KeyboardEvent, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useMemo, useRef, useState } from 'react';
 import type { NetworkLink, Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
+import { selectClicked } from '../network/flowElements';
 import { groupIdOf, isGroupRef } from './groupCollapse';
 import type { MapMenuRequest } from './MapMenus';
 import { selectedCards } from './mapClipboard';
@@ -57,7 +58,8 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
       if (request) setMenu(withPoint(point, request));
     };
     return {
-      onNodeClick(_: unknown, { id, type }: { id: string; type?: string }) {
+      onNodeClick(event: MouseEvent, { id, type }: { id: string; type?: string }) {
+        selectClicked(flow, event, id);
         if (type === 'networkCard') clickCard(id);
         else lastClick.current = null;
       },

@@ -66,6 +66,17 @@ export function wholeCards(store: FlowStore): Set<string | undefined> {
   return new Set(cards.map(({ dataset }) => dataset.id));
 }
 
+/** A click on one of several selected nodes means it alone, unless a key says that it adds or takes away. */
+export function selectClicked<NodeType extends Node, EdgeType extends Edge>(
+  store: ReactFlowStoreApi<NodeType, EdgeType>,
+  { ctrlKey, metaKey, shiftKey }: Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>,
+  nodeId: string,
+) {
+  const { nodes } = store.nodesStore.getState();
+  const isOneOfMany = nodes.some(({ id, selected }) => selected && id !== nodeId);
+  if (isOneOfMany && !ctrlKey && !metaKey && !shiftKey) selectOnly(store, [nodeId]);
+}
+
 /** Makes these the only selected nodes, and no link. */
 export function selectOnly<NodeType extends Node, EdgeType extends Edge>(
   store: ReactFlowStoreApi<NodeType, EdgeType>,

@@ -1,10 +1,10 @@
-import { type KeyboardEvent, useMemo, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useMemo, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
 import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
-import { type FlowNode, type FlowStore, flowNodes, useFlowStore } from './flowElements';
+import { type FlowNode, type FlowStore, flowNodes, selectClicked, useFlowStore } from './flowElements';
 
 /** Where a node lies and how large it is; one not measured yet has the usual size. */
 export function boxOf({ position, measured }: FlowNode) {
@@ -18,11 +18,14 @@ export function useCanvasSelection(endConnecting: () => void) {
   const [isBoxDragged, setBoxDragged] = useState(false);
   const handlers = useMemo(
     () => ({
-      onNodeClick(_: unknown, { id, type }: { id: string; type?: string }) {
+      onNodeClick(event: MouseEvent, { id, type }: { id: string; type?: string }) {
         const { colourPainting, colourClipboardSet, colourClipboard, setNodeBg, selectNode } =
           useModelStore.getState();
         if (colourPainting && colourClipboardSet && type === 'bnNode') setNodeBg([id], colourClipboard);
-        else selectNode(id);
+        else {
+          selectClicked(store, event, id);
+          selectNode(id);
+        }
       },
       onPaneClick() {
         const { selectNode, clearHighlight } = useModelStore.getState();

@@ -1,6 +1,6 @@
 import type { Model, Network, Node, ParentLink } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
-import { linkedParents } from '../../../common/document/parentCombinations';
+import { linkedParents, parentLinksOf } from '../../../common/document/parentCombinations';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { elicitedGridAfter } from '../tables/elicitedGrids';
@@ -124,10 +124,8 @@ export function fitTable(network: Network, node: Node, before = network): Node {
 /** Where exactly one link into the node was added: its position among the node's parents. */
 function addedParentPosition(before: Network, after: Network, nodeId: string) {
   if (before.links === after.links) return undefined;
-  const [old, now] = [before, after].map(({ nodes, links }) =>
-    links
-      .filter(({ parent, child }) => child === nodeId && nodes.some(({ id }) => id === parent))
-      .map(({ parent, lag = 0 }) => `${parent} ${lag}`),
+  const [old, now] = [before, after].map((network) =>
+    parentLinksOf(network, nodeId).map(({ parent, lag = 0 }) => `${parent} ${lag}`),
   );
   if (now.length !== old.length + 1) return undefined;
   const position = now.findIndex((link, i) => link !== old[i]);

@@ -1,10 +1,11 @@
 import type { Model, Network, ParentLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { parentLinksOf } from '../../../common/document/parentCombinations';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
 import { setLinksAndConform } from '../document/childTables';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
-import { lagSetWords, reachesWithinStep } from '../dynamic/lagRules';
+import { lagOf, lagSetWords, reachesWithinStep } from '../dynamic/lagRules';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
 import { notify } from '../notices/notifications';
 import type { StoreTools } from '../store/storeActions';
@@ -34,8 +35,9 @@ export interface ParentLinkActions {
 
 export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLinkActions {
   function setLinks(network: Network, childId: string, links: ParentLink[], text: string) {
-    const { model } = get();
-    const changed = setLinksAndConform(model, network.id, childId, links);
+    const order = orderTowards(network, childId, links);
+    const ordered = withParentOrder(get().model, network, childId, order);
+    const changed = setLinksAndConform(ordered, network.id, childId, links);
     return guardedUpdate({ model: changed, why: [[network.id, text]] });
   }
   /** `newOrder` gives for each place the old place of the link that comes there; nothing when there is none. */
@@ -172,13 +174,22 @@ function lagText(lags: number[]) {
   return lag ? `Link from ${counted(lag, 'step')} back` : 'Link within the step';
 }
 
-/** The links from the node's parents. One whose parent is gone has no columns, and keeps its place. */
-function parentLinksOf(network: Network, childId: string) {
-  return network.links.filter(({ parent, child }) => child === childId && nodeOf(network, parent));
+/**
+ * The old places of the node's links in the order that they have among the new ones. A link that now reads another
+ * step takes the place of one that goes.
+ */
+function orderTowards(network: Network, childId: string, links: ParentLink[]): number[] {
+  const keyOf = (link: ParentLink) => `${link.parent} ${lagOf(link)}`;
+  const old = parentLinksOf(network, childId).map(keyOf);
+  const now = parentLinksOf({ ...network, links }, childId).map(keyOf);
+  const gone = old.flatMap((key, place) => (now.includes(key) ? [] : place));
+  const order = now.flatMap((key) => (old.includes(key) ? old.indexOf(key) : gone.splice(0, 1)));
+  return [...order, ...gone];
 }
 
 /** Lags, labels and constants in cells move with their parent. */
 function withParentOrder(model: Model, network: Network, childId: string, order: number[]): Model {
+  if (order.every((place, i) => place === i)) return model;
   const old = parentLinksOf(network, childId);
   const moved = order.map((place) => old[place]);
   const links = network.links.map((link) => (old.includes(link) ? moved[old.indexOf(link)] : link));

@@ -1,7 +1,13 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import { parentStates } from '../../../common/document/parentCombinations';
+import {
+  linkedParents,
+  nodeParents,
+  parentLinksOf,
+  parentStates,
+} from '../../../common/document/parentCombinations';
 import type { DecisionRulesSpec, NodeTable, RuleOutcome } from '../../../common/document/tableTypes';
 import { joinCall } from '../../../common/expressions/expressionCall';
+import { lagOf } from '../dynamic/lagRules';
 import { booleanParentTrueStates, discreteParentInfo, rulesHaveDistribution } from './conditionTreeEdits';
 import {
   conditionTreeExpression,
@@ -50,7 +56,10 @@ function decisionRulesExpression(
     .reduceRight((rest, { condition, state }) => joinCall('if', [condition, state, rest]), last);
 }
 
-/** The rules as a grid. Rules that compare numbers never apply in it. */
+/**
+ * The rules as a grid. Rules that compare numbers never apply in it. A parent that is linked at several steps is
+ * tested at the latest, whatever the order of the links.
+ */
 export function decisionRulesTable(network: Network, node: Node, spec: DecisionRulesSpec): number[][] {
   const states = node.configuration.states ?? [];
   const conditions = spec.rules.map(ruleConditionGroup);
@@ -61,11 +70,13 @@ export function decisionRulesTable(network: Network, node: Node, spec: DecisionR
   };
   const columns = spec.rules.map(({ outcome }) => columnOf(outcome));
   const otherwise = columnOf(spec.otherwise);
+  const lags = parentLinksOf(network, node.id).map(lagOf);
+  const latestLast = lags.map((_, place) => place).sort((a, b) => lags[b] - lags[a]);
   return gridByColumns(
     states.length,
     parentStates(network, node),
     (cells) => {
-      const stateById = new Map(cells.map(({ id, state }) => [id, state]));
+      const stateById = new Map(latestLast.map((place) => [cells[place].id, cells[place].state]));
       return columns[conditions.findIndex((each) => evaluateCondition(each, stateById))] ?? otherwise;
     },
     tableSubject(node),
@@ -92,8 +103,21 @@ export function rulesMatchExpression(
 export function refreshRuleTables(model: Model): string[] {
   return refreshTables(model, (network, node, table) => {
     if (!table.rules || table.mode !== 'rules' || table.manualEdited) return undefined;
-    return writtenTable(table, compileDecisionRules(network, node, table.rules));
+    const compiled = compileDecisionRules(network, node, table.rules);
+    return isOfOtherSteps(network, node, compiled) ? undefined : writtenTable(table, compiled);
   });
+}
+
+/** Older versions tested a parent of several steps at another one, and the file's figures rest on that grid. */
+function isOfOtherSteps(network: Network, node: Node, compiled: CompiledRules): boolean {
+  const { type, probabilities = [] } = node.configuration.table ?? {};
+  return (
+    compiled.type === 'Manual' &&
+    type === 'Manual' &&
+    nodeParents(network, node).length < linkedParents(network, node).length &&
+    probabilities.length === compiled.probabilities.length &&
+    probabilities.every((row, i) => row.length === compiled.probabilities[i].length)
+  );
 }
 
 function writtenTable(table: NodeTable, compiled: CompiledRules): NodeTable {
