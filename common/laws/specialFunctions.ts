@@ -77,11 +77,6 @@ export function extremeValueMode(order: number, location: number) {
   return order >= 1 ? -location : location;
 }
 
-/** The Beta law that a test's validation counts [correct, tested, prior a, prior b] leave. */
-export function betaPosterior([count = 0, tested = 0, a = 1, b = 1]: readonly number[]) {
-  return [count + a, tested - count + b, 0, 1];
-}
-
 /** What Stirling's formula leaves out: ln Γ(n + 1) − ((n + ½) ln n − n + ½ ln 2π). */
 function stirlingError(n: number) {
   if (n < 10) return logGamma(n + 1) - (n + 0.5) * Math.log(n) + n - HALF_LOG_TWO_PI;

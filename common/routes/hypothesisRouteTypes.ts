@@ -9,6 +9,12 @@ export interface CredibleInterval {
   hi: number;
 }
 
+/** Of a quotient, whose mean need not exist or be found. */
+export interface QuotientFigures extends CredibleInterval {
+  mean?: number | 'infinite' | 'unresolved' | null;
+  meanWhy?: string;
+}
+
 export interface DensityCurve {
   x: number[];
   y: number[];
@@ -87,9 +93,9 @@ export interface PairwiseComparison
   /** Differences below it count as none. */
   delta?: number;
   pEquivalent?: number;
-  ratio?: CredibleInterval;
+  ratio?: QuotientFigures;
   /** Of chances. */
-  oddsRatio?: CredibleInterval;
+  oddsRatio?: QuotientFigures;
 }
 
 /** How likely a quantity is the largest, and which place it takes on average. */

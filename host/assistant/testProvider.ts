@@ -117,13 +117,6 @@ export function refuses(status: number, message: string): PlainAnswer {
   return { status, body: { error: { code: status, message } } };
 }
 
-/** Breaks the connection off in the middle of an answer. */
-export function breaksOff(response: ServerResponse) {
-  response.writeHead(200, { 'Content-Type': 'application/json' });
-  response.write('{"choices":[{"mess');
-  setTimeout(() => response.destroy(), 20);
-}
-
 /** An answer that waits until the test gives it. `asked` tells when it was asked for, `brokenOff` when nobody waits. */
 export function holds() {
   const [asked, tellAsked] = signal();

@@ -1,3 +1,4 @@
+import type { QuotientFigures } from '../../../common/routes/hypothesisRouteTypes';
 import { ExactMark, SampledTag } from '../../kit/blocks/ExactnessTags';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 
@@ -10,15 +11,14 @@ export function exactnessMark(exact: boolean | null | undefined, tip?: string) {
   return exact === false ? <SampledTag tip={tip || SAMPLED_TIP} /> : null;
 }
 
-export interface PosteriorMean {
-  mean?: number | 'infinite' | 'unresolved' | null;
-  meanWhy?: string;
-}
-
 const MEAN_NOTES: Record<string, string> = { infinite: '· mean ∞', unresolved: '· mean unresolved' };
 
 /** Says that a mean could not be given as a number, and why. */
-export function MeanStatusNote({ summary: { mean, meanWhy } }: { summary: PosteriorMean }) {
+export function MeanStatusNote({
+  summary: { mean, meanWhy },
+}: {
+  summary: Pick<QuotientFigures, 'mean' | 'meanWhy'>;
+}) {
   const note = typeof mean === 'string' ? MEAN_NOTES[mean] : undefined;
   if (!note) return null;
   return (

@@ -83,8 +83,6 @@ export const TimeSeriesChartIcon = icon(
   </>,
 );
 
-export const ModelComparisonIcon = icon(<path d="M4 5v4h10V5zM4 14.5v4h14v-4zM11 3v8M11 12.5v8" />);
-
 export const TornadoIcon = icon(<path d="M3 5h18M5 9.7h14M8 14.3h8.5M10.5 19h4" strokeWidth={2.2} />);
 
 export const SurfaceIcon = icon(

@@ -8,7 +8,7 @@ import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { figureText, intervalText } from '../../widgets/charts/figureFormats';
-import { exactnessMark } from '../blocks/FigureMarks';
+import { exactnessMark, MeanStatusNote } from '../blocks/FigureMarks';
 import { bayesColumn } from './BayesFigure';
 import { type FigureColumn, FigureTable, figureTableTsv } from './FigureTable';
 import { PairwiseDifferenceGrid } from './PairwiseDifferenceGrid';
@@ -141,7 +141,13 @@ function pairColumns(
           {
             head: `${head} (${level})`,
             cell({ [key]: ratio }) {
-              return ratio ? `${figureText(ratio.median)} (${intervalText(ratio)})` : '—';
+              if (!ratio) return '—';
+              return (
+                <>
+                  {figureText(ratio.median)} ({intervalText(ratio)})
+                  <MeanStatusNote summary={ratio} />
+                </>
+              );
             },
             copied: [
               [copiedAs, (pair) => pair[key]?.median],

@@ -9,6 +9,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { StickyNote } from '../cards/StickyNote';
 import { pressFocused } from '../controls/cardKeys';
+import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
 import { AddNetworkLinkDialog } from './links/AddNetworkLinkDialog';
@@ -162,6 +163,7 @@ export function ModelMapEditor() {
           onMoveEnd={keepViewport}
           onKeyDown={pressFocused}
           onMouseDown={keepTextUnselected}
+          onClick={clickThroughBox}
           {...pointer.handlers}
           {...drawing.handlers}
         >

@@ -26,6 +26,7 @@ import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';
 import { pressFocused } from '../controls/cardKeys';
+import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
@@ -236,6 +237,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         onMoveEnd={keepViewport}
         onKeyDown={pressFocused}
         onMouseDown={keepTextUnselected}
+        onClick={clickThroughBox}
         {...menu.handlers}
         {...connecting.handlers}
         {...selection.handlers}

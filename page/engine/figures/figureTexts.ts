@@ -169,14 +169,6 @@ export interface MissingValues {
   missingReasons?: Record<string, string>;
 }
 
-/** Whether a calculation with the particle engine would give the values. */
-export function missingParticleValues({ missing = [], missingReasons = {} }: MissingValues): boolean {
-  return missing.some((node) => {
-    const reason = missingReasons[node];
-    return !reason || /not calculated by the particle engine/i.test(reason);
-  });
-}
-
 export function missingParticleValuesText(
   { missing = [], missingReasons = {} }: MissingValues,
   nameOf: (nodeId: string) => string,

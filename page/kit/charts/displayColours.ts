@@ -25,9 +25,6 @@ export const CASE_SERIES_COLORS = [
 /** Series that have no colours of their own. More than six become charts side by side. */
 export const SERIES_COLORS = [BRAND_BLUE, '#B06A00', '#1D9E75', '#9A3412', '#9B3D8C', '#3B4256'];
 
-/** The dash of each of these series: colour alone never tells lines apart. */
-export const SERIES_DASHES = ['', '7 3', '2 3', '9 3 2 3', '4 2', '1 2'];
-
 /** Ranked states from low to high, by their number. */
 const RANKED_COLORS: Record<number, string[]> = {
   1: [BRAND_BLUE],

@@ -34,10 +34,14 @@ export interface ParentLinkActions {
 }
 
 export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLinkActions {
-  function setLinks(network: Network, childId: string, links: ParentLink[], text: string) {
-    const order = orderTowards(network, childId, links);
-    const ordered = withParentOrder(get().model, network, childId, order);
-    const changed = setLinksAndConform(ordered, network.id, childId, links);
+  function setLinks(
+    network: Network,
+    childId: string,
+    links: ParentLink[],
+    text: string,
+    model = get().model,
+  ) {
+    const changed = setLinksAndConform(model, network.id, childId, links);
     return guardedUpdate({ model: changed, why: [[network.id, text]] });
   }
   /** `newOrder` gives for each place the old place of the link that comes there; nothing when there is none. */
@@ -74,8 +78,11 @@ export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLin
     const closesLoop = reachesWithinStep(others, parentId, childId);
     const whole = lags.map((lag) => Math.max(0, Math.trunc(lag) || 0));
     const read = [...new Set(whole)].filter((lag) => lag > 0 || !closesLoop).sort((a, b) => a - b);
-    if (read.length)
-      setLinks(network, childId, linksWithLags(network.links, parentId, childId, read), lagText(read));
+    if (!read.length) return;
+    const links = linksWithLags(network.links, parentId, childId, read);
+    // The table's columns follow the steps that stay before others come in or go.
+    const ordered = withParentOrder(get().model, network, childId, orderTowards(network, childId, links));
+    setLinks(network, childId, links, lagText(read), ordered);
   };
 
   return {
@@ -182,9 +189,9 @@ function orderTowards(network: Network, childId: string, links: ParentLink[]): n
   const keyOf = (link: ParentLink) => `${link.parent} ${lagOf(link)}`;
   const old = parentLinksOf(network, childId).map(keyOf);
   const now = parentLinksOf({ ...network, links }, childId).map(keyOf);
-  const gone = old.flatMap((key, place) => (now.includes(key) ? [] : place));
-  const order = now.flatMap((key) => (old.includes(key) ? old.indexOf(key) : gone.splice(0, 1)));
-  return [...order, ...gone];
+  const added = now.flatMap((key, place) => (old.includes(key) ? [] : place));
+  const rank = old.map((key) => (now.includes(key) ? now.indexOf(key) : (added.shift() ?? now.length)));
+  return old.map((_, place) => place).sort((a, b) => rank[a] - rank[b]);
 }
 
 /** Lags, labels and constants in cells move with their parent. */

@@ -1,67 +1,52 @@
-import { test, vi } from 'vitest';
-import type { Network, Node } from '../../../common/document/documentTypes';
+import { test } from 'vitest';
+import { startEngine } from '../../../engine/testing/bundledEngine';
+import type { Model, Network } from '../../../common/document/documentTypes';
+import { dbnStepPlan } from '../dynamic/stepPlan';
 import { parseModelText } from '../document/readModelText';
 import { serializeModel } from '../document/writeModelText';
-import { linkedModel, storeWith, yesNoNode } from '../store/testing/storeFixture';
-import { statePositions, parentStates } from '../../../common/document/parentCombinations';
+import { storeWith } from '../store/testing/storeFixture';
 
-function rnd(seed: number) { let s = seed * 7919 + 13; return () => { s = (s * 1103515245 + 12345) % 2147483648; return (s >>> 8) / 8388608; }; }
-/** columns by (parent,lag) states */
-function meaning(network: Network, node: Node) {
-  const links = network.links.filter((l) => l.child === node.id);
-  const ps = parentStates(network, node);
-  const g = node.configuration.table?.probabilities ?? [];
-  const out: Record<string, string> = {};
-  (g[0] ?? []).forEach((_, c) => {
-    const pos = statePositions(c, ps);
-    const key = links.map((l, i) => `${l.parent}@${l.lag ?? 0}=${ps[i].states[pos[i]]}`).sort().join();
-    out[key] = g.map((r) => r[c].toFixed(4)).join('/');
-  });
-  return JSON.stringify(Object.entries(out).sort());
-}
-test('search', () => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  const faults: Record<string, number> = {}; const ex: Record<string, string> = {};
-  const hit = (k: string, e: string) => { faults[k] = (faults[k] ?? 0) + 1; ex[k] ??= e; };
-  for (let seed = 1; seed < 1500; seed++) {
-    const next = rnd(seed); const below = (n: number) => Math.floor(next() * n); const one = <T,>(a: T[]) => a[below(a.length)];
-    const nodes = ['a', 'b', 'c'].map((id) => yesNoNode(id, id, 0));
-    nodes[1].configuration.states = ['x', 'y', 'z']; nodes[1].configuration.type = 'Labelled';
-    nodes[1].configuration.table!.probabilities = [[0.2], [0.3], [0.5]];
-    const kind = one(['manual', 'rules', 'asymmetric', 'boolean', 'elicited']);
-    nodes[2].configuration = { type: 'Labelled', states: ['L', 'M', 'H'], table: { type: 'Manual', probabilities: [[0.2], [0.3], [0.5]] } };
-    const net: Network = { id: 'n', name: 'n', kind: 'dynamic', nodes, links: [] };
-    const store = storeWith({ ...linkedModel(), networks: [net], links: [], dataSets: [{ id: 'Case 1', observations: [], results: [] }] });
-    const S = () => store.getState(); const N = () => S().model.networks[0]; const C = () => N().nodes[2];
-    S().addLink('a', 'c'); S().addLink('b', 'c');
-    S().setLinkLags('a', 'c', one([[0, 1], [1, 2], [0, 1, 2]])); if (below(2)) S().setLinkLags('b', 'c', [0, 1]);
-    const width = C().configuration.table!.probabilities![0].length;
-    if (kind === 'manual' || kind === 'elicited') for (let r = 0; r < 3; r++) for (let c = 0; c < width; c++) S().setNptProbability('c', r, c, below(1000) / 1000);
-    const dist = () => ({ kind: 'dist' as const, probs: [next(), next(), next()] });
-    if (kind === 'rules') S().setDecisionRules('c', { rules: [
-      { id: '1', condition: { kind: 'discrete', parentId: 'a', state: 'Yes' }, outcome: dist() },
-      { id: '2', condition: { kind: 'discrete', parentId: 'b', state: 'y' }, outcome: dist() }], otherwise: dist() } as never);
-    if (kind === 'asymmetric') S().setAsymmetricNpt('c', { fragments: [1, 2, 3].map((i) => ({ id: `f${i}`, name: '', probs: [next(), next(), next()] })),
-      rules: [{ id: 'r', conditions: [{ parentId: 'a', state: 'Yes' }, { parentId: 'b', state: 'y' }], fragmentId: 'f1' }, { id: 's', conditions: [{ parentId: 'b', state: 'x' }], fragmentId: 'f2' }], defaultFragmentId: 'f3' });
-    if (kind === 'boolean') { S().setBooleanNpt('c', { fn: 'noisyor', parentIds: ['a'], probs: { a: '0.3' }, leak: '0.1' }); }
-    const done: string[] = [kind, JSON.stringify(N().links)];
-    for (let i = 0; i < 5; i++) {
-      const old = meaning(N(), C());
-      const act = one(['reorder', 'setorder', 'lags', 'rename', 'state']);
-      const links = N().links.filter((l) => l.child === 'c');
-      if (act === 'reorder') S().reorderParent('c', below(links.length), one([-1, 1]));
-      if (act === 'setorder') S().setParentOrder('c', [one(['a', 'b'])]);
-      if (act === 'lags') { const p = one(['a', 'b']); S().setLinkLags(p, 'c', links.filter((l) => l.parent === p).map((l) => l.lag ?? 0)); }
-      if (act === 'rename') S().renameNode('a', `n${i}`);
-      if (act === 'state') { const s = C().configuration.states!; S().setNodeStates('c', [...s.slice(0, 2), `H${i}`]); }
-      done.push(act);
-      const now = meaning(N(), C());
-      if (now !== old) { hit(`${kind} ${act}`, done.join(' ')); break; }
-      const again = parseModelText(serializeModel(S().model));
-      const n2 = again.networks[0];
-      if (JSON.stringify(n2.links) !== JSON.stringify(N().links)) { hit(`${kind} links reopen`, done.join(' ')); break; }
-      if (meaning(n2, n2.nodes[2]) !== now) { hit(`${kind} reopen`, done.join(' ')); break; }
+test('engine', async () => {
+  const engine = await startEngine();
+  const S2 = ['n', 'y'], S3 = ['x', 'y', 'z'];
+  const grid = (rows: number, cols: number) => { const g = Array.from({ length: rows }, () => Array(cols).fill(0)); for (let c = 0; c < cols; c++) { const w = Array.from({ length: rows }, (_, r) => 1 + ((c * 37 + r * 11 + c * c * 5) % 23)); const t = w.reduce((a, b) => a + b); w.forEach((v, r) => (g[r][c] = v / t)); } return g; };
+  for (const role of ['dynamic', 'input'] as const) {
+    const A = { type: 'Labelled' as const, states: S2 };
+    const net: Network = { id: 'n', name: 'n', kind: 'dynamic', dbn: { tableId: 't', horizon: 0 } as never,
+      nodes: [
+        role === 'dynamic' ? { id: 'a', name: 'a', timeRole: role, configuration: { ...A, table: { type: 'Manual', probabilities: [[0.9, 0.2], [0.1, 0.8]], initialProbabilities: [[0.35], [0.65]] } } }
+          : { id: 'a', name: 'a', timeRole: role, configuration: A },
+        { id: 'b', name: 'b', timeRole: 'dynamic', configuration: { type: 'Labelled', states: S3, table: { type: 'Manual', probabilities: [[0.2], [0.3], [0.5]] } } },
+        { id: 'c', name: 'c', timeRole: 'dynamic', configuration: { type: 'Labelled', states: S3, table: { type: 'Manual', probabilities: grid(3, 12), initialProbabilities: [[0.2], [0.3], [0.5]] } } }],
+      links: [...(role === 'dynamic' ? [{ parent: 'a', child: 'a', lag: 1 }] : []), { parent: 'a', child: 'c' }, { parent: 'b', child: 'c' }, { parent: 'a', child: 'c', lag: 1 }] };
+    const model: Model = { id: 'm', networks: [net], links: [], dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+      dataTables: [{ id: 't', name: 't', columns: ['step', 'a'], rows: role === 'input' ? [['1', 'y'], ['2', 'n'], ['3', 'y']] : [['1', ''], ['2', ''], ['3', '']] }] };
+    const store = storeWith(model);
+    const hand = (() => { // product by hand
+      const g = grid(3, 12); const pa0 = [0.35, 0.65]; const T = [[0.9, 0.2], [0.1, 0.8]]; const pb = [0.2, 0.3, 0.5]; const out: number[][] = []; let prev = pa0;
+      for (let t = 1; t < 3; t++) { const o = [0, 0, 0]; for (let p = 0; p < 2; p++) for (let n = 0; n < 2; n++) for (let b = 0; b < 3; b++) {
+        const w = role === 'dynamic' ? prev[p] * T[n][p] : Number(p === (t === 1 ? 1 : 0) && n === (t === 1 ? 0 : 1));
+        for (let k = 0; k < 3; k++) o[k] += w * pb[b] * g[k][(n * 3 + b) * 2 + p]; }
+        out.push(o); prev = [T[0][0] * prev[0] + T[0][1] * prev[1], T[1][0] * prev[0] + T[1][1] * prev[1]]; }
+      return out; })();
+    console.info(role, 'hand', JSON.stringify(hand.map((o) => o.map((v) => v.toFixed(4)))));
+    for (const [i, s] of [null, [0, 1], [1, 1], [0, 1], [1, 1]].entries()) {
+      if (s) store.getState().reorderParent('c', s[0], 1);
+      const now = parseModelText(serializeModel(store.getState().model));
+      const { step, problems } = dbnStepPlan(now, 'n');
+      if (!step) { console.info(problems); break; }
+      const { results } = await engine.ask('dbn/calculate', { step });
+      const sampled = (await engine.ask('dbn/calculate', { step, calculationMode: 'sampled', options: { particles: 20000 } })).results;
+      const w = (await engine.ask('dbn/calculate', { step, options: { unroll: true } })).results;
+      const un: string[] = [];
+      for (const particle of [true, false]) {
+        const r = await engine.ask('calculate/stream', { model: { id: 'w', networks: [{ id: 'w', name: 'w', ...w.subgraph }], links: [], settings: { engine: particle ? 'particle' : 'dd' } }, dataSets: [{ id: 'one', observations: w.observations, results: [] }], particle });
+        const res = r.dataSets?.[0].results ?? [];
+        un.push([1, 2].map((t) => res.find((e: any) => e.node === `c_${t}`)?.resultValues.map((v: any) => v.value.toFixed(4)).join()).join(' | '));
+      }
+      const f = (r: any) => r.nodes.c.probabilities.slice(1).map((p: number[]) => p.map((v) => v.toFixed(4)).join()).join(' | ');
+      console.info(i, step.nodes.find((n) => n.id === 'c')!.parents!.join(' '), results.exact, f(results), 'S', f(sampled), 'U', un.join(' U2 '));
     }
   }
-  console.info(JSON.stringify(faults, null, 1), JSON.stringify(ex, null, 1));
-});
+  await engine.stop();
+}, 200000);

@@ -7,10 +7,10 @@ import type { EngineMode } from './engineModes';
 import type { ModificationLog } from './modificationLog';
 import type * as Records from './storeRecords';
 
-/** Everything that the store holds of the open model. It begins anew when another model takes its place. */
-export type ModelState = ReturnType<typeof modelState>;
-
-/** A field that names a network, a node or a case belongs here; what stays with the page is in `startState`. */
+/**
+ * Everything that the store holds of the open model. It begins anew when another model takes its place.
+ * A field that names a network, a node or a case belongs here; what stays with the page is in `startState`.
+ */
 export function modelState(model: Model) {
   return {
     model,

@@ -32,7 +32,7 @@ const useStyles = makeStyles({
     gap: '8px',
     maxWidth: 'min(560px, calc(100vw - 32px))',
     pointerEvents: 'none',
-    ':global(body:has([data-progress-panel])) &': { bottom: '150px' },
+    '&:has(~ [data-progress-panel])': { bottom: '150px' },
   },
   /** The buttons of a form stand at its right, and so does what the user writes to the assistant. */
   besideForm: { right: 'auto', left: '16px' },

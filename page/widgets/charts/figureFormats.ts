@@ -1,36 +1,9 @@
-import { makeStyles } from '@fluentui/react-components';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { figureDisplayedError, numberFormatter, withErrorSuffix } from '../../engine/figures/figureTexts';
 import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
 
 type Maybe = number | null | undefined;
-
-/** The cells of tables that show many figures side by side, and the note under a control. */
-export const useFigureCellStyles = makeStyles({
-  cell: {
-    padding: '4px 8px',
-    borderBottom: '1px solid var(--colorNeutralStroke3)',
-    whiteSpace: 'nowrap',
-    fontVariantNumeric: 'tabular-nums',
-  },
-  head: {
-    padding: '4px 8px',
-    borderBottom: '1px solid var(--colorNeutralStroke3)',
-    whiteSpace: 'nowrap',
-    fontVariantNumeric: 'tabular-nums',
-    fontWeight: 600,
-    textAlign: 'left',
-  },
-  controlNote: {
-    display: 'block',
-    marginTop: '3px',
-    maxWidth: '260px',
-    fontSize: '11px',
-    lineHeight: '14px',
-    color: 'var(--colorNeutralForeground3)',
-  },
-});
 
 const fiveSignificant = numberFormatter(1);
 
