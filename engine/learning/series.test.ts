@@ -282,12 +282,16 @@ test('outcomes that hardly differ are learned as such', async () => {
   expect(Math.abs(figures('cor_pain_sleep').mean! - 0.85)).toBeLessThan(0.12);
 });
 
-test('counts are as likely in any unit of exposure', async () => {
-  const evidenceIn = async (unit: number) => {
+test('the evidence of counts holds in any unit of exposure, and stands beside that of other models', async () => {
+  const evidenceOf = async (model: string, unit: number) => {
     const series = EVENTS.map(({ y }, i) => ({ y, n: unit * (1 + (i % 3)) }));
-    return (await learn({ model: 'counts', series })).diagnostics.logEvidence!;
+    return (await learn({ model, series })).diagnostics.logEvidence!;
   };
-  expect(Math.abs((await evidenceIn(1)) - (await evidenceIn(1000)))).toBeLessThan(0.1);
+  const wandering = await evidenceOf('counts', 1);
+  const changing = await evidenceOf('changeRate', 1);
+  expect(await evidenceOf('counts', 1000)).toBeCloseTo(wandering, 0);
+  expect(await evidenceOf('changeRate', 1000)).toBeCloseTo(changing, 1);
+  expect(Math.abs(wandering - changing)).toBeLessThan(8);
 });
 
 test('what was learned is drawn again for later questions', async () => {

@@ -96,8 +96,10 @@ function valuesIn({ values }: SeriesData): number {
 
 /** What the likelihoods leave out, as it is the same for all parameters; the evidence needs it. */
 export function countTerm({ model, emission }: SeriesSpec, { values, trials }: SeriesData): number {
+  const poisson = (count: number, exposure: number) => count * Math.log(exposure) - logFactorial(count);
   const terms: Partial<Record<SeriesSpec['model'], (count: number, size: number) => number>> = {
-    counts: (count, exposure) => count * Math.log(exposure) - logFactorial(count),
+    counts: poisson,
+    changeRate: poisson,
     proportions: (count, tested) => logChoose(tested, count),
     ...(emission === 'poisson' && { hiddenMarkov: (count: number) => -logFactorial(count) }),
   };

@@ -41,7 +41,9 @@ export const comparisonKind = defineAnalysis({
   hint(model, analysis) {
     const favoured = favouredNetwork(model, analysis);
     if (favoured) return `favours ${favoured}`;
-    return (analysis.data as ComparisonReport | undefined)?.bestNetwork ? 'no clear favourite' : 'not run yet';
+    return (analysis.data as ComparisonReport | undefined)?.bestNetwork
+      ? 'no clear favourite'
+      : 'not run yet';
   },
   // The evidence of learning networks always comes from particles.
   engineLabel: ({ settings }) => (settings.mode === 'facts' ? undefined : engineTitle('tpx')),

@@ -200,7 +200,7 @@ export function ConvergenceTable({ facts, floating }: TableProps) {
             {showsErrors ? (
               <EntropyError row={row} />
             ) : (
-              <span className={styles.right}>{row.entropy?.toExponential(1) ?? '—'}</span>
+              <span className={styles.right}>{row.entropy?.toFixed(1) ?? '—'}</span>
             )}
           </div>
         ))}

@@ -93,7 +93,7 @@ export function NetworkCalcCardSwitch({ networkId, floating = false }: NetworkCa
   return isDynamicNetwork(network) && !network.unrolledFrom ? (
     <DynamicNetworkCalcCard network={network} />
   ) : (
-    <NetworkCalculationCard key={networkId} network={network} floating={floating} />
+    <NetworkCalculationCard network={network} floating={floating} />
   );
 }
 
@@ -118,8 +118,10 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   const activeCaseId = useModelStore((state) => state.activeCaseId);
   const calculating = useModelStore((state) => state.calculating);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
-  const [picked, setPicked] = useState<string | null>(null);
-  const dataSet = (picked && caseById(model, picked)) || caseById(model, activeCaseId);
+  // Another network begins with the active case again.
+  const [picked, setPicked] = useState({ networkId: '', caseId: '' });
+  const dataSet =
+    (picked.networkId === network.id && caseById(model, picked.caseId)) || caseById(model, activeCaseId);
   const facts = useMemo(() => calcCardFacts(model, network, dataSet), [model, network, dataSet]);
   const { diagnostics, engine, particles } = facts;
   const allExact = diagnostics.accuracy === 'exact' && !(dataSet && sampledOverTime(model, dataSet));
@@ -132,7 +134,7 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   return (
     <div className={styles.card}>
       <div className={styles.top}>
-        <CaseSelector value={dataSet?.id ?? ''} onChange={setPicked} />
+        <CaseSelector value={dataSet?.id ?? ''} onChange={(caseId) => setPicked({ networkId: network.id, caseId })} />
         {isBuilding && engine === 'particle' && (
           <PrecisionRunButtons
             offer={offer}

@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import type { Network, ParentLink } from '../../../common/document/documentTypes';
+import type { Model, Network, ParentLink } from '../../../common/document/documentTypes';
+import { statePositions } from '../../../common/document/parentCombinations';
+import { parseModelText } from '../document/readModelText';
+import { serializeModel } from '../document/writeModelText';
 import { shownNotes } from '../notices/notifications';
 import { linkedModel, storeWith, yesNoNode } from '../store/testing/storeFixture';
 
@@ -96,4 +99,82 @@ test('a parent takes its lag, label, columns and constants along to its new plac
   });
   reorderParent('c', 0, 1);
   expect(store.getState().model.networks).toEqual(before.networks);
+});
+
+/** The chance of "No" in each column of c, by what the parents are at their steps. */
+function chancesOfC({ networks: [{ links, nodes }] }: Model) {
+  const parents = links.filter(({ child }) => child === 'c');
+  const [row] = nodes[2].configuration.table!.probabilities!;
+  return Object.fromEntries(
+    row.map((chance, column) => {
+      const positions = statePositions(
+        column,
+        parents.map(() => ({ states: ['No', 'Yes'] })),
+      );
+      const states = parents.map(({ parent, lag = 0 }, i) => `${parent} at ${lag}: ${positions[i]}`);
+      return [states.sort().join(', '), chance];
+    }),
+  );
+}
+
+test.each(['manual', 'rules'])(
+  'chances stay with a parent of two steps when its links are reordered, read from a file or joined: %s',
+  (form) => {
+    const { store } = storeWithLinks(
+      [
+        { parent: 'a', child: 'c' },
+        { parent: 'a', child: 'c', lag: 1 },
+        { parent: 'b', child: 'c' },
+      ],
+      'dynamic',
+    );
+    const { pasteNpt, setDecisionRules, reorderParent, setLinkLags } = store.getState();
+    const reopened = () => parseModelText(serializeModel(store.getState().model));
+    if (form === 'manual') pasteNpt('c', 0, 0, [[0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7]]);
+    else {
+      const condition = { kind: 'discrete', parentId: 'a', state: 'Yes' } as const;
+      const rule = { id: 'r', condition, outcome: { kind: 'dist' as const, probs: [0.1, 0.9] } };
+      setDecisionRules('c', { rules: [rule], otherwise: { kind: 'dist', probs: [0.6, 0.4] } });
+      // As an expression would, the rule reads a at the step itself.
+      expect(chancesOfC(store.getState().model)).toMatchObject({
+        'a at 0: 1, a at 1: 0, b at 0: 0': 0.1,
+        'a at 0: 0, a at 1: 1, b at 0: 0': 0.6,
+      });
+    }
+    const chances = chancesOfC(store.getState().model);
+    for (const position of [0, 1, 0]) {
+      reorderParent('c', position, 1);
+      const { model } = store.getState();
+      expect(chancesOfC(model)).toEqual(chances);
+      expect(reopened().networks).toEqual(model.networks);
+    }
+    setLinkLags('a', 'c', [0, 1]);
+    expect(chancesOfC(store.getState().model)).toEqual(chances);
+    reorderParent('c', 0, 1);
+    setLinkLags('a', 'c', [0, 1, 2]);
+    const wider = Object.entries(chancesOfC(store.getState().model));
+    expect(wider).toHaveLength(16);
+    for (const [states, chance] of wider) expect(chance).toBe(chances[states.replace(/a at 2: ., /, '')]);
+  },
+);
+
+test('a file whose rules were read at another step keeps its chances', () => {
+  const { store } = storeWithLinks(
+    [
+      { parent: 'a', child: 'c' },
+      { parent: 'a', child: 'c', lag: 1 },
+    ],
+    'dynamic',
+  );
+  const condition = { kind: 'discrete', parentId: 'a', state: 'Yes' } as const;
+  const rule = { id: 'r', condition, outcome: { kind: 'dist' as const, probs: [0, 1] } };
+  store.getState().setDecisionRules('c', { rules: [rule], otherwise: { kind: 'dist', probs: [1, 0] } });
+  const model = structuredClone(store.getState().model);
+  const older = [
+    [1, 0, 1, 0],
+    [0, 1, 0, 1],
+  ];
+  model.networks[0].nodes[2].configuration.table!.probabilities = older;
+  const { table } = parseModelText(serializeModel(model)).networks[0].nodes[2].configuration;
+  expect(table!.probabilities).toEqual(older);
 });

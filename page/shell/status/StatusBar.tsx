@@ -205,9 +205,9 @@ function ModelSize() {
   return mode === 'analyse' ? <AnalysisCount /> : <NetworkSize />;
 }
 
-/** A data analysis consists of what was learned. */
+/** As many as their list counts. */
 function AnalysisCount() {
-  const count = useModelStore(({ model }) => learningNetworks(model).length);
+  const count = useModelStore(({ model }) => learningNetworks(model).length + (model.analyses?.length ?? 0));
   return (
     <span>
       {count} {count === 1 ? 'analysis' : 'analyses'}

@@ -56,6 +56,11 @@ export function Label({ at: [x, y], anchor = 'start', size = 9, strong, children
       fontSize={size}
       textAnchor={anchor}
       fill={`var(--colorNeutralForeground${strong ? 2 : 3})`}
+      // It stays readable on a line.
+      stroke="var(--colorNeutralBackground1)"
+      strokeWidth={3}
+      strokeLinejoin="round"
+      paintOrder="stroke"
     >
       {children}
     </text>
