@@ -70,16 +70,21 @@ function asOnCanvas(network: Network): Network {
   return { ...network, nodes: network.nodes.filter(({ graphics }) => graphics?.visible !== false) };
 }
 
-/** The first outcome or value column: over time where there is a column for it, else how it is spread. */
+/**
+ * The first outcome or value column: over time where there is a column for it, else how it is spread. Without such a
+ * column, how long things lasted.
+ */
 function dataPreview({ columns: head, rows }: DelimitedTable, columns: LibraryColumn[] = []): DataPreview {
   const named = (...roles: string[]) => columns.find(({ role }) => role && roles.includes(role))?.name;
-  const column = named('outcome', 'value');
   const time = named('time');
+  const column = named('outcome', 'value') ?? time;
   const cells = (name: string) => rows.map((row) => row[head.indexOf(name)]!);
   const preview = { head, rows: rows.slice(0, ROWS_SHOWN) };
   if (!column) return preview;
   const values = cells(column).map((cell) => (cell === '' ? null : Number(cell)));
-  if (!time)
+  // Categories have no place on an axis.
+  if (values.some(Number.isNaN)) return preview;
+  if (!time || time === column)
     return { ...preview, histogram: { column, ...histogram(values.filter((value) => value !== null)) } };
   const step = Math.ceil(rows.length / SERIES_VALUES);
   const isShown = (_: unknown, i: number) => i % step === 0;

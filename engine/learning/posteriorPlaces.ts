@@ -53,7 +53,6 @@ export function seek(
   // Of some models no better proposal is found: where draws are cheap, more of them make up for it.
   const least =
     given || saddled ? Math.min(LEAST_WORTH, FEWEST / Math.min(pilot, DRAWS_WORK / terms / 10)) : LEAST_WORTH;
-  (globalThis as any).W = [worth.toFixed(4), least.toFixed(4), terms];
   return worth > least ? { likelihood, proposal, worth, terms } : undefined;
 }
 

@@ -294,6 +294,18 @@ test('the evidence of counts holds in any unit of exposure, and stands beside th
   expect(Math.abs(wandering - changing)).toBeLessThan(8);
 });
 
+test('a season of the wrong length leaves several explanations, of which the best is found', async () => {
+  const { example } = TimeSeriesCatalogue.find(({ value }) => value === 'seasonal')!;
+  const series = example
+    .trim()
+    .split('\n')
+    .slice(1)
+    .map((line) => ({ y: Number(line.split(',')[1]) }));
+  const { diagnostics, figures } = await learn({ model: 'seasonal', period: 4, trend: true, series });
+  expect(diagnostics.logEvidence).toBeCloseTo(-307.75, 0);
+  expect(figures('ss').mean).toBeGreaterThan(figures('sw').mean!);
+});
+
 test('what was learned is drawn again for later questions', async () => {
   const { token, figures } = await learn({ model: 'localLevel', series: WANDERING });
   // Each thread has learned it once after as many questions, and is asked again.

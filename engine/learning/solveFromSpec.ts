@@ -70,7 +70,11 @@ export function solveFromSpec(
   else {
     const current = new ReplaceableStop(stop);
     const random = randomStream({ ...key, purpose: SEARCH });
-    last = { asked, stop: current, posterior: rules.posterior!(spec, random, current, found, inputs, within) };
+    last = {
+      asked,
+      stop: current,
+      posterior: rules.posterior!(spec, random, current, found, inputs, within),
+    };
     lastPosterior.set(spec, last);
   }
   const { posterior } = last;

@@ -21,6 +21,12 @@ export interface SoughtModel {
   show(values: Float64Array, random: RandomStream, put: (id: string, value: number) => void): void;
 }
 
+/**
+ * Draws of less worth are a sign of several explanations, of which the nearest need not be the best: a model that fits its
+ * data badly, as a season of the wrong length does, leaves such.
+ */
+const GOOD_WORTH = 0.3;
+
 /** The posterior of a model whose likelihood is a function of a few numbers; without any it is closed. */
 export function soughtPosterior(
   { model, rows, quantiles, work, logLikelihood, saddled, turn = 0, show }: SoughtModel,
@@ -39,9 +45,15 @@ export function soughtPosterior(
       return Number.isFinite(found) ? found : -Infinity;
     });
   };
-  const sought = dimensions
-    ? seek(likelihood, new Float64Array(dimensions), random, stop, { terms: work, saddled })
-    : undefined;
+  const seekFrom = (severalSides: boolean) =>
+    seek(likelihood, new Float64Array(dimensions), random, stop, { terms: work, saddled: severalSides });
+  const seekBoth = () => {
+    const near = saddled ? undefined : seekFrom(false);
+    if (near && near.worth > GOOD_WORTH) return near;
+    const far = seekFrom(true);
+    return near && !(far && far.worth > near.worth) ? near : far;
+  };
+  const sought = dimensions ? seekBoth() : undefined;
   if (dimensions && !sought) return undefined;
   const closed = dimensions ? undefined : logLikelihood(new Float64Array()) + turn;
   return {

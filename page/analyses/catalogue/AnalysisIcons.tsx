@@ -61,6 +61,14 @@ export const BalanceIcon = icon(
   <path d="M12 3.5v17M8 20.5h8M5 6.5h14M5 6.5l-2.5 7a2.7 2.7 0 0 0 5 0zM19 6.5l-2.5 7a2.7 2.7 0 0 0 5 0z" />,
 );
 
+/** Bars, and a tick over the one that wins. */
+export const ModelComparisonIcon = icon(
+  <>
+    <path d="M6 20.5v-5M12 20.5v-10M18 20.5v-7" strokeWidth={3} strokeLinecap="butt" />
+    <path d="M3 20.5h18M9.2 5.2l2 2 3.8-4" />
+  </>,
+);
+
 /** Points with a fitted line. */
 export const DataFitIcon = icon(
   <>

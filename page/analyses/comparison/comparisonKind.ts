@@ -5,7 +5,7 @@ import { comparableNetworkIds } from '../../engine/constructs/comparableNetworks
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { newComparisonTitle, openOrCreateComparison } from '../../model/views/analysisOpeners';
-import { BalanceIcon } from '../catalogue/AnalysisIcons';
+import { ModelComparisonIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import type { ComparisonReport } from './comparisonReport';
 import { compareNetworks } from './comparisonRun';
@@ -17,7 +17,7 @@ export const comparisonKind = defineAnalysis({
   kind: 'modelComparison',
   title: 'Model comparison',
   word: 'Comparison',
-  icon: BalanceIcon,
+  icon: ModelComparisonIcon,
   page: async () => (await import('./ModelComparisonPage')).ModelComparisonPage,
   section: 'Learning networks',
   keywords:

@@ -1,7 +1,7 @@
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import { hypothesisTestNetworks } from '../../engine/figures/hypothesisNetworks';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
-import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
+import { BalanceIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { readHypothesis } from './hypothesisRead';
 
@@ -9,7 +9,7 @@ export const hypothesisKind = defineAnalysis({
   kind: 'hypothesis',
   title: 'Hypothesis tests',
   word: 'Hypothesis test',
-  icon: DataAnalysisIcon,
+  icon: BalanceIcon,
   page: async () => (await import('./HypothesisPage')).HypothesisPage,
   section: 'Learning networks',
   keywords:

@@ -68,6 +68,19 @@ test('cards name the nodes, of many only the first', () => {
   );
 });
 
+test('a comparison names a favourite only where the data tell it from the others', () => {
+  const favoured = (posterior: number, bfBestOverThis: number) => {
+    const candidates = [
+      { network: 'dam', posterior, bfBestOverThis: 1 },
+      { network: 'river', posterior: 1 - posterior, bfBestOverThis },
+    ];
+    const data = { bestNetwork: 'dam', candidates };
+    return analysisSubtitle(model, analysis('c', { kind: 'modelComparison', data }))?.text;
+  };
+  expect(favoured(0.9996, 2500)).toBe('Favoured: Dam (> 99.9%)');
+  expect(favoured(0.6, 1.5)).toBeUndefined();
+});
+
 test.each([
   [59, 'just now'],
   [61, '1m ago'],

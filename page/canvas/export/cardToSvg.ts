@@ -18,13 +18,16 @@ export interface PicturedNode {
   measured?: { width?: number; height?: number };
 }
 
-/** A drawn card rebuilt from its boxes, icons and texts. Buttons are for the screen only. */
+/** Buttons are for the screen only, unless they also tell something. */
+const SCREEN_ONLY = 'button:not([data-pictured])';
+
+/** A drawn card rebuilt from its boxes, icons and texts. */
 export function cardToSvg(element: HTMLElement, { position, measured }: PicturedNode, scale: number): string {
   const area = element.getBoundingClientRect();
   const frame = (element.firstElementChild as HTMLElement | null) ?? element;
   const width = measured?.width ?? area.width / scale;
   const height = measured?.height ?? area.height / scale;
-  const inner = [...element.querySelectorAll('*')].filter((each) => !each.closest('button'));
+  const inner = [...element.querySelectorAll('*')].filter((each) => !each.closest(SCREEN_ONLY));
   const shown = inner.filter((each) => !each.closest('svg') && isShown(each));
   const drawings = inner.filter((each) => each.matches('svg:not(svg svg)') && isShown(each));
   const drawn = (elements: Element[], draw: (each: Element, area: DOMRect, scale: number) => string) =>

@@ -1,5 +1,5 @@
 import { Button, Dropdown, Field, Input, makeStyles, Option } from '@fluentui/react-components';
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DataTable, Network } from '../../../common/document/documentTypes';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useTypedText } from '../../kit/controls/useTypedText';
@@ -57,6 +57,13 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
   const drafts = useRef<{ table?: DataTable; forecast?: DataTable }>({});
   const [draft, setDraft] = useState<DataTable>();
   const [problem, setProblem] = useState('');
+  const before = useRef(stored);
+  // The editor's own button stores the table while the dialog stays open.
+  useEffect(() => {
+    const time = stored && addedTimeColumn(network, before.current, stored);
+    before.current = stored;
+    if (time) useModelStore.getState().setDbnSettings(id, { timeColumn: time });
+  }, [stored, network, id]);
 
   const saveForecast = (edited: DataTable) => {
     if (edited.rows.length > MOST_FORECAST_STEPS) throw new Error(TOO_MANY_STEPS);

@@ -1,12 +1,28 @@
+import { useModelStore } from '../../model/store/modelStore';
+
 /** Marks the field that holds a node's name. */
 export const nodeNameField = (nodeId: string) => ({ 'data-names-node': nodeId });
 
-/** Lets the user type the name of a node just added, where a field for it shows. */
+/** New nodes fill the view from the left; a window stays wholly in view. */
+const BESIDE_NEW_NODES = { x: 10_000, y: 140 };
+
+/** Lets the user type the name of a node just added: in the inspector, or in a window while that is closed. */
 export function typeNodeName(nodeId: string) {
   // The field appears with the node's selection, and a menu that closes gives the focus back first.
   setTimeout(() => {
-    const field = document.querySelector<HTMLInputElement>(`[data-names-node="${CSS.escape(nodeId)}"]`);
-    field?.focus();
-    field?.select();
+    if (focusName(nodeId)) return;
+    const { cardPositions, openFloatingSection } = useModelStore.getState();
+    openFloatingSection('node', cardPositions.node ?? BESIDE_NEW_NODES);
+    setTimeout(() => focusName(nodeId));
+  });
+}
+
+/** Whether one of the fields takes the focus: that of a closed inspector is there, but hidden. */
+function focusName(nodeId: string) {
+  const fields = document.querySelectorAll<HTMLInputElement>(`[data-names-node="${CSS.escape(nodeId)}"]`);
+  return [...fields].some((field) => {
+    field.focus();
+    field.select();
+    return document.activeElement === field;
   });
 }

@@ -37,7 +37,7 @@ export function RoleTag({ role, onClick, title }: RoleTagProps) {
   return (
     <AppTooltip content={title} relationship="description">
       {onClick ? (
-        <button type="button" className={`nodrag ${className}`} onClick={onClick}>
+        <button type="button" data-pictured="" className={`nodrag ${className}`} onClick={onClick}>
           {role}
         </button>
       ) : (

@@ -193,10 +193,12 @@ test('the data sets hold the columns that they describe, suit what they suggest,
   const dataSets = items.filter(({ shelf }) => shelf === 'dataSet');
   expect(dataSets.length).toBeGreaterThan(0);
   for (const entry of dataSets) {
-    const { path, files, columns = [], real, source, storyText, summary, suggests } = entry;
+    const { path, files, columns = [], real, source, storyText, summary, suggests, preview, rows } = entry;
     expect(parseDelimitedText(read(path, files.data))!.columns).toEqual(columns.map(({ name }) => name));
     expect(suggestedAnalyses(entry).map((kind) => kind.id)).toEqual(suggests);
     expect([storyText, summary].map((text) => /made up/.test(text!))).toEqual([!real, !real]);
     expect(!!source?.citation).toBe(real);
+    const counts = preview?.histogram?.counts;
+    if (counts) expect(counts.reduce((sum, count) => sum + count)).toBe(rows);
   }
 });

@@ -106,16 +106,20 @@ interface Group {
 }
 
 const frames = new WeakMap<Model, Frame>();
-let newest: Frame | undefined;
+/** The newest first: an edit compares the new model with the one before it, of which the store has made another record. */
+let recent: Frame[] = [];
+const MOST_RECENT = 4;
 
 function frameOf(model: Model): Frame {
   const known = frames.get(model);
   if (known) return known;
-  let frame = newFrame(model);
+  const found = newFrame(model);
   // Most edits change no figure, and then all that was found stays true.
-  if (newest && newest.sampling === frame.sampling && String(newest.digest) === String(frame.digest))
-    frame = newest;
-  newest = frame;
+  const frame =
+    recent.find(
+      ({ digest, sampling }) => sampling === found.sampling && String(digest) === String(found.digest),
+    ) ?? found;
+  recent = [frame, ...recent.filter((each) => each !== frame)].slice(0, MOST_RECENT);
   frames.set(model, frame);
   return frame;
 }

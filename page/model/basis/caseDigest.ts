@@ -4,29 +4,38 @@ import { type Digest, digestOf, NOTHING, sumOf } from './digests';
 
 type Setting = Observation | Intervention;
 
-const EMPTY: Setting[] = [];
+const EMPTY: never[] = [];
 
 /**
  * What a case sets on a network: findings with weights and ranges, values of constants, do(). A dynamic network takes
  * its observations from its time table alone.
  */
-export function caseDigest({ observations, interventions }: Case, network: Network): Digest {
+export function caseDigest(
+  { observations = EMPTY, interventions = EMPTY }: Case,
+  network: Network,
+): Digest {
   if (isDynamicNetwork(network)) return NOTHING;
-  const own = [observations, interventions].flatMap((list: Setting[] = EMPTY) => {
-    if (!list.length) return [];
-    const { tagged, untagged } = settingsByNetwork(list);
-    const named = tagged.get(network.id) ?? EMPTY;
+  return sumOf([listDigest(observations, network), listDigest(interventions, network)]);
+}
+
+function listDigest(settings: Setting[], network: Network): Digest {
+  if (!settings.length) return NOTHING;
+  const { tagged, untagged, digests: known } = settingsByNetwork(settings);
+  let digest = known.get(network);
+  if (!digest) {
+    const ids = nodeIdsOf(network);
     // Records of older files hold in every network that has the node.
-    return untagged.length ? [...named, ...untagged] : named;
-  });
-  if (!own.length) return NOTHING;
-  const ids = nodeIdsOf(network);
-  return sumOf(own.filter(({ node }) => ids.has(node)).map(settingDigest));
+    const own = [...(tagged.get(network.id) ?? EMPTY), ...untagged].filter(({ node }) => ids.has(node));
+    known.set(network, (digest = sumOf(own.map(settingDigest))));
+  }
+  return digest;
 }
 
 interface ByNetwork {
   tagged: Map<string, Setting[]>;
   untagged: Setting[];
+  /** What the list sets on each network. */
+  digests: WeakMap<Network, Digest>;
 }
 
 const byNetwork = new WeakMap<Setting[], ByNetwork>();
@@ -34,7 +43,7 @@ const byNetwork = new WeakMap<Setting[], ByNetwork>();
 function settingsByNetwork(settings: Setting[]): ByNetwork {
   let known = byNetwork.get(settings);
   if (known) return known;
-  known = { tagged: new Map(), untagged: [] };
+  known = { tagged: new Map(), untagged: [], digests: new WeakMap() };
   for (const each of settings) {
     const list = each.network ? (known.tagged.get(each.network) ?? []) : known.untagged;
     list.push(each);

@@ -1,6 +1,7 @@
 import type { Case, EngineName, Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
+import { entryIndex } from '../cases/observationIndex';
 import { type Bases, basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
 import { entryOf } from './entryOf';
 import { contentDigest } from './networkDigest';
@@ -93,7 +94,7 @@ function compareCase(
   const own = resultsByNetwork(each);
   const unnamed = [...own.keys()].filter((id) => entryOf(each.bases, id) === undefined);
   const bases: Record<string, string> = unnamed.length ? basesOfResults(model, each, unnamed) : {};
-  let memory = known;
+  const newer = new Map<string, readonly RememberedResults[]>();
   const changed = new Set<string>();
   const networks = new Set(Object.keys(now));
   const gone = new Set([...own.keys()].filter((id) => !networks.has(id)));
@@ -109,32 +110,41 @@ function compareCase(
       basis = isSampledBasis(basis) ? now[id] : exactPartOf(now[id]);
     const stays = isHeld && !forgets && fitsBasis(basis, now[id]);
     if (stays) kept[id] = basis!;
-    const last = was && resultsOf(was, networksBefore.get(id));
-    if (last && last.basis !== kept[id]) remember(id, forgets ? { ...last, basis: '' } : last);
+    const networkBefore = networksBefore.get(id);
+    const last = was && networkBefore && basisOfResults(was, id);
+    if (last !== undefined && last !== kept[id]) {
+      const results = resultsOf(was!, networkBefore!);
+      remember(id, forgets ? { ...results, basis: '' } : results);
+    }
     if (stays) continue;
     if (isHeld) {
       gone.add(id);
-      const held = resultsOf(each, network);
-      if (held && held.basis !== last?.basis && !forgets) remember(id, held);
+      const held = basisOfResults(each, id);
+      if (held !== undefined && held !== last && !forgets) remember(id, resultsOf(each, network));
     }
-    const found = forgets ? undefined : entryOf(memory, id)?.find((one) => fitsBasis(one.basis, now[id]));
+    const found = forgets ? undefined : rememberedFor(id)?.find((one) => fitsBasis(one.basis, now[id]));
     if (found) {
       back.push([id, found]);
       kept[id] = found.basis;
     }
     if (isHeld || (then?.[id] && exactPartOf(then[id]) !== exactPartOf(now[id]))) changed.add(id);
   }
+  const memory = newer.size ? { ...known, ...Object.fromEntries(newer) } : known;
   return { each: withResults(each, kept, gone, back), known: memory, changed };
 
+  function rememberedFor(id: string) {
+    return newer.get(id) ?? entryOf(known, id);
+  }
+
   function remember(id: string, results: RememberedResults) {
-    const others = (entryOf(memory, id) ?? []).filter(({ basis }) => basis !== results.basis);
-    memory = { ...memory, [id]: [results, ...others].slice(0, MOST_KEPT) };
+    const others = (rememberedFor(id) ?? []).filter(({ basis }) => basis !== results.basis);
+    newer.set(id, [results, ...others].slice(0, MOST_KEPT));
   }
 }
 
 /** A result without a network, from an older file, belongs to every network that has the node. */
 function withNamedNetworks(model: Model, each: Case): Case {
-  if (!each.results?.some(({ network }) => !network)) return each;
+  if (!each.results || !entryIndex(each.results).untagged.size) return each;
   const own = resultsByNetwork(each);
   const results = each.results.flatMap((result) =>
     result.network
@@ -155,19 +165,22 @@ function withNamedNetworks(model: Model, each: Case): Case {
 export function rememberedOf({ networks }: Model, each: Case): Record<string, RememberedResults> {
   return Object.fromEntries(
     networks.flatMap((network) => {
-      const own = resultsOf(each, network);
-      return own ? [[network.id, own] as const] : [];
+      const isKept = basisOfResults(each, network.id) !== undefined;
+      return isKept ? [[network.id, resultsOf(each, network)] as const] : [];
     }),
   );
 }
 
-function resultsOf(each: Case, network: Network | undefined): RememberedResults | undefined {
-  const own = network && resultsByNetwork(each).get(network.id);
-  const basis = network && entryOf(each.bases, network.id);
-  if (!own || basis === undefined) return undefined;
+/** The basis of the results that the case shows of the network, if it has any. */
+function basisOfResults(each: Case, networkId: string): string | undefined {
+  return resultsByNetwork(each).has(networkId) ? entryOf(each.bases, networkId) : undefined;
+}
+
+function resultsOf(each: Case, network: Network): RememberedResults {
+  const own = resultsByNetwork(each).get(network.id)!;
   const { engine, ess, diagnostics } = each;
   return {
-    basis,
+    basis: entryOf(each.bases, network.id)!,
     content: contentDigest(network),
     results: [...own.values()].map(({ entry }) => entry),
     diagnostics: entryOf(diagnostics, network.id),
@@ -185,14 +198,14 @@ function withResults(
   const isSameBases = sameEntries(each.bases ?? {}, bases);
   if (!gone.size && !back.length) return isSameBases ? each : { ...each, bases };
   const { arcStrengths, diagnostics = {}, engine, ess, ...rest } = each;
-  const stays = ({ network }: NodeResult) => !gone.has(network!);
-  const results = [...(each.results ?? []).filter(stays), ...back.flatMap(([, one]) => one.results)];
+  const isLeft = [...resultsByNetwork(each).keys()].some((id) => !gone.has(id));
+  const left = isLeft ? each.results!.filter(({ network }) => !gone.has(network!)) : [];
+  const results = [...left, ...back.flatMap(([, one]) => one.results)];
   const told = Object.fromEntries([
     ...Object.entries(diagnostics).filter(([id]) => !gone.has(id)),
     ...back.flatMap(([id, one]) => (one.diagnostics ? [[id, one.diagnostics] as const] : [])),
   ]);
   // What is told of the whole case goes with the results that are left, else with those that came back.
-  const isLeft = (each.results ?? []).some(stays);
   const by = isLeft ? { engine, ess } : back[0]?.[1];
   return {
     ...rest,

@@ -84,6 +84,15 @@ function mixed(high: number, low: number): Digest {
 }
 
 export function digestText([high, low]: Digest): string {
-  const text = (half: number) => (half >>> 0).toString(36).padStart(7, '0');
-  return text(high) + text(low);
+  return halfText(high >>> 0) + halfText(low >>> 0);
+}
+
+/** Seven digits to the base 36, in two parts because small whole numbers are written several times faster. */
+function halfText(half: number) {
+  const last = half % 36 ** 3;
+  return digits((half - last) / 36 ** 3, 4) + digits(last, 3);
+}
+
+function digits(whole: number, count: number) {
+  return whole.toString(36).padStart(count, '0');
 }

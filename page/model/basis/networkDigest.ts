@@ -34,11 +34,15 @@ export function networkDigest(model: Model, network: Network, engine: string): D
 
 /** The same as long as the network itself is unchanged. */
 export function contentDigest(network: Network): string {
-  return digestText(contentOf(network).digest);
+  const content = contentOf(network);
+  content.text ??= digestText(content.digest);
+  return content.text;
 }
 
 interface Content {
   digest: Digest;
+  /** The digest as text, once it was asked for. */
+  text?: string;
   /** The names of data tables that expressions read. */
   tables: string[];
   /** Nodes that are discretised or drawn, having no states of their own. */
@@ -162,7 +166,7 @@ function settingsText(
   { settings = {} }: Model,
   network: Network,
   engine: string,
-  { simulated, followsConvergence, expressions }: Omit<Content, 'digest' | 'tables'>,
+  { simulated, followsConvergence, expressions }: Omit<Content, 'digest' | 'text' | 'tables'>,
 ) {
   const { calculationMode = 'auto' } = settings.particle ?? {};
   const { tolerance, iterations, splitMetric, convergence } = { ...settings, ...network.settings };
