@@ -82,8 +82,15 @@ test('a box drawn around nodes takes them to the clipboard, not the text beside 
   await page.mouse.move(x + width - 20, y + height * 0.75, { steps: 5 });
   await page.mouse.up();
   await page.keyboard.up('Shift');
-  await expect.poll(() => page.locator('.react-flow__node.selected').count()).toBe(2);
+  const selected = () => page.locator('.react-flow__node.selected').count();
+  await expect.poll(selected).toBe(2);
   await page.keyboard.press('Control+c');
   await page.keyboard.press('Control+v');
   await expect.poll(() => cards.count()).toBe(4);
+
+  // The box lies over its nodes, and a click on one of them still means that one.
+  expect(await selected()).toBe(2);
+  const last = (await cards.last().boundingBox())!;
+  await page.mouse.click(last.x + 20, last.y + last.height - 4);
+  await expect.poll(selected).toBe(1);
 });

@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
 import { addNode, card, press, section, startNetwork } from './workbenchPage';
@@ -63,6 +64,28 @@ test('a dialog has the keyboard from its opening to its closing, and gives it ba
   await key('Escape');
   await settings.waitFor({ state: 'detached' });
   await focused('Version history');
+});
+
+test('a question that came below a file dialog has the keyboard once that is closed', async () => {
+  const application = await startApplication();
+  const { page, dialogs } = application;
+  await startNetwork(application, 'New model');
+  await addNode(application, 'Rain');
+  // Escape ends the selection, and the card can still be left by Tab.
+  await card(application, 'Rain').focus();
+  await page.keyboard.press('Escape');
+  await page.waitForTimeout(100);
+  expect(await card(application, 'Rain').evaluate((each) => each === document.activeElement)).toBe(true);
+
+  await page.keyboard.press('Control+Shift+S');
+  await dialogs.texts('Save as');
+  const pressBelow = (button: Locator) => button.evaluate((each: HTMLElement) => each.click());
+  await pressBelow(page.getByRole('button', { name: 'Home', exact: true }).first());
+  const pages = page.getByRole('navigation', { name: 'File' });
+  await pressBelow(pages.getByRole('button', { name: 'New model' }));
+  await page.getByRole('alertdialog').waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe('Cancel');
 });
 
 test('no key reaches a window of the workbench while another page covers it', async () => {

@@ -40,11 +40,11 @@ const edits: Record<string, (store: ModelStore, network: Network, node: Node, i:
   'remove a link': ({ deleteLink }, { links }) => deleteLink(links[0].parent, links[0].child),
   'rename a node': ({ renameNode }, { id }, node, i) => renameNode(node.id, `Name ${i}`, id),
   'give a node another id': ({ changeNodeId }, { id }, node, i) => changeNodeId(node.id, `other_${i}`, id),
-  'undo and redo'({ undo, redo }) {
-    undo();
-    redo();
-  },
   'add a node': ({ addNode }) => addNode(),
+  'redo and undo'({ redo, undo }) {
+    redo();
+    undo();
+  },
 };
 for (const [name, edit] of Object.entries(edits)) {
   const times = Array.from({ length: 20 }, (_, i) => {
@@ -57,14 +57,14 @@ for (const [name, edit] of Object.entries(edits)) {
     const started = performance.now();
     edit(store.getState(), network, discrete[(5 + Math.floor(i / networks)) % discrete.length], i);
     const took = performance.now() - started;
-    if (store.getState().model === model && !name.startsWith('undo'))
-      throw new Error(`Nothing done: ${name}`);
+    if (name === 'redo and undo') return took;
+    if (store.getState().model === model) throw new Error(`Nothing done: ${name}`);
+    // The next edit shall find all figures again.
+    store.getState().undo();
     return took;
   }).sort((a, b) => a - b);
   console.log(`${name}: ${times[10].toFixed(1)} ms, the longest ${times[19].toFixed(1)} ms`);
 }
-
-console.log(`${store.getState().past.length} steps to undo`);
 
 async function timed<T>(name: string, work: () => T): Promise<T> {
   const started = performance.now();

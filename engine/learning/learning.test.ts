@@ -334,6 +334,21 @@ describe('specifications', () => {
     expect((await told({ ...spec, rows: [rows[0]] })).dataSignature).not.toBe(dataSignature);
   });
 
+  test('counts are compared as counts, measured values with every law that allows them', async () => {
+    const familiesBeside = async (family: string) => {
+      const values = [0, 2, 1, 4, 3, 2].map((value) => ({ group: '', value }));
+      const { describe: told } = await engine.ask('constructs/describe', {
+        construct: 'distributionFit',
+        spec: { family, rows: values },
+        alternativeSpecs: true,
+      });
+      const { alternatives = [] } = told as ConstructDescription;
+      return alternatives.flatMap(({ type, spec }) => (type === 'family' ? spec!.family : []));
+    };
+    expect(await familiesBeside('poisson')).toEqual(['negbin']);
+    expect(await familiesBeside('normal')).toEqual(expect.arrayContaining(['logistic', 'poisson']));
+  });
+
   test('are read back from a network that was changed', async () => {
     const spec = {
       priorParam: 'ab',

@@ -14,7 +14,12 @@ import { applyResults } from './client/applyResults';
 import { softFindingProblems } from './commonSources/groupProblems';
 import { regimeHubResults, splitJointAnswer } from './commonSources/jointAnswer';
 import { buildJointStep } from './commonSources/jointStep';
-import { dynamicFeedsOf, hearsOfData, type SharedHubGroup, sharedInputsOf } from './commonSources/sharedHubs';
+import {
+  dynamicSourcesOf,
+  hearsOfData,
+  type SharedHubGroup,
+  sharedInputsOf,
+} from './commonSources/sharedHubs';
 import {
   chainAnswerFromShared,
   hubResultsFromShared,
@@ -25,7 +30,7 @@ import { withSourcesAlone } from './commonSources/sourcesAlone';
 import {
   type DbnRun,
   isCalculationRunning,
-  lastDynamicRunOutcome,
+  isDynamicRunOver,
   ModelChangedError,
   tellDynamicFailure,
   throwIfRunCancelled,
@@ -71,7 +76,10 @@ export async function calculateSharedGroup(
 ): Promise<boolean> {
   if (isCalculationRunning()) return false;
   const read = readChains(group);
-  for (const id of read) await calculateUnanswered(id, { precision }, caseId);
+  for (const id of read) {
+    await calculateUnanswered(id, { precision }, caseId);
+    if (isDynamicRunOver()) return false;
+  }
 
   const { model, activeCaseId } = useModelStore.getState();
   const shownCase = caseId ?? activeOrFirstCaseId(model, activeCaseId);
@@ -87,6 +95,7 @@ export async function calculateSharedGroup(
     }
     steps[id] = planned.step;
   }
+  if (isDynamicRunOver()) return false;
   const run: GroupRun = {
     model,
     alone,
@@ -103,11 +112,11 @@ export async function calculateSharedGroup(
   const readsOneWay = group.chains.some((id) => sharedInputsOf(model, id).oneWay);
   if (isTogether && !readsOneWay) {
     if (await tryRegimeMixture(run)) return true;
-    if (lastDynamicRunOutcome() === 'cancelled') return false;
+    if (isDynamicRunOver()) return false;
   }
   if (isTogether && !read.length && (await calculateWithDraws(run))) return true;
   // Each network then reads what the sources are by themselves.
-  if (lastDynamicRunOutcome() !== 'cancelled' && isStillSo(run)) storeTogether(run, ownResults(run), {});
+  if (!isDynamicRunOver() && isStillSo(run)) storeTogether(run, ownResults(run), {});
   return false;
 }
 
@@ -144,9 +153,7 @@ function nameOf(model: Model, networkId: string) {
 /** The dynamic networks of the group that others of it read. */
 function readChains({ chains }: SharedHubGroup) {
   const { model } = useModelStore.getState();
-  const read = new Set(
-    chains.flatMap((id) => Object.values(dynamicFeedsOf(model, id).inputs).map(({ source }) => source)),
-  );
+  const read = new Set(chains.flatMap((id) => dynamicSourcesOf(model, id)));
   return chains.filter((id) => read.has(id));
 }
 
@@ -239,7 +246,7 @@ async function tryRegimeMixture(run: GroupRun): Promise<boolean> {
   const { joint, problems } = buildJointStep(model, group, steps, shownCase);
   if (!joint) return declined(run, problems.join('; '));
   const kind = await classifyDbn(joint.step).catch(() => null);
-  if (!kind) return false;
+  if (!kind || isDynamicRunOver()) return false;
   const { regimeMixture } = kind;
   if (regimeMixture !== true)
     return declined(

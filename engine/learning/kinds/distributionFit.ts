@@ -179,10 +179,12 @@ export const distributionFit: KindRules<Spec> = {
       ({ paramPrior: _, meanPrior: __, spreadPrior: ___, ...other }) => other,
     ),
     ...FIT_FAMILIES.filter(
-      ({ value }) =>
+      ({ value, support }) =>
         value !== spec.family &&
         (FAMILIES[value] || value === 'normalmix') &&
         value !== 'negbinr' &&
+        // Counts are fitted as counts: no law of measured values is a rival, and each would take minutes.
+        (typeOf(spec) === 'ContinuousInterval' || support.startsWith('count')) &&
         valuesFitSupport(
           value,
           spec.rows.map((row) => row.value),

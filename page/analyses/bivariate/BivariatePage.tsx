@@ -99,6 +99,7 @@ export function BivariatePage({ analysis }: { analysis: AnalysisOf<'bivariate'> 
 
 const useStyles = makeStyles({
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px 14px' },
+  trend: { marginLeft: '-8px' },
 });
 
 interface BivariateResultProps {
@@ -120,6 +121,7 @@ function BivariateResult({ report, disabled, onSample }: BivariateResultProps) {
           {isScatter && (
             <Switch
               size="small"
+              className={styles.trend}
               label="Trend line"
               checked={showRegression}
               disabled={disabled}

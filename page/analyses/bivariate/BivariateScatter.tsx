@@ -105,10 +105,11 @@ function isWithin(value: number, [low, high]: readonly [number, number]) {
 
 /** The pointer in the units of the drawing, held inside the plot. */
 function placeOf({ currentTarget, clientX, clientY }: PointerEvent<SVGSVGElement>): Point {
-  const { width, height, left, right, top, bottom } = POINTS_BOX;
+  const { left, right, top, bottom } = POINTS_BOX;
   const box = currentTarget.getBoundingClientRect();
-  const x = ((clientX - box.left) * width) / (box.width || 1);
-  const y = ((clientY - box.top) * height) / (box.height || 1);
+  const drawing = currentTarget.viewBox.baseVal;
+  const x = drawing.x + ((clientX - box.left) * drawing.width) / (box.width || 1);
+  const y = drawing.y + ((clientY - box.top) * drawing.height) / (box.height || 1);
   return [Math.min(right, Math.max(left, x)), Math.min(bottom, Math.max(top, y))];
 }
 

@@ -27,6 +27,8 @@ const useStyles = makeStyles({
     alignItems: 'center',
     gap: '8px',
     minHeight: '24px',
+    // Its box stands under the name of the chooser.
+    '& > .fui-Checkbox': { marginLeft: '-8px' },
     // They are higher than the other controls of the row.
     '& .fui-Switch, & .fui-RadioGroup': { marginTop: '-6px', marginBottom: '-6px' },
     '& .fui-Switch__label, & .fui-Radio__label': { fontSize: '12px', lineHeight: '16px' },
@@ -58,11 +60,12 @@ export function Chooser({ label, children }: { label: string; children: ReactNod
 }
 
 const useLineStyles = makeStyles({
-  line: { flex: '1 1 200px', minWidth: 0, paddingBottom: '4px', color: 'var(--colorNeutralForeground3)' },
+  // Below the choosers, however long it is: so the run bar keeps its place.
+  line: { order: 1, flex: '1 1 100%', minWidth: 0, color: 'var(--colorNeutralForeground3)' },
   warn: { color: 'var(--colorStatusWarningForeground1)' },
 });
 
-/** Says in the row of choosers how it stands with the result. */
+/** Says under the choosers how it stands with the result. */
 export function StatusLine({ tone, children }: { tone: 'warn' | 'neutral'; children: ReactNode }) {
   const styles = useLineStyles();
   return <span className={mergeClasses(styles.line, tone === 'warn' && styles.warn)}>{children}</span>;

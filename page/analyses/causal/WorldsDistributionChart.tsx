@@ -108,8 +108,8 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
       {main && <div className={styles.title}>{truncateText(node.name || node.id, 70)}</div>}
       <div className={styles.known}>
         {points.map(({ id, color, bins }) => (
-          <span key={id} style={{ color: ink(color) }}>
-            ◆ {id}: {causalFigure(bins!.vmin)}
+          <span key={id}>
+            <span style={{ color: ink(color) }}>◆</span> {id}: {causalFigure(bins!.vmin)}
           </span>
         ))}
       </div>

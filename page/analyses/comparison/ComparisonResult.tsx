@@ -5,7 +5,6 @@ import { formatProbabilityAsPercent, formatTwoSignificant } from '../../engine/f
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
-import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
@@ -15,7 +14,7 @@ import { figureText } from '../../widgets/charts/figureFormats';
 import type { ComparedNetwork, ComparisonReport } from './comparisonReport';
 import { distinguishCandidates } from './comparisonRequest';
 import { bayesFactorText } from './comparisonTexts';
-import { PosteriorChart } from './PosteriorChart';
+import { NetworkProbabilities } from './NetworkProbabilities';
 
 interface ComparisonResultProps {
   model: Model;
@@ -41,20 +40,15 @@ export function ComparisonResult({ model, report }: ComparisonResultProps) {
           <b>How the networks were scored:</b> {scoring}
         </div>
       )}
-      <AnalysisSection
-        title="Probability of each network"
+      <NetworkProbabilities
+        baseName={`${best}-model-comparison`}
         note={`How probable each network is given the data, with ${hasPriors ? 'your prior probabilities (the black tick on each bar)' : 'equal prior probabilities'}. It is the networks’ evidence, weighed against each other.`}
-      >
-        <ChartImageMenu baseName={`${best}-model-comparison`} maxWidth={640}>
-          <PosteriorChart
-            showPrior={hasPriors}
-            rows={candidates.map((each) => ({
-              ...each,
-              name: (each.network && labels.get(each.network)) || each.label,
-            }))}
-          />
-        </ChartImageMenu>
-      </AnalysisSection>
+        showPrior={hasPriors}
+        rows={candidates.map((each) => ({
+          ...each,
+          name: (each.network && labels.get(each.network)) || each.label,
+        }))}
+      />
       <AnalysisSection
         title="Bayes factors"
         note={evidenceNote(candidates)}

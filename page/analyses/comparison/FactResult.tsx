@@ -4,7 +4,6 @@ import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
-import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -14,7 +13,7 @@ import { FactChain } from './FactChain';
 import type { ComparedByFacts, FactReport } from './factComparison';
 import { type FactQuestion, factMap, hasDensity, nodeName } from './factQuestion';
 import { GrantedConclusions } from './GrantedConclusions';
-import { PosteriorChart } from './PosteriorChart';
+import { NetworkProbabilities } from './NetworkProbabilities';
 
 interface FactResultProps {
   model: Model;
@@ -41,17 +40,12 @@ export function FactResult({ model, report, question }: FactResultProps) {
           userProbabilities(asked.facts, asked.networks),
         )}
       />
-      <AnalysisSection
-        title="Probability of each network"
+      <NetworkProbabilities
+        baseName="model-comparison-facts"
         note={`How probable each network is given the observations, with ${userPriors ? 'your' : 'equal'} prior probabilities.`}
-      >
-        <ChartImageMenu baseName="model-comparison-facts" maxWidth={640}>
-          <PosteriorChart
-            showPrior={!!userPriors}
-            rows={candidates.map((each) => ({ ...each, name: nameOf(each.network) }))}
-          />
-        </ChartImageMenu>
-      </AnalysisSection>
+        showPrior={!!userPriors}
+        rows={candidates.map((each) => ({ ...each, name: nameOf(each.network) }))}
+      />
       {average?.error && <WarningText>{average.error}</WarningText>}
       {average?.labels && <AveragedAnswer {...{ average, answer, nameOf }} />}
       <AnalysisSection

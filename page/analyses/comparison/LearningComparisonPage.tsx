@@ -34,7 +34,7 @@ const useStyles = makeStyles({
     alignItems: 'flex-end',
     gap: '4px',
     marginLeft: 'auto',
-    '& .fui-Switch__label': { fontSize: '12px', lineHeight: '16px' },
+    '& .fui-Switch__label': { paddingRight: 0, fontSize: '12px', lineHeight: '16px' },
   },
   priors: { display: 'flex', flexWrap: 'wrap', gap: '8px 16px', alignItems: 'center' },
   prior: { display: 'inline-flex', alignItems: 'center', gap: '6px' },

@@ -31,7 +31,7 @@ export function FigureTable<Row>({ columns, rows, rowStyle }: FigureTableProps<R
         <thead>
           <tr>
             {shown.map((column, i) => (
-              <th key={i} align={alignOf(column)}>
+              <th key={i} align={alignOf(column)} style={{ textWrap: 'balance' }}>
                 {column.head}
               </th>
             ))}

@@ -23,6 +23,7 @@ const useStyles = makeStyles({
   threshold: { display: 'inline-flex', alignItems: 'center', gap: '4px' },
   parameter: { minWidth: '120px', maxWidth: '260px' },
   operator: { minWidth: '52px' },
+  add: { marginLeft: '-10px' },
   nodes: { minWidth: '260px', maxWidth: '480px' },
 });
 
@@ -189,6 +190,7 @@ function Thresholds({ question, onChange, nameOf, disabled, parameters }: Thresh
       <Button
         size="small"
         appearance="subtle"
+        className={styles.add}
         icon={<AddRegular />}
         disabledFocusable={disabled || !first}
         onClick={() =>

@@ -61,8 +61,8 @@ function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
   const { labelA, labelB, pGreater, difference, delta = 0 } = pair;
   const title = wrapLines(`${labelA} − ${labelB}`, WIDTH - 28, `600 12px ${family}`);
   const legend = [
-    [SMALLER, labelB, probabilityLess(pair)],
-    [LARGER, labelA, pGreater],
+    [SMALLER, labelB, labelA, probabilityLess(pair)],
+    [LARGER, labelA, labelB, pGreater],
   ] as const;
   const top = LINE * (title.length + legend.length) + 6;
   const bottom = top + PLOT;
@@ -101,16 +101,18 @@ function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
             {text}
           </text>
         ))}
-        {legend.map(([color, label, p], i) => {
+        {legend.map(([color, label, other, p], i) => {
           const y = 12 + LINE * (title.length + i);
           const share = percentText(p);
           const end = ` larger) ${share.startsWith('>') ? '' : '= '}${share}`;
-          const room = WIDTH - 14 - textWidth(`P(${end}`, `11px ${family}`);
+          const font = `11px ${family}`;
+          const room = WIDTH - 14 - textWidth(`P(${end}`, font);
+          const name = textWidth(label, font) <= room ? label : withoutSharedStart(label, other);
           return (
             <g key={color}>
               <rect y={y - 9} width={9} height={9} rx={1.5} fill={ink(color)} />
               <text x={14} y={y}>
-                P({fitTextWithEllipsis(label, room, `11px ${family}`)}
+                P({fitTextWithEllipsis(name, room, font)}
                 {end}
               </text>
             </g>
@@ -170,6 +172,13 @@ function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
       </svg>
     </TipOnDemand>
   );
+}
+
+/** What tells a long label from the other one, where both begin with the same words. */
+function withoutSharedStart(label: string, other: string) {
+  const [words, others] = [label, other].map((text) => text.split(' '));
+  const first = words.findIndex((word, i) => word !== others[i]);
+  return first > 0 ? `… ${words.slice(first).join(' ')}` : label;
 }
 
 /** The whole curve, with all of the band around 0 where it reaches into that. */

@@ -33,7 +33,7 @@ const useStyles = makeStyles({
     boxSizing: 'border-box',
   },
   page: { maxWidth: '1000px', margin: '0 auto', padding: '16px 24px 40px' },
-  back: { alignSelf: 'flex-start', marginLeft: '-6px', minWidth: 0, fontWeight: 400 },
+  back: { alignSelf: 'flex-start', marginLeft: '-12px', minWidth: 0, fontWeight: 400 },
   tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
   body: { display: 'flex', flex: 1, flexDirection: 'column', gap: '16px', minWidth: 0, fontSize: '12px' },
 });
@@ -65,6 +65,7 @@ export function LearningNetworkPage({ analysis, embedded = false }: AnalysisPage
       <Header {...{ model, construct, networkId, embedded, calculates }} name={network.name} />
       {isSpecFromTable(construct) && <UnreadDataBanner model={model} construct={construct} />}
       <TabList
+        size="small"
         className={styles.tabs}
         selectedValue={id}
         onTabSelect={(_, { value }) => setTab(value as string)}

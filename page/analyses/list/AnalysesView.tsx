@@ -43,7 +43,13 @@ const useStyles = makeStyles({
   groupHead: { margin: 0, fontSize: '12px', lineHeight: '16px', fontWeight: 600 },
   count: { marginLeft: '6px', fontWeight: 400, color: 'var(--colorNeutralForeground3)' },
   cards: { display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(232px, 1fr))', gap: '12px' },
-  empty: { display: 'grid', placeItems: 'center', height: '70%', minHeight: '240px' },
+  empty: {
+    display: 'grid',
+    placeItems: 'center',
+    height: '70%',
+    minHeight: '240px',
+    '& > *': { maxWidth: '560px' },
+  },
 });
 
 /** The centre of the workspace of analyses: one of them, or the list of all. */

@@ -10,7 +10,7 @@ import { analysisTitleLine } from '../catalogue/learningNetworkAnalyses';
 import { PageTitle } from './PageTitle';
 
 const useStyles = makeStyles({
-  back: { alignSelf: 'flex-start', marginLeft: '-6px', minWidth: 0, fontWeight: 400 },
+  back: { alignSelf: 'flex-start', marginLeft: '-12px', minWidth: 0, fontWeight: 400 },
   removed: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorStatusWarningForeground1)' },
 });
 

@@ -1,6 +1,7 @@
 import { axisNumber } from '../../kit/charts/axisNumber';
 import { evenTicks } from '../../kit/charts/axisTicks';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
+import { fitTextWithEllipsis } from '../../kit/charts/textMeasure';
 import { cellMean, meanLevel, meanRange, type Surface } from './surfaceReport';
 import {
   axisPlace,
@@ -159,7 +160,7 @@ function drawAxes(context: Context, scene: Scene, { report: { x, y }, range, tit
   const ticks = heightTicks(range).map(
     ({ at, label }, i): Tick => ({ at: [edgeX, edgeY, at], label: i ? label : '' }),
   );
-  drawAxis(context, scene, { ticks, away, title });
+  drawAxis(context, scene, { ticks, away, title, titleDistance: 0.32 });
 }
 
 interface Axis {
@@ -167,9 +168,10 @@ interface Axis {
   /** The direction in which the texts leave the cube. */
   away: Place;
   title: string;
+  titleDistance?: number;
 }
 
-function drawAxis(context: Context, { project }: Scene, { ticks, away, title }: Axis) {
+function drawAxis(context: Context, { project }: Scene, { ticks, away, title, titleDistance = 0.42 }: Axis) {
   const beyond = (place: Place, by: number) => project(place.map((each, k) => each + by * away[k]) as never);
   const [first, last] = [ticks[0].at, ticks[ticks.length - 1].at];
   context.strokeStyle = '#8a8a8a';
@@ -184,10 +186,12 @@ function drawAxis(context: Context, { project }: Scene, { ticks, away, title }: 
     context.fillText(truncateText(label, 18), to.x, to.y);
   }
   const middle = first.map((each, k) => (each + last[k]) / 2) as unknown as Place;
-  const [from, to] = [project(middle), beyond(middle, 0.42)];
+  const [from, to] = [project(middle), beyond(middle, titleDistance)];
   context.font = `12px ${CHART_FONT}`;
   context.textAlign = alignmentOf(to.x - from.x);
-  context.fillText(truncateText(title, 32), to.x, to.y);
+  // One that ends here must begin on the picture.
+  const room = context.textAlign === 'right' ? to.x - 4 : Number.POSITIVE_INFINITY;
+  context.fillText(fitTextWithEllipsis(truncateText(title, 32), room, context.font), to.x, to.y);
 }
 
 /** A text that leaves to the left ends where it starts from. */

@@ -14,7 +14,8 @@ import { FIGURE_NAMES, shownColumns, useRiskView } from './riskView';
 
 const useStyles = makeStyles({
   head: { display: 'flex', alignItems: 'center', gap: '6px', fontWeight: 600 },
-  name: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
+  // A long name takes two lines.
+  name: { display: 'inline-flex', alignItems: 'center', gap: '6px', padding: '4px 0' },
   error: { fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -100,7 +101,7 @@ function FigureCell({ figure }: { figure: LevelFigure }) {
   const full = plainNumberText(value) + (error === undefined ? '' : ` ± ${plainNumberText(error)}`);
   return (
     <TipOnDemand content={failure ?? full} when={() => !!(failure ?? full)}>
-      <td align="right">
+      <td align="right" style={{ whiteSpace: 'nowrap' }}>
         {levelFigureText(figure)}
         {error !== undefined && <span className={styles.error}> ± {formatTwoSignificant(error)}</span>}
       </td>

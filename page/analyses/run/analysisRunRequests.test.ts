@@ -28,3 +28,12 @@ test('a request that no page takes is answered, and cannot be taken later', asyn
   expect(await first).toEqual({ ok: false, error: 'The analysis page did not open, so it was not run.' });
   expect(await second).toEqual(answer);
 });
+
+test('a request that is stopped before a page takes it is not run', async () => {
+  const stop = new AbortController();
+  const asked = requestAnalysisRun('a1', stop.signal);
+  const { nonce } = pending();
+  stop.abort();
+  expect(claimAnalysisRun(nonce)).toBe(false);
+  expect(await asked).toEqual({ ok: false, error: 'It was cancelled.' });
+});

@@ -8,19 +8,24 @@ export type AnalysisRunAnswer =
 /** How long a page may take to open. A run that it has begun may take any time. */
 const CLAIM_WITHIN_MS = 8000;
 
+const NOT_OPENED = 'The analysis page did not open, so it was not run.';
+export const RUN_CANCELLED = 'It was cancelled.';
+
 const waiting = new Map<number, (answer: AnalysisRunAnswer) => void>();
 const timers = new Map<number, ReturnType<typeof setTimeout>>();
 
-/** Asks the page of the analysis, which may just be opening, to run it. */
-export function requestAnalysisRun(id: string): Promise<AnalysisRunAnswer> {
+/** Asks the page of the analysis, which may just be opening, to run it. `stop` cancels the run. */
+export function requestAnalysisRun(id: string, stop?: AbortSignal): Promise<AnalysisRunAnswer> {
   const nonce = nextRequestNonce();
   return new Promise((resolve) => {
     waiting.set(nonce, resolve);
     timers.set(
       nonce,
-      setTimeout(() => giveUp(nonce), CLAIM_WITHIN_MS),
+      setTimeout(() => withdraw(nonce, NOT_OPENED), CLAIM_WITHIN_MS),
     );
-    useCommandRequests.setState({ analysisRun: { id, nonce } });
+    useCommandRequests.setState({ analysisRun: { id, nonce, stop } });
+    // A page that has taken the request sees to its run itself.
+    stop?.addEventListener('abort', () => isPending(nonce) && withdraw(nonce, RUN_CANCELLED));
   });
 }
 
@@ -38,9 +43,9 @@ export function settleAnalysisRun(nonce: number, answer: AnalysisRunAnswer): voi
   waiting.delete(nonce);
 }
 
-function giveUp(nonce: number) {
+function withdraw(nonce: number, error: string) {
   if (isPending(nonce)) useCommandRequests.setState({ analysisRun: null });
-  settleAnalysisRun(nonce, { ok: false, error: 'The analysis page did not open, so it was not run.' });
+  settleAnalysisRun(nonce, { ok: false, error });
 }
 
 function isPending(nonce: number) {

@@ -1,4 +1,4 @@
-import type { AnalysisRunAnswer } from '../run/analysisRunRequests';
+import { type AnalysisRunAnswer, RUN_CANCELLED } from '../run/analysisRunRequests';
 import type { SensitivityCandidates } from './sensitivityCandidates';
 import { presentAnalysis, reportOfCase } from './sensitivityRuns';
 import type { SensitivityAnalysis } from './sensitivityTypes';
@@ -31,6 +31,6 @@ export async function answerAnalysisRunRequest(asked: AskedRun): Promise<Analysi
     !resultOf()?.tables?.length &&
     !!resultOf()?.noExactJoint?.some(({ offer }) => offer === 'sampled');
   if (sampled) done = await runNow(true);
-  if (!done) return { ok: false, target, error: failure.current || 'It was cancelled.' };
+  if (!done) return { ok: false, target, error: failure.current || RUN_CANCELLED };
   return { ok: true, target, sampled, tables: resultOf()?.tables?.length ?? 0 };
 }

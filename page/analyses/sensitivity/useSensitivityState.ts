@@ -179,7 +179,12 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
       failure,
       runNow: (sample?: boolean) => latestRun.current(sample),
     };
-    void answerAnalysisRunRequest(asked).then((answer) => settleAnalysisRun(request.nonce, answer));
+    const { nonce, stop } = request;
+    stop?.addEventListener('abort', read.cancel);
+    void answerAnalysisRunRequest(asked).then((answer) => {
+      stop?.removeEventListener('abort', read.cancel);
+      settleAnalysisRun(nonce, answer);
+    });
   }, [request, analysis.id]);
 
   const top = choices.mode === 'auto' ? choices.topN : choices.manualTopN;

@@ -22,10 +22,11 @@ let writtenWhileHidden: string | undefined;
 export function agentContext(
   bridge: AgentBridge,
   turn: TurnHolder,
+  stop: AbortSignal,
 ): ToolContext & { agentWindow: AgentWindowActions } {
   // How the user last worked says nothing about a window that nobody has seen.
   if (!agentWindowShown()) useModelStore.setState({ usageMode: 'build' });
-  const context = createToolContext(turn);
+  const context = createToolContext(turn, stop);
   return {
     ...context,
     async newModel(name) {

@@ -59,7 +59,7 @@ export function serveAgentCalls(
     const state = newTurnState();
     try {
       const options = {
-        context: agentContext(bridge, turn),
+        context: agentContext(bridge, turn, signal),
         ask: (question: AgentQuestion) => ask(question, call.id, signal),
         kept,
         modelId: () => store().model.id ?? '',

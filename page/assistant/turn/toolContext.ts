@@ -1,5 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { requestAnalysisRun } from '../../analyses/run/analysisRunRequests';
+import { RUN_CANCELLED, requestAnalysisRun } from '../../analyses/run/analysisRunRequests';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { isCalculationBusy } from '../../calculation/run/useCalculationBusy';
 import { commandElement, glowCommand } from '../../commands/commandHighlight';
@@ -30,7 +30,7 @@ export function beginTurn(): TurnHolder {
   return { start: { model, past, fresh: false }, opening, past, isShared: false };
 }
 
-/** What the tools of a turn do in the page. `stop` cancels a calculation that one of them began. */
+/** What the tools of a turn do in the page. `stop` cancels a calculation or an analysis that one of them began. */
 export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolContext {
   const change = <Answer>(action: () => Answer) => changedByTools(turn, action);
   const openModel = () => (store().showWelcome ? undefined : store().model);
@@ -71,7 +71,7 @@ export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolCon
     lastFullCalcMs: () => store().lastFullCalcMs ?? undefined,
     calculating: () => isCalculationBusy(store()),
     calculate: () => calculate(stop),
-    runSensitivity: (networkId, nodeId) => runSensitivity(turn, networkId, nodeId),
+    runSensitivity: (networkId, nodeId) => runSensitivity(turn, networkId, nodeId, stop),
     applyEdits: (operations, networkId) =>
       change(() => applyEditBatch(operations, networkId, functionsMeta())),
     unsavedChanges: isUnsaved,
@@ -182,11 +182,17 @@ function failedCasesText(count: number) {
   return count && `${count} case${count === 1 ? '' : 's'} failed to calculate; the app shows why.`;
 }
 
-async function runSensitivity(turn: TurnHolder, networkId: string, nodeId: string): Promise<ToolResult> {
+async function runSensitivity(
+  turn: TurnHolder,
+  networkId: string,
+  nodeId: string,
+  stop?: AbortSignal,
+): Promise<ToolResult> {
   const { model, activeCaseId, addAnalysis, openAnalysis } = store();
   const title = `Sensitivity of ${nodeTitle(networkById(model, networkId), nodeId)}`;
   const refused = { ok: false, title, error: ALREADY_RUNNING };
   if (!(await automaticRunEnded())) return refused;
+  if (stop?.aborted) return { ok: false, title, error: RUN_CANCELLED };
   const id = changedByTools(turn, () =>
     addAnalysis({
       kind: 'sensitivity',
@@ -202,11 +208,11 @@ async function runSensitivity(turn: TurnHolder, networkId: string, nodeId: strin
   if (!id) return refused;
   openAnalysis(id);
   // What the page stores of the analysis meanwhile belongs to the turn too.
-  const stop = useModelStore.subscribe(({ model: changed, past }, before) => {
+  const leave = useModelStore.subscribe(({ model: changed, past }, before) => {
     if (past !== before.past && turn.past === before.past && isSameWork(before.model, changed))
       turn.past = past;
   });
-  const answer = await requestAnalysisRun(id).finally(stop);
+  const answer = await requestAnalysisRun(id, stop).finally(leave);
   return { ...answer, title };
 }
 

@@ -134,7 +134,10 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   return (
     <div className={styles.card}>
       <div className={styles.top}>
-        <CaseSelector value={dataSet?.id ?? ''} onChange={(caseId) => setPicked({ networkId: network.id, caseId })} />
+        <CaseSelector
+          value={dataSet?.id ?? ''}
+          onChange={(caseId) => setPicked({ networkId: network.id, caseId })}
+        />
         {isBuilding && engine === 'particle' && (
           <PrecisionRunButtons
             offer={offer}

@@ -232,3 +232,42 @@ test('what was edited during the run stays outdated, and another model gets no a
   expect(store().dbnResults).toEqual({});
   expect(titles()).toContain('Level was not calculated');
 });
+
+test('after a cancel the next calculation runs what is left, each network once', async () => {
+  const { networks, ...model } = levelModel();
+  const [, level] = networks;
+  const walk = (id: string, expression: string, more: Partial<Network>): Network => ({
+    ...level,
+    id,
+    name: id,
+    nodes: [withFirstStep(numberNode('x', `Normal(Previous(x) + sin(${expression}), 1)`), 'Normal(0, 1)')],
+    links: [{ parent: 'x', child: 'x', lag: 1 }],
+    dbn: { horizon: 3 },
+    ...more,
+  });
+  const upper = walk('upper', 'Previous(x)', {});
+  const lower = walk('lower', 'inflow', {});
+  lower.nodes.push(numberNode('inflow', 'Normal(0, 1)', { timeRole: 'input' }));
+  lower.links.push({ parent: 'inflow', child: 'x' });
+  const links = [1, 2, 3].map((step) => ({
+    sourceNetwork: 'upper',
+    sourceNode: 'x',
+    targetNetwork: 'lower',
+    targetNode: 'inflow',
+    step,
+  }));
+  // Long enough to be cancelled.
+  const settings = { engine: 'particle' as const, particle: { count: 20_000 } };
+  store().setModel({ ...model, networks: [lower, upper], links, settings }, {});
+  const runs = () =>
+    engine.requests.flatMap(({ route, params }) =>
+      route === 'dbn/calculate' ? (params.step as { nodes: Node[] }).nodes.length : [],
+    );
+  const running = calculateCommand();
+  await vi.waitFor(() => expect(runs()).toEqual([1, 2]), { interval: 1, timeout: 20_000 });
+  store().calcCancel!();
+  expect(await running).toBe('cancelled');
+  expect(await calculateCommand()).toBe('ok');
+  expect(runs()).toEqual([1, 2, 2]);
+  expect(planNow().stages).toEqual([]);
+});

@@ -3,10 +3,12 @@ import type { DbnResult } from '../../../common/document/resultTypes';
 import { counted } from '../../../common/text/countTexts';
 import type { StageOutcome } from '../../engine/calcRunner';
 import { engineModel } from '../../engine/client/engineDocument';
+import { chainsInFeedOrder } from '../../engine/commonSources/jointStep';
 import { sharedHubGroups } from '../../engine/commonSources/sharedHubs';
 import {
   activeDbnRun,
   cancelDynamicNetwork,
+  forgetDynamicRunOutcome,
   lastDynamicRunOutcome,
   progressIdsOf,
 } from '../../engine/dynamicRun/activeDynamicRun';
@@ -25,12 +27,14 @@ import {
 import { type DbnProgress, dbnProgress } from '../../engine/routes/dbnRoutes';
 import { calculateSharedGroup } from '../../engine/sharedHubsCalc';
 import { canBePlanned } from '../../model/basis/canBePlanned';
+import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { percentWords } from '../precision/precisionWords';
+import { isFullScopeRequest } from './calculationScope';
 import { dbnStageDetail } from './stageTexts';
 import { SHORT_STOP_KINDS } from './stopReasonTexts';
 
@@ -48,8 +52,8 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
     useModelStore.getState().setCalcError(missing);
     return 'failed';
   }
-  const settings = useModelStore.getState().model.settings?.particle;
-  const options = refine || sharpen ? { precision: dbnPrecisionRequest(settings, maxParticles) } : {};
+  const isPrecise = refine || sharpen;
+  const options = isPrecise ? { precision: dbnPrecisionRequest(settingsAsked(request), maxParticles) } : {};
   const { caseIds } = stage;
   const alone = (id: string, cases?: string[], where = '') =>
     runTracked(`Calculating ${nameOf(id)}${where}`, () =>
@@ -59,13 +63,14 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
     const count = caseIds?.length;
     return alone(stage.id, caseIds, count ? ` in ${counted(count, 'case')}` : '');
   }
-  const { dbnIds } = stage;
+  const { hubIds, dbnIds } = stage;
   const together = async (caseId?: string): Promise<StageOutcome> => {
     const { model } = useModelStore.getState();
     const where = caseId === undefined ? '' : ` in ${caseId}`;
     const group = sharedHubGroups(model, dbnIds).groups.find(({ chains }) =>
       dbnIds.every((id) => chains.includes(id)),
     );
+    const before = dbnIds.map((id) => answerOf(id, caseId));
     const outcome = group
       ? await runTracked(`Calculating ${dbnIds.map(nameOf).join(', ')}${where}`, () =>
           calculateSharedGroup(group, options, caseId),
@@ -73,9 +78,35 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
       : 'failed';
     if (outcome !== 'failed') return outcome;
     const cases = caseId === undefined ? undefined : [caseId];
-    return firstNotOk(dbnIds, (id) => alone(id, cases, where));
+    // Without a common source a current answer needs no new run, and one that others read was just renewed with them.
+    const asksAll = hubIds.length > 0 || isFullScopeRequest(request);
+    const left = dbnIds.filter(
+      (id, i) => !isAnswered(id, caseId) || (asksAll && answerOf(id, caseId) === before[i]),
+    );
+    return firstNotOk(chainsInFeedOrder(model, left), (id) => alone(id, cases, where));
   };
   return caseIds ? firstNotOk(caseIds, together) : together();
+}
+
+/** The model's settings, with the precision that the request names in place of theirs. */
+function settingsAsked({ refine }: RunRequest) {
+  const settings = useModelStore.getState().model.settings?.particle;
+  return refine?.target ? { ...settings, refineTarget: refine.target } : settings;
+}
+
+/** Whether the dynamic network has a current answer in the case, or in all of them. */
+function isAnswered(id: string, caseId: string | undefined) {
+  const { model } = useModelStore.getState();
+  const network = networkById(model, id)!;
+  return model.dataSets
+    .filter((each) => (caseId === undefined ? !each.derivedFor : each.id === caseId))
+    .every((each) => hasCurrentAnswer(model, network, each));
+}
+
+/** The stored answer of a dynamic network: of the case, or the one for all cases. */
+function answerOf(id: string, caseId: string | undefined) {
+  const network = networkById(useModelStore.getState().model, id);
+  return (caseId === undefined ? network?.dbnResult : network?.dbnCaseResults?.[caseId])?.result;
 }
 
 async function firstNotOk<T>(items: readonly T[], run: (item: T) => Promise<StageOutcome>) {
@@ -102,6 +133,7 @@ async function runTracked(label: string, work: () => Promise<boolean>): Promise<
   };
   useModelStore.setState({ calcProgress: { label, current: 0, total: 0 }, calcCancel });
   const timer = setInterval(() => void showProgress(label), ASK_EVERY_MS);
+  forgetDynamicRunOutcome();
   try {
     const done = await work();
     if (cancelled) return 'cancelled';
@@ -150,17 +182,14 @@ export interface DynamicSummary {
 }
 
 /** What the user is told of the dynamic networks of a calculation; null when it had none. */
-export function dynamicSummary(
-  stages: readonly PlanStage[],
-  { refine, sharpen }: RunRequest,
-): DynamicSummary | null {
-  const { model, dbnResults } = useModelStore.getState();
+export function dynamicSummary(stages: readonly PlanStage[], request: RunRequest): DynamicSummary | null {
+  const { dbnResults } = useModelStore.getState();
   const ids = dynamicNetworksOf(stages);
   if (!ids.length) return null;
   const calculated = `${counted(ids.length, 'dynamic network')} calculated`;
-  if (!refine && !sharpen) return { counted: calculated, text: `${calculated}.`, short: 0 };
+  if (!request.refine && !request.sharpen) return { counted: calculated, text: `${calculated}.`, short: 0 };
   const short = ids.filter((id) => fellShort(dbnResults[id]?.result)).map(nameOf);
-  const target = refineTargetOf(model.settings?.particle);
+  const target = refineTargetOf(settingsAsked(request));
   const reached = short.length
     ? `precision not reached for ${short.join(', ')} - see Messages.`
     : `precision met (${percentWords(target)}).`;

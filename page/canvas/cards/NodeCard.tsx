@@ -6,7 +6,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { useApplyFix } from '../../calculation/problems/problemFixes';
 import { inputNodeSource } from '../../inspector/table/inputNodeSource';
 import { isHexColor, textColorOn, tintColor } from '../../kit/charts/displayColours';
-import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
@@ -104,14 +104,28 @@ const useStyles = makeStyles({
       pointerEvents: 'none',
     },
   },
-  problems: { position: 'absolute', top: '-10px', left: '-10px', zIndex: 3, display: 'flex', gap: '4px' },
-  // Above the card, whose name stays readable.
+  problems: { position: 'absolute', top: '-10px', left: '-10px', zIndex: 3 },
+  // Above the card, whose name stays readable, and no wider: they are in view wherever it is.
+  fixes: {
+    position: 'absolute',
+    bottom: 'calc(100% + 3px)',
+    left: '12px',
+    right: 0,
+    zIndex: 3,
+    display: 'flex',
+    flexDirection: 'column',
+    alignItems: 'flex-start',
+    gap: '2px',
+  },
   fix: {
+    display: 'block',
     minWidth: 0,
+    maxWidth: '100%',
     height: '18px',
-    marginTop: '-11px',
     padding: '0 6px',
     fontSize: '10.5px',
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
   },
   badge: {
@@ -329,29 +343,36 @@ function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
   const styles = useStyles();
   const Icon = severity === 'error' ? ErrorCircleFilled : WarningFilled;
   return (
-    <div className={mergeClasses('nodrag nopan', styles.problems)}>
-      <DelayedTooltip content={<span style={{ whiteSpace: 'pre-line' }}>{messages.join('\n')}</span>}>
-        <span
-          role="img"
-          aria-label={messages.join('. ')}
-          className={mergeClasses(styles.badge, severity === 'error' && styles.badgeError)}
-        >
-          <Icon />
-        </span>
-      </DelayedTooltip>
-      {fixes.slice(0, MOST_FIXES).map((fix) => (
-        <Button
-          key={fix.label}
-          size="small"
-          className={styles.fix}
-          onClick={(event) => {
-            event.stopPropagation();
-            applyFix(fix);
-          }}
-        >
-          {fix.label}
-        </Button>
-      ))}
-    </div>
+    <>
+      <div className={mergeClasses('nodrag nopan', styles.problems)}>
+        <DelayedTooltip content={<span style={{ whiteSpace: 'pre-line' }}>{messages.join('\n')}</span>}>
+          <span
+            role="img"
+            aria-label={messages.join('. ')}
+            className={mergeClasses(styles.badge, severity === 'error' && styles.badgeError)}
+          >
+            <Icon />
+          </span>
+        </DelayedTooltip>
+      </div>
+      {fixes.length > 0 && (
+        <div className={mergeClasses('nodrag nopan', styles.fixes)}>
+          {fixes.slice(0, MOST_FIXES).map((fix) => (
+            <TruncationTooltip key={fix.label} content={fix.label}>
+              <Button
+                size="small"
+                className={styles.fix}
+                onClick={(event) => {
+                  event.stopPropagation();
+                  applyFix(fix);
+                }}
+              >
+                {fix.label}
+              </Button>
+            </TruncationTooltip>
+          ))}
+        </div>
+      )}
+    </>
   );
 }

@@ -3,10 +3,16 @@ import type { Model } from '../../../common/document/documentTypes';
 import { UNDO_MERGE_WINDOW_MS } from '../../model/store/guardedUpdate';
 import { useModelStore } from '../../model/store/modelStore';
 
-/** Enter on a card or link does what a click does. */
-export function pressFocused({ key, target }: KeyboardEvent) {
-  if (key === 'Enter' && (target as Element).matches('.react-flow__node, .react-flow__edge'))
-    target.dispatchEvent(new window.MouseEvent('click', { bubbles: true }));
+/** Enter on a card or link does what a click does. After Escape it is selected no longer, but keeps the focus. */
+export function onFocusedKey({ key, target }: KeyboardEvent) {
+  const element = target as HTMLElement;
+  if (!element.matches('.react-flow__node, .react-flow__edge')) return;
+  if (key === 'Enter') element.dispatchEvent(new window.MouseEvent('click', { bubbles: true }));
+  // The canvas library takes the focus away, from a card with the next drawing.
+  if (key === 'Escape')
+    requestAnimationFrame(() => {
+      if (document.activeElement === document.body) element.focus({ preventScroll: true });
+    });
 }
 
 /** The canvas library moves the selected cards with the arrow keys; once the key is released they have their place. */

@@ -124,11 +124,13 @@ function drawingToSvg(element: Element, area: DOMRect, scale: number): string {
 
 /** A text of its own: one line is anchored as it is aligned, further lines stand as they do on screen. */
 function plainTextToSvg(element: Element, area: DOMRect, scale: number): string {
-  const text = element.textContent?.trim();
+  const whole = element.textContent ?? '';
+  const text = whole.trim();
   const box = element.getBoundingClientRect();
   if (!text || box.width < 1 || box.height < 1) return '';
   const [line, ...further] = textLineRects(element.firstChild as Text);
-  if (!line || further.length) return textNodesToSvg(element, area, scale);
+  // Between coloured words a blank before the text takes room.
+  if (!line || further.length || whole !== whole.trimStart()) return textNodesToSvg(element, area, scale);
   const style = getComputedStyle(element);
   const [left, right] = [style.paddingLeft, style.paddingRight].map((side) => Number.parseFloat(side) || 0);
   const { x, width } = placeIn(area, element, scale);

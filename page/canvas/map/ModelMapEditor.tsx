@@ -8,7 +8,7 @@ import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { StickyNote } from '../cards/StickyNote';
-import { pressFocused } from '../controls/cardKeys';
+import { onFocusedKey } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
@@ -161,7 +161,7 @@ export function ModelMapEditor() {
           elementsSelectable={interactive}
           proOptions={NO_ATTRIBUTION}
           onMoveEnd={keepViewport}
-          onKeyDown={pressFocused}
+          onKeyDown={onFocusedKey}
           onMouseDown={keepTextUnselected}
           onClick={clickThroughBox}
           {...pointer.handlers}

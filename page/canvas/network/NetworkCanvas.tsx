@@ -25,7 +25,7 @@ import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';
-import { pressFocused } from '../controls/cardKeys';
+import { onFocusedKey } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
@@ -235,7 +235,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         proOptions={NO_ATTRIBUTION}
         onlyRenderVisibleElements={!isWhole}
         onMoveEnd={keepViewport}
-        onKeyDown={pressFocused}
+        onKeyDown={onFocusedKey}
         onMouseDown={keepTextUnselected}
         onClick={clickThroughBox}
         {...menu.handlers}

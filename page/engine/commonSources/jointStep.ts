@@ -1,7 +1,7 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
 import type { DbnStepPlan, StepNode, StepTable } from '../../../common/routes/dynamicTypes';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { dynamicFeedsOf, type SharedHubGroup, sharedInputsOf } from './sharedHubs';
+import { dynamicFeedsOf, dynamicSourcesOf, type SharedHubGroup, sharedInputsOf } from './sharedHubs';
 
 /** A node of a common source. */
 export interface HubNode {
@@ -39,9 +39,7 @@ export function buildJointStep(
 ): { joint: JointStep | null; problems: string[] } {
   const refused = (...problems: string[]) => ({ joint: null, problems });
   const feeds = new Map(group.chains.map((id) => [id, dynamicFeedsOf(model, id)]));
-  const order = chainsInFeedOrder(group.chains, (id) =>
-    Object.values(feeds.get(id)!.inputs).map(({ source }) => source),
-  );
+  const order = chainsInFeedOrder(model, group.chains);
   const feedProblems = order.flatMap((id) => [
     ...feeds.get(id)!.problems,
     ...Object.entries(feeds.get(id)!.inputs)
@@ -122,13 +120,13 @@ function isSame(a: HubNode, b: HubNode) {
 }
 
 /** Each network after those that it reads, otherwise by id. */
-export function chainsInFeedOrder(chains: readonly string[], readBy: (id: string) => string[]): string[] {
+export function chainsInFeedOrder(model: Model, chains: readonly string[]): string[] {
   const ordered = new Set<string>();
   const met = new Set<string>();
   const take = (id: string) => {
     if (met.has(id) || !chains.includes(id)) return;
     met.add(id);
-    for (const source of readBy(id)) take(source);
+    for (const source of dynamicSourcesOf(model, id)) take(source);
     ordered.add(id);
   };
   for (const id of [...chains].sort()) take(id);

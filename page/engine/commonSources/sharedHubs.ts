@@ -127,9 +127,7 @@ function joinedGroups(model: Model): SharedHubGroup[] {
   const chains = model.networks.filter(
     (network) => isDynamicNetwork(network) && !network.unrolledFrom && canBePlanned(model, network),
   );
-  const feedsOf = new Map(
-    chains.map(({ id }) => [id, Object.values(dynamicFeedsOf(model, id).inputs).map(({ source }) => source)]),
-  );
+  const feedsOf = new Map(chains.map(({ id }) => [id, dynamicSourcesOf(model, id)]));
   const isFeeding = new Set([...feedsOf.values()].flat());
   let groups: SharedHubGroup[] = [];
   for (const { id } of chains) {
@@ -169,6 +167,11 @@ export function dynamicFeedsOf(model: Model, networkId: string): DynamicFeeds {
     else feeds.inputs[node] = { source, node: sourceNode };
   }
   return feeds;
+}
+
+/** The dynamic networks that this one reads at every step. */
+export function dynamicSourcesOf(model: Model, networkId: string): string[] {
+  return Object.values(dynamicFeedsOf(model, networkId).inputs).map(({ source }) => source);
 }
 
 /** What a dynamic network reads from its common sources. */

@@ -1,6 +1,9 @@
+import type { Network } from '../../../common/document/documentTypes';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { nodeTitle } from '../../model/networkEdits/editedNodes';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import type { StageOutcome } from '../calcRunner';
 import { plainEngineError } from '../client/plainEngineError';
 import { beginRunResources, takeRunResources } from '../client/runResources';
@@ -35,6 +38,16 @@ export function activeDbnRun(): DbnRun | null {
 /** How the last run ended, for who asked for it and learned only whether it succeeded. */
 export function lastDynamicRunOutcome(): StageOutcome {
   return lastOutcome;
+}
+
+/** Before runs that are asked for together: how an earlier one ended says nothing of them. */
+export function forgetDynamicRunOutcome(): void {
+  lastOutcome = 'ok';
+}
+
+/** The user has cancelled, or the model has changed: nothing more is to be run. */
+export function isDynamicRunOver(): boolean {
+  return lastOutcome === 'cancelled' || lastOutcome === 'discarded';
 }
 
 /** Another calculation runs; a new one then does not start. */
@@ -96,6 +109,8 @@ export function throwIfRunCancelled({ cancelled }: DbnRun): void {
 
 export async function cancelDynamicNetwork(): Promise<void> {
   const run = active;
+  // Between two runs there is none to end, but the next must not begin.
+  if (!run) lastOutcome = 'cancelled';
   if (!run || run.cancelled) return;
   run.cancelled = true;
   // The engine hears of it before the page stops listening.
@@ -146,7 +161,13 @@ export function tellDynamicFailure(
       body: 'The answers from its last calculation, if any, are kept.',
     });
   else {
-    const body = plainEngineError(error.message);
+    const network = networkById(useModelStore.getState().model, networkId);
+    const body = withNodeNames(plainEngineError(error.message), network);
     notify({ id, intent: 'error', timeout: 0, title: `${name} was not calculated`, body });
   }
+}
+
+/** The engine knows the nodes by their ids alone. What stands after "not" is a value that a node does not take. */
+function withNodeNames(message: string, network: Network | undefined): string {
+  return message.replace(/(?<!\bnot )“([^”]+)”/g, (_, id) => `“${nodeTitle(network, id)}”`);
 }

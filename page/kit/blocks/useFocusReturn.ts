@@ -55,8 +55,24 @@ export function useFocusKept(frame: RefObject<HTMLElement | null>) {
     // Between two controls nothing has the focus for a moment, and a control that is left may change the page.
     const observer = new MutationObserver(() => hasGone(trail[0]) && returnFocus(trail));
     const changes = { subtree: true, childList: true, attributeFilter: ['disabled'] };
-    if (frame.current?.ariaModal === 'true') observer.observe(frame.current, changes);
-    return () => observer.disconnect();
+    // The host's dialogs stand beside the page's body. What opened below one could not take the focus, and the
+    // browser gives it to what had it before, which may be covered now.
+    const leave = ({ target }: FocusEvent) => {
+      if (document.body.contains(target as Node)) return;
+      queueMicrotask(() => {
+        const focused = document.activeElement as HTMLElement | null;
+        if (!topDialog()?.contains(focused)) focused?.blur();
+        returnFocus(trail);
+      });
+    };
+    if (frame.current?.ariaModal === 'true') {
+      observer.observe(frame.current, changes);
+      document.addEventListener('focusout', leave);
+    }
+    return () => {
+      observer.disconnect();
+      document.removeEventListener('focusout', leave);
+    };
   }, [frame]);
 }
 
@@ -90,9 +106,11 @@ export function useFocusOnwards(next: RefObject<HTMLElement | null>): RefCallbac
   );
 }
 
+const topDialog = () => [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].at(-1);
+
 function returnFocus(places: HTMLElement[]) {
   if (!isFocusLost()) return;
-  const cover = [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].at(-1);
+  const cover = topDialog();
   const reachable = cover
     ? [...places.filter((place) => cover.contains(place)), firstOfDialog(cover), cover]
     : [...places, document.querySelector<HTMLElement>('[data-focus-home]')];

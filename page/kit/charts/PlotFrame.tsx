@@ -1,11 +1,14 @@
 import type { ReactNode, SVGProps } from 'react';
 import { CHART_FONT, truncateText } from './chartText';
 import { type AxisRange, linearScale, type Scale } from './scales';
+import { widestText } from './textMeasure';
 
 const LINE = 'var(--colorNeutralStroke1)';
 const GRID = 'var(--colorNeutralStroke3)';
 const HINT = 'var(--colorNeutralForeground3)';
 const TEXT = 'var(--colorNeutralForeground1)';
+/** Where the upright title ends. */
+const TITLE_RIGHT = 17;
 
 /** A picture with a plot inside, in the units of the drawing. */
 export interface PlotBox {
@@ -81,15 +84,27 @@ export function PlotFrame({
   ...svg
 }: PlotFrameProps) {
   const { width, height, left, right, top, bottom, across, up, x, y } = scales;
+  const widest = widestText(
+    up.ticks.map((tick) => tick.label),
+    11,
+  );
+  const overlap = Math.ceil(TITLE_RIGHT + widest - (left - 7));
+  // Where the numbers would reach the title, it moves out, and the picture grows by as much.
+  const outwards = overlap > 0 ? overlap + 6 : 0;
   return (
     <svg
       role="img"
       aria-label={label}
-      viewBox={`0 0 ${width} ${height}`}
+      viewBox={`${-outwards} 0 ${width + outwards} ${height}`}
       width="100%"
       fontFamily={CHART_FONT}
       {...svg}
-      style={{ display: 'block', maxWidth: width, fontVariantNumeric: 'tabular-nums', ...svg.style }}
+      style={{
+        display: 'block',
+        maxWidth: width + outwards,
+        fontVariantNumeric: 'tabular-nums',
+        ...svg.style,
+      }}
     >
       <g fontSize={11} fill={HINT}>
         {up.ticks.map(({ value, label: text }) => (
@@ -116,7 +131,9 @@ export function PlotFrame({
         <text x={(left + right) / 2} y={height - 4}>
           {truncateText(xTitle, 46)}
         </text>
-        <text transform={`translate(14 ${(top + bottom) / 2}) rotate(-90)`}>{truncateText(yTitle, 40)}</text>
+        <text transform={`translate(${14 - outwards} ${(top + bottom) / 2}) rotate(-90)`}>
+          {truncateText(yTitle, 40)}
+        </text>
       </g>
     </svg>
   );

@@ -47,6 +47,8 @@ export function isTextTruncated(element: Element | null | undefined): boolean {
     const styles = getComputedStyle(each);
     if (!CUT.includes(styles.overflowX)) return false;
     if (each.scrollWidth > each.clientWidth) return true;
+    // Whole lines are missing, not just the ends of letters.
+    if (each.scrollHeight > 1.5 * each.clientHeight) return true;
     // The scroll width is in whole pixels; a text can be cut by less.
     const range = document.createRange();
     range.selectNodeContents(each);

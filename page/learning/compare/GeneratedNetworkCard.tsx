@@ -3,7 +3,7 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { outcomeStatesText } from '../../../common/learning/regressionKinds';
 import { DATA_FIT_KINDS } from '../../engine/figures/dataFitNetworks';
-import { HYPOTHESIS_KINDS } from '../../engine/figures/hypothesisNetworks';
+import { HYPOTHESIS_KINDS, hypothesisNeedsParticleNote } from '../../engine/figures/hypothesisNetworks';
 import { PanelBox } from '../../kit/blocks/PanelBox';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isSpecFromTable } from '../../model/document/constructSpecs';
@@ -46,6 +46,7 @@ function Card({ construct, networkId }: CardProps) {
   const styles = useStyles();
   const calculating = useModelStore((state) => state.calculating);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
+  const particleNote = useModelStore(({ model }) => hypothesisNeedsParticleNote(model, networkId));
   const { kind, spec } = construct;
   const { family } = learningKindInfo(kind, learningPreset(construct));
   const title = `${family} · ${learningKindTitle(kind, learningPreset(construct))}`;
@@ -81,7 +82,11 @@ function Card({ construct, networkId }: CardProps) {
         {HYPOTHESIS_KINDS.includes(kind) && hasAnalysisPage('hypothesis') && (
           <CardButton
             label="Test hypotheses"
-            tip="Ask questions of what this network learned — which group is larger and by how much, above or below a value, classical tests — in the Analyses section, for the current case."
+            tip={
+              particleNote ??
+              'Ask questions of what this network learned — which group is larger and by how much, above or below a value, classical tests — in the Analyses section, for the current case.'
+            }
+            disabled={!!particleNote}
             onClick={() => openAnalysisOfNetwork('hypothesis', networkId)}
           />
         )}

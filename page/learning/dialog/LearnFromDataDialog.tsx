@@ -35,7 +35,15 @@ const useStyles = makeStyles({
 /** Learns a network from data, or changes what one was learned from. */
 export function LearnFromDataDialog() {
   const opened = useModelStore((state) => state.constructDialog);
-  return opened && <OpenedDialog key={opened.editId} {...opened} />;
+  // The network that is edited may be deleted beside the open form, or its making undone.
+  const isGone = useModelStore(
+    ({ model, constructDialog }) =>
+      !!constructDialog?.editId && !model.constructs?.some(({ id }) => id === constructDialog.editId),
+  );
+  useEffect(() => {
+    if (isGone) close();
+  }, [isGone]);
+  return opened && !isGone && <OpenedDialog key={opened.editId} {...opened} />;
 }
 
 function OpenedDialog({ editId, init }: ConstructDialog) {

@@ -6,7 +6,8 @@ import { learningKindInfo, learningKindLabel } from '../../../common/learning/le
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { MutedText } from '../../kit/text/MutedText';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { BuilderDataStep } from '../builders/BuilderDataStep';
 import { BuilderShell, type BuilderStep } from '../builders/BuilderShell';
@@ -21,6 +22,7 @@ import { useBuilderDataTable } from '../builders/useBuilderDataTable';
 import { DataInputTable } from '../data/DataInputTable';
 import { useColumnFacts } from '../data/useColumnFacts';
 import { dataAverages } from '../regression/regressionPrediction';
+import { joinWithAnd } from '../results/learningTexts';
 import { MULTI_RESPONSE_EXAMPLE } from './multivariateExamples';
 import { rowsWithBlank } from './multivariateSpec';
 import { NO_CHECKS } from './multivariateTexts';
@@ -231,6 +233,8 @@ function CovariatesStep({ columns, table, blank, onChange }: OutcomesStepProps &
 function NewRow({ form, columns: { covariates, group }, table, onChange }: OutcomesStepProps) {
   const styles = useStyles();
   const averages = useMemo(() => dataAverages(covariates, table), [covariates, table]);
+  const isWrong = (name: string) => !!form.values[name]?.trim() && numberOrNull(form.values[name]) === null;
+  const wrong = covariates.filter(isWrong);
   return (
     <div className={styles.step}>
       <div>
@@ -246,6 +250,7 @@ function NewRow({ form, columns: { covariates, group }, table, onChange }: Outco
                 size="small"
                 className={styles.number}
                 inputMode="decimal"
+                aria-invalid={isWrong(name) || undefined}
                 placeholder={averages[name]}
                 value={form.values[name] ?? ''}
                 onChange={(_, { value }) =>
@@ -256,6 +261,9 @@ function NewRow({ form, columns: { covariates, group }, table, onChange }: Outco
           </LabelledField>
         ))}
       </div>
+      {wrong.length > 0 && (
+        <WarningText>No number for {joinWithAnd(wrong)}: the column’s mean is taken.</WarningText>
+      )}
     </div>
   );
 }

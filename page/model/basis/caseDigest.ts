@@ -10,10 +10,7 @@ const EMPTY: never[] = [];
  * What a case sets on a network: findings with weights and ranges, values of constants, do(). A dynamic network takes
  * its observations from its time table alone.
  */
-export function caseDigest(
-  { observations = EMPTY, interventions = EMPTY }: Case,
-  network: Network,
-): Digest {
+export function caseDigest({ observations = EMPTY, interventions = EMPTY }: Case, network: Network): Digest {
   if (isDynamicNetwork(network)) return NOTHING;
   return sumOf([listDigest(observations, network), listDigest(interventions, network)]);
 }

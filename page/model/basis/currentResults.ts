@@ -144,8 +144,8 @@ function compareCase(
 
 /** A result without a network, from an older file, belongs to every network that has the node. */
 function withNamedNetworks(model: Model, each: Case): Case {
-  if (!each.results || !entryIndex(each.results).untagged.size) return each;
-  const own = resultsByNetwork(each);
+  if (!each.results?.some(({ network }) => !network)) return each;
+  const own = entryIndex(each.results).tagged;
   const results = each.results.flatMap((result) =>
     result.network
       ? [result]
@@ -177,12 +177,11 @@ function basisOfResults(each: Case, networkId: string): string | undefined {
 }
 
 function resultsOf(each: Case, network: Network): RememberedResults {
-  const own = resultsByNetwork(each).get(network.id)!;
   const { engine, ess, diagnostics } = each;
   return {
     basis: entryOf(each.bases, network.id)!,
     content: contentDigest(network),
-    results: [...own.values()].map(({ entry }) => entry),
+    results: resultsByNetwork(each).get(network.id)!,
     diagnostics: entryOf(diagnostics, network.id),
     engine,
     ess,

@@ -5,13 +5,27 @@ import {
   resolvedNetworkEngine,
 } from '../../../common/document/engineChoice';
 import type { DbnResult, DbnResultEntry, NodeResult } from '../../../common/document/resultTypes';
-import { entryIndex } from '../cases/observationIndex';
 import { basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
 import { entryOf } from './entryOf';
 
-/** Network id → its results in the case, by node id. */
-export function resultsByNetwork({ results = [] }: Pick<Case, 'results'>) {
-  return entryIndex(results).tagged;
+const NO_RESULTS: never[] = [];
+const byNetwork = new WeakMap<NodeResult[], Map<string, NodeResult[]>>();
+
+/** Network id → its results in the case. */
+export function resultsByNetwork({
+  results = NO_RESULTS,
+}: Pick<Case, 'results'>): ReadonlyMap<string, NodeResult[]> {
+  let found = byNetwork.get(results);
+  if (found) return found;
+  found = new Map();
+  for (const result of results) {
+    if (!result.network) continue;
+    const own = found.get(result.network);
+    if (own) own.push(result);
+    else found.set(result.network, [result]);
+  }
+  byNetwork.set(results, found);
+  return found;
 }
 
 /**
@@ -57,15 +71,9 @@ export function basesOfResults(
   return bases;
 }
 
-function isExact(
-  { diagnostics }: Case,
-  networkId: string,
-  results: ReadonlyMap<string, { entry: NodeResult }> | undefined,
-) {
+function isExact({ diagnostics }: Case, networkId: string, results: NodeResult[] = NO_RESULTS) {
   const routes = entryOf(diagnostics, networkId)?.routing?.nodes;
-  return [...(results?.values() ?? [])].every(
-    ({ entry }) => entry.summaryStatistics?.exact || routes?.[entry.node]?.unlawed,
-  );
+  return results.every(({ node, summaryStatistics }) => summaryStatistics?.exact || routes?.[node]?.unlawed);
 }
 
 const NO_LINKS: never[] = [];

@@ -29,7 +29,12 @@ test.each([
   ['first', [link('B'), link('A')], [0.2, 0.8, 0.2, 0.8, 0.2, 0.8], { '1,1': 'k', '1,3': 'k', '1,5': 'k' }],
   ['a second time', [link('A'), link('A', 1)], [0.2, 0.2, 0.8, 0.8], { '1,2': 'k', '1,3': 'k' }],
   ['in place of another', [link('B')], [0.5, 0.5, 0.5], undefined],
-  ['with another at once', [link('A'), link('B'), link('A', 1)], Array(12).fill(0.5), undefined],
+  [
+    'with another at once',
+    [link('B'), link('A'), link('A', 1)],
+    [0.2, 0.2, 0.8, 0.8, 0.2, 0.2, 0.8, 0.8, 0.2, 0.2, 0.8, 0.8],
+    Object.fromEntries([2, 3, 6, 7, 10, 11].map((column) => [`1,${column}`, 'k'])),
+  ],
 ])('a parent linked %s', (_place, links, row, cellRefs) => {
   const table = relinked(modelOf(grid, [link('A')]), links);
   expect([table.probabilities![0], table.cellRefs]).toEqual([row, cellRefs]);

@@ -109,8 +109,11 @@ export function fitTable(network: Network, node: Node, before = network): Node {
   if (parents.some(isSimulationNode)) return toExpressionTable(node);
 
   const { table = {} } = node.configuration;
-  const added = addedParentPosition(before, network, node.id);
-  const spread = added === undefined ? table : tableWithParentAdded(table, parents, added);
+  const added = addedParentPositions(before, network, node.id);
+  const spread = added.reduce((grid, position, i) => {
+    const parentsSoFar = parents.filter((_, place) => !added.includes(place, i + 1));
+    return tableWithParentAdded(grid, parentsSoFar, position);
+  }, table);
   let probabilities = tableFittedToParents(withTable(node, spread), parents);
   if (table.type && probabilities === table.probabilities) return clearCompiledTable(node);
   if (probabilities !== spread.probabilities)
@@ -121,15 +124,19 @@ export function fitTable(network: Network, node: Node, before = network): Node {
   return clearCompiledTable(withTable(node, fitted));
 }
 
-/** Where exactly one link into the node was added: its position among the node's parents. */
-function addedParentPosition(before: Network, after: Network, nodeId: string) {
-  if (before.links === after.links) return undefined;
+/** Where links into the node were added and none went: their positions among the node's parents. */
+function addedParentPositions(before: Network, after: Network, nodeId: string): number[] {
+  if (before.links === after.links) return [];
   const [old, now] = [before, after].map((network) =>
     parentLinksOf(network, nodeId).map(({ parent, lag = 0 }) => `${parent} ${lag}`),
   );
-  if (now.length !== old.length + 1) return undefined;
-  const position = now.findIndex((link, i) => link !== old[i]);
-  return now.toSpliced(position, 1).join('\n') === old.join('\n') ? position : undefined;
+  let kept = 0;
+  const added = now.flatMap((link, position) => {
+    if (link !== old[kept]) return position;
+    kept++;
+    return [];
+  });
+  return kept === old.length ? added : [];
 }
 
 function withTable(node: Node, table: NodeTable): Node {

@@ -151,10 +151,18 @@ test.each(['manual', 'rules'])(
     setLinkLags('a', 'c', [0, 1]);
     expect(chancesOfC(store.getState().model)).toEqual(chances);
     reorderParent('c', 0, 1);
-    setLinkLags('a', 'c', [0, 1, 2]);
-    const wider = Object.entries(chancesOfC(store.getState().model));
-    expect(wider).toHaveLength(16);
-    for (const [states, chance] of wider) expect(chance).toBe(chances[states.replace(/a at 2: ., /, '')]);
+    const narrow = store.getState().model;
+    for (const [lags, columns] of [
+      [[0, 1, 2], 16],
+      [[0, 1, 2, 3], 32],
+    ] as const) {
+      store.setState({ model: narrow });
+      setLinkLags('a', 'c', [...lags]);
+      const wider = Object.entries(chancesOfC(store.getState().model));
+      expect(wider).toHaveLength(columns);
+      for (const [states, chance] of wider)
+        expect(chance).toBe(chances[states.replace(/a at [23]: ., /g, '')]);
+    }
   },
 );
 

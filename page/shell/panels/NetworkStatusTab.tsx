@@ -11,7 +11,7 @@ import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { selectNetwork, showGeneratedNetwork } from '../../model/views/goToNetworks';
 import { modelCaseSummary, networkCalcState } from '../../rules/networks/networkStatus';
 import { CaseSwatch, ColorSwatch } from '../../widgets/pickers/ColorSwatch';
-import { nameWithId } from '../../widgets/pickers/NodeNameWithId';
+import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { CaseStatusCell, StatusMark } from './CaseStatusCell';
 import { hasFailed, STATUS_FILTERS, type StatusFilter, statusSections } from './networkStatusRows';
 import { useTreeStyles } from './useTreeStyles';
@@ -231,7 +231,7 @@ const StatusRow = memo(function StatusRow({ network, index, cases, failures, act
       <ColorSwatch index={index} />
       <TruncationTooltip content={nameWithId(network)}>
         <RowButton className={styles.name} aria-current={isActive}>
-          {name} {id !== name && <span className={styles.id}>{id}</span>}
+          <NodeNameWithId name={name} id={id} fontSize={12.5} />
         </RowButton>
       </TruncationTooltip>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the cells are the controls */}

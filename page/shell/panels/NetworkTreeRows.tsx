@@ -227,7 +227,7 @@ const NetworkTreeNodeRow = memo(function NetworkTreeNodeRow({
     >
       <TruncationTooltip content={nameWithId(node)}>
         <span className={styles.name}>
-          {node.name} {node.id !== node.name && <span className={styles.id}>{node.id}</span>}
+          <NodeNameWithId name={node.name} id={node.id} fontSize={12} />
         </span>
       </TruncationTooltip>
       {roles.map((role) => (

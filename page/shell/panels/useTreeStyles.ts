@@ -44,13 +44,6 @@ export const useTreeStyles = makeStyles({
   },
   more: { marginRight: '-4px', fontSize: '16px' },
   name: { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  id: {
-    marginLeft: '6px',
-    fontFamily: 'var(--fontFamilyMonospace)',
-    fontSize: '10.5px',
-    fontWeight: 400,
-    color: 'var(--colorNeutralForeground3)',
-  },
   count: { flexShrink: 0, color: 'var(--colorNeutralForeground3)', fontVariantNumeric: 'tabular-nums' },
   heading: {
     display: 'flex',

@@ -100,12 +100,12 @@ export const DependencyHeatMap = memo(function DependencyHeatMap({
       )}
       <g fontSize={10.5} fill={HINT}>
         {marks.has('shown') && (
-          <ExactLegend x={left} y={foot + 10} filled>
+          <ExactLegend x={left} y={foot + 15} filled>
             exact (closed form) · others estimated from particles
           </ExactLegend>
         )}
         {marks.has('only') && (
-          <ExactLegend x={left} y={foot + (marks.has('shown') ? 24 : 10)}>
+          <ExactLegend x={left} y={foot + (marks.has('shown') ? 29 : 15)}>
             Pearson exact for this pair (shown under Pearson); this coefficient from particles
           </ExactLegend>
         )}
@@ -161,7 +161,7 @@ export function matrixSize(labels: readonly string[], hasOnlyPearson = false) {
     left,
     top,
     width: left + count * side + Math.max(slanted + 10, 60),
-    height: top + count * side + 12 + (hasOnlyPearson ? 14 : 0),
+    height: top + count * side + 18 + (hasOnlyPearson ? 14 : 0),
   };
 }
 
@@ -305,7 +305,7 @@ function ColorBar({ x, y, height, isShare, colorOf }: ColorBarProps) {
         <text
           key={end}
           x={x + 16}
-          y={y + 4 + (i / (ends.length - 1)) * (height - 4)}
+          y={y + 4 + (i / (ends.length - 1)) * (height - 8)}
           dominantBaseline="central"
         >
           {end}

@@ -5,8 +5,8 @@ import type { RibbonGroup } from './command';
 export interface CommandRequests {
   ribbonTab: { group: RibbonGroup; nonce: number } | null;
   paletteQuery: { query: string; nonce: number } | null;
-  /** The analysis that a page is to run as soon as it shows. */
-  analysisRun: { id: string; nonce: number } | null;
+  /** The analysis that a page is to run as soon as it shows, until `stop` cancels it. */
+  analysisRun: { id: string; nonce: number; stop?: AbortSignal } | null;
   showRibbonTab(group: RibbonGroup): void;
   openPaletteOn(query: string): void;
 }

@@ -17,12 +17,18 @@ const useStyles = makeStyles({
   block: { display: 'flex', flexDirection: 'column', minWidth: 0 },
   line: { display: 'flex', alignItems: 'baseline', gap: '6px', minWidth: 0 },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  // Where there is little room the id gives way first.
-  id: {
-    flexShrink: 1_000_000,
-    fontFamily: 'var(--fontFamilyMonospace)',
-    color: 'var(--colorNeutralForeground3)',
+  id: { fontFamily: 'var(--fontFamilyMonospace)', color: 'var(--colorNeutralForeground3)' },
+  // An id that has no room for a few letters goes to the next line, which is not shown.
+  words: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    alignItems: 'baseline',
+    columnGap: '6px',
+    minWidth: 0,
+    height: '1lh',
+    overflow: 'hidden',
   },
+  beside: { flex: '1 1 6ch', maxWidth: 'max-content' },
   mark: { display: 'inline-flex', alignSelf: 'center', ':empty': { display: 'none' } },
 });
 
@@ -45,8 +51,12 @@ export const NodeNameWithId = memo(function NodeNameWithId({
   dotColor,
 }: NodeNameWithIdProps) {
   const styles = useStyles();
+  const isInline = layout === 'inline';
   const shownId = id && id !== name && (
-    <span className={mergeClasses(styles.cut, styles.id)} style={{ fontSize: idFontSize }}>
+    <span
+      className={mergeClasses(styles.cut, styles.id, isInline && styles.beside)}
+      style={{ fontSize: idFontSize }}
+    >
       {id}
     </span>
   );
@@ -62,10 +72,12 @@ export const NodeNameWithId = memo(function NodeNameWithId({
           <NetworkKindBadge networkId={id} />
         </span>
       )}
-      <span className={styles.cut}>{name}</span> {layout === 'inline' && shownId}
+      <span className={styles.words}>
+        <span className={styles.cut}>{name}</span> {isInline && shownId}
+      </span>
     </span>
   );
-  return layout === 'inline' ? (
+  return isInline ? (
     named
   ) : (
     <span className={styles.block}>
