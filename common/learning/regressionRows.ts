@@ -32,8 +32,9 @@ function readRows(spec: Partial<GlmSpec>): RegressionRows {
   const rows = positions.length === all.length ? all : positions.map((i) => all[i]);
   const texts = new Map<string, string[]>();
   const levels = new Map<string, string[]>();
+  const parents = main.map((_, k) => parentFactor(main, k));
   main.forEach((factor, k) => {
-    const own = rows.map((row) => levelText(row, k, factor, main));
+    const own = rows.map((row) => levelText(row, k, parents));
     texts.set(factor.name, own);
     levels.set(factor.name, [...new Set(own)]);
   });
@@ -71,11 +72,24 @@ function wholeRowTest(covariates: number, factors: number, hasLabels: boolean) {
     (exposure === undefined || exposure > 0);
 }
 
-/** A nested level is one within its parent's. */
-function levelText(row: GlmRow, position: number, { nestedIn }: GlmFactor, main: GlmFactor[]): string {
+/** The place of the factor that this one is nested in; -1 without one, and where the nesting goes in a circle. */
+export function parentFactor(main: readonly GlmFactor[], position: number): number {
+  const above = (at: number) => main.findIndex(({ name }) => name === main[at].nestedIn);
+  const parent = above(position);
+  for (let at = parent, steps = 0; at >= 0 && steps < main.length; at = above(at), steps++)
+    if (at === position) return -1;
+  return parent;
+}
+
+function levelText(row: GlmRow, position: number, parents: readonly number[]): string {
   const own = String(row.levels![position]).trim();
-  const parent = main.findIndex(({ name }) => name === nestedIn);
-  return parent < 0 ? own : `${String(row.levels![parent]).trim()} / ${own}`;
+  const parent = parents[position];
+  return parent < 0 ? own : nestedLevel(levelText(row, parent, parents), own);
+}
+
+/** A nested level is one within its parent's, which may be nested too. */
+export function nestedLevel(parent: string, own: string): string {
+  return `${parent} / ${own}`;
 }
 
 function categoriesOf(rows: GlmRow[], { family, categories = [] }: Partial<GlmSpec>): string[] {

@@ -65,3 +65,16 @@ it('has an equation for each category but the first that occurs, and crosses onl
   expect(idsOf(spec)).toEqual([own.map((id) => `${id}_c_x`), own.map((id) => `${id}_c_x_2`)]);
   expect(regressionTerms(spec).categories).toEqual(['да', 'нет', 'может']);
 });
+
+it('tells apart nested levels of the same text, however deep, and stands a nesting that goes in a circle', () => {
+  const levelsOf = (parents: Record<string, string>) => {
+    const factors = ['pupil', 'class', 'school'].map((name) => ({
+      ...{ name, effect: 'random' as const },
+      ...(parents[name] && { nestedIn: parents[name] }),
+    }));
+    const rows = ['1 1 North', '1 1 South'].map((text) => ({ x: [], y: 1, levels: text.split(' ') }));
+    return regressionTerms({ factors, rows }).levels.get('pupil');
+  };
+  expect(levelsOf({ pupil: 'class', class: 'school' })).toEqual(['North / 1 / 1', 'South / 1 / 1']);
+  expect(levelsOf({ pupil: 'class', class: 'school', school: 'pupil' })).toEqual(['1']);
+});

@@ -107,6 +107,26 @@ test('a prediction may be made for an uncertain input', async () => {
   expect(Math.abs(spread - (0.5 ** 2 * 4 ** 2) / 12)).toBeLessThan(0.2);
 });
 
+test('a new row takes the nested level within the one that is chosen above it', async () => {
+  const plots = ['A 1', 'A 2', 'B 1', 'B 2'].flatMap((text) => [text, text]);
+  const spec = {
+    ...{ ...line, covariates: [] },
+    factors: [
+      { name: 'block', effect: 'random' },
+      { name: 'plot', effect: 'random', nestedIn: 'block' },
+    ],
+    rows: plots.map((text, y) => ({ x: [], y, levels: text.split(' ') })),
+  };
+  const chosen = async (levels: string[]) => {
+    const { nodes } = await build('glm', { ...spec, predict: { x: [], levels } });
+    const { states, table } = nodes.find(({ id }) => id === 'plot_pred')!.configuration;
+    return states![table!.probabilities!.findIndex(([share]) => share === 1)];
+  };
+  expect(await chosen(['B', '2'])).toBe('B / 2');
+  expect(await chosen(['B', 'A / 1'])).toBe('A / 1');
+  expect(await chosen(['', '2'])).toBe('a new plot');
+});
+
 test('the spread around a line of six points is learned, long tail and all', async () => {
   // Biochemical oxygen demand by day: data set "BOD" of R.
   const days = [1, 2, 3, 4, 5, 7];

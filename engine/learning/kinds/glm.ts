@@ -2,7 +2,12 @@ import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
 import { logChoose, logFactorial, logGamma } from '../../../common/laws/specialFunctions';
 import { collapsesToOneNode, summarisesRows } from '../../../common/learning/regressionNetworkForm';
-import { regressionRows } from '../../../common/learning/regressionRows';
+import {
+  mainFactors,
+  nestedLevel,
+  parentFactor,
+  regressionRows,
+} from '../../../common/learning/regressionRows';
 import { factorise, solveLower } from '../../numeric/linear';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
@@ -326,7 +331,19 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
     const node = input(design.inputs.covariates[k], covariate, x[k] ?? mean[k]);
     return design.standardised ? `((${node} - ${mean[k]}) / ${sd[k]})` : node;
   });
-  const main = (spec.factors ?? []).filter(({ interaction }) => !interaction);
+  const main = mainFactors(spec);
+  /** The level of the new row: a nested one is looked for within the level that is chosen above it. */
+  const chosenLevel = (k: number): string | undefined => {
+    const chosen = levels[k];
+    if (!chosen) return undefined;
+    const own = design.levels.get(main[k].name)!;
+    if (own.includes(chosen)) return chosen;
+    const parent = parentFactor(main, k);
+    if (parent < 0) return undefined;
+    const above = chosenLevel(parent) ?? (main[parent].effect === 'fixed' ? firstLevel(parent) : '');
+    return own.find((level) => level === nestedLevel(above, chosen));
+  };
+  const firstLevel = (k: number) => design.levels.get(main[k].name)![0];
   const choices = new Map<string, { node: string; states: string[] }>();
   main.forEach((factor, k) => {
     const own = design.levels.get(factor.name)!;
@@ -334,8 +351,8 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
     const states = [...own, ...(random ? [`a new ${factor.name}`] : [])];
     const id = design.inputs.factors[k];
     const given = levelProbabilities[id];
-    const chosen = own.findIndex((level) => level === levels[k] || level.endsWith(` / ${levels[k]}`));
-    const at = levels[k] && chosen >= 0 ? chosen : random ? states.length - 1 : 0;
+    const chosen = chosenLevel(k);
+    const at = chosen !== undefined ? own.indexOf(chosen) : random ? states.length - 1 : 0;
     const shares = given?.length === states.length ? given : states.map((_, i) => Number(i === at));
     const node = network.labelled({ id: network.id(id), name: `${factor.name} (new case)` }, states, shares, {
       role: 'input',

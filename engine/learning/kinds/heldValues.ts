@@ -14,13 +14,7 @@ import { type SolvedPart, solvedPart } from '../solvedPart';
 import { dataToken } from '../tokens';
 import type { KindPosterior, KindRules } from './kindRules';
 
-/** From so many values on one node holds them all, unless they are in too many groups to be learned at once. */
-const [MANY, MOST_GROUPS] = [2000, 50];
-
-export function isHeld({ rows }: LearningSpec): boolean {
-  const own = (rows ?? []) as { group?: unknown }[];
-  return own.length > MANY && new Set(own.map(({ group }) => String(group ?? '').trim())).size <= MOST_GROUPS;
-}
+export { isHeld } from '../../../common/learning/heldRows';
 
 export function heldToken(kind: LearningKind, spec: LearningSpec): string {
   return dataToken(kind, spec, `${(spec.rows as unknown[]).length} values`);

@@ -25,7 +25,7 @@ import { isExactLaw } from './outcomeLaws';
 import { WorldsDistributionChart, worldSeries } from './WorldsDistributionChart';
 
 const useStyles = makeStyles({
-  columns: { display: 'flex', flexWrap: 'wrap', gap: '12px 32px', alignItems: 'flex-start' },
+  columns: { display: 'flex', flexWrap: 'wrap', gap: '30px 32px', alignItems: 'flex-start' },
   main: { display: 'flex', flexDirection: 'column', gap: '12px', flex: '0 1 560px', minWidth: 0 },
   side: { flex: '1 1 300px', minWidth: 0, marginTop: '-18px' },
   arrow: { margin: '0 4px', verticalAlign: '-2px' },

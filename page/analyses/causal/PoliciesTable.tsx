@@ -17,6 +17,8 @@ const useStyles = makeStyles({
   table: { width: '100%', '& tbody td': { height: '36px' } },
   reference: { background: 'var(--colorNeutralBackground2)' },
   field: { minWidth: '110px', width: '160px' },
+  // A long name takes a few lines, not one for each word.
+  outcome: { minWidth: '130px' },
   marks: { width: '300px' },
   narrow: { width: '40px' },
   axis: { '& tr td': { height: '18px', color: 'var(--colorNeutralForeground3)' } },
@@ -110,7 +112,11 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
             {levers.map((lever) => (
               <th key={lever}>do( {scope.nameOf(lever)} )</th>
             ))}
-            {figures && <th align="right">{head}</th>}
+            {figures && (
+              <th align="right" className={styles.outcome}>
+                {head}
+              </th>
+            )}
             {figures && <th align="right">Effect vs reference</th>}
             {axis && <th className={styles.marks}>P10 to P90, and the mean</th>}
             <th className={styles.narrow} aria-label="Remove" />

@@ -160,7 +160,7 @@ function drawAxes(context: Context, scene: Scene, { report: { x, y }, range, tit
   const ticks = heightTicks(range).map(
     ({ at, label }, i): Tick => ({ at: [edgeX, edgeY, at], label: i ? label : '' }),
   );
-  drawAxis(context, scene, { ticks, away, title, titleDistance: 0.32 });
+  drawAxis(context, scene, { ticks, away, title, isUpright: true });
 }
 
 interface Axis {
@@ -168,10 +168,11 @@ interface Axis {
   /** The direction in which the texts leave the cube. */
   away: Place;
   title: string;
-  titleDistance?: number;
+  /** Its numbers stand in a column, and the title beside them. */
+  isUpright?: boolean;
 }
 
-function drawAxis(context: Context, { project }: Scene, { ticks, away, title, titleDistance = 0.42 }: Axis) {
+function drawAxis(context: Context, { project }: Scene, { ticks, away, title, isUpright }: Axis) {
   const beyond = (place: Place, by: number) => project(place.map((each, k) => each + by * away[k]) as never);
   const [first, last] = [ticks[0].at, ticks[ticks.length - 1].at];
   context.strokeStyle = '#8a8a8a';
@@ -180,18 +181,32 @@ function drawAxis(context: Context, { project }: Scene, { ticks, away, title, ti
   context.fillStyle = TEXT;
   context.textBaseline = 'middle';
   context.font = `9px ${CHART_FONT}`;
+  let numbersLeft = Number.POSITIVE_INFINITY;
   for (const { at, label } of ticks) {
     const [from, to] = [project(at), beyond(at, 0.08)];
+    const text = truncateText(label, 18);
     context.textAlign = alignmentOf(to.x - from.x);
-    context.fillText(truncateText(label, 18), to.x, to.y);
+    context.fillText(text, to.x, to.y);
+    numbersLeft = Math.min(numbersLeft, to.x - context.measureText(text).width);
   }
   const middle = first.map((each, k) => (each + last[k]) / 2) as unknown as Place;
-  const [from, to] = [project(middle), beyond(middle, titleDistance)];
+  const [from, to] = [project(middle), beyond(middle, 0.42)];
+  const text = truncateText(title, 32);
   context.font = `12px ${CHART_FONT}`;
+  if (isUpright) return drawUprightText(context, text, numbersLeft - 14, from.y);
   context.textAlign = alignmentOf(to.x - from.x);
   // One that ends here must begin on the picture.
   const room = context.textAlign === 'right' ? to.x - 4 : Number.POSITIVE_INFINITY;
-  context.fillText(fitTextWithEllipsis(truncateText(title, 32), room, context.font), to.x, to.y);
+  context.fillText(fitTextWithEllipsis(text, room, context.font), to.x, to.y);
+}
+
+function drawUprightText(context: Context, text: string, x: number, y: number) {
+  context.save();
+  context.translate(x, y);
+  context.rotate(-Math.PI / 2);
+  context.textAlign = 'center';
+  context.fillText(text, 0, 0);
+  context.restore();
 }
 
 /** A text that leaves to the left ends where it starts from. */
@@ -212,11 +227,6 @@ function drawColorBar(context: Context, { range, title }: SurfaceDrawing, { widt
   context.textAlign = 'left';
   for (const { at, label } of heightTicks(range))
     context.fillText(label, left + BAR.width + 4, top + (0.5 - at) * length);
-  context.save();
-  context.translate(width - 10, height / 2);
-  context.rotate(-Math.PI / 2);
   context.font = `11px ${CHART_FONT}`;
-  context.textAlign = 'center';
-  context.fillText(truncateText(title, 48), 0, 0);
-  context.restore();
+  drawUprightText(context, truncateText(title, 48), width - 10, height / 2);
 }

@@ -233,6 +233,25 @@ test('what was edited during the run stays outdated, and another model gets no a
   expect(titles()).toContain('Level was not calculated');
 });
 
+test('a value of the time table that a node does not take is refused with the name of the node', async () => {
+  const model = levelModel();
+  const table = { type: 'Manual' as const, probabilities: [[0.5], [0.5]] };
+  const configuration = { type: 'Labelled' as const, states: ['Clear', 'Cloudy'], table };
+  model.networks[1].nodes.push({ id: 'sky', name: 'Sky at noon', configuration });
+  Object.assign(model.dataTables![0], {
+    columns: ['y', 'sky'],
+    rows: [
+      ['10', 'Clear'],
+      ['11', 'x'],
+    ],
+  });
+  store().setModel(model, {});
+  await calculateCommand();
+  expect(shownNotes().map(({ body }) => body)).toContainEqual(
+    'Row 2 of the time table: “Sky at noon” takes one of its states, not “x”.',
+  );
+});
+
 test('after a cancel the next calculation runs what is left, each network once', async () => {
   const { networks, ...model } = levelModel();
   const [, level] = networks;

@@ -33,7 +33,7 @@ export function BuilderDataStep({
   const isStored = useModelStore(({ model }) => !!model.dataTables?.some(({ id }) => id === table.id));
   return (
     <div className={styles.step}>
-      {editId && <SharedDataSetWarning constructId={editId} />}
+      {editId && <SharedDataSetWarning constructId={editId} onCopy={() => data.separate(editId)} />}
       <DataSetChooser
         constructId={editId ?? undefined}
         value={data.data}

@@ -2,7 +2,6 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import { DismissRegular, DocumentTableRegular } from '@fluentui/react-icons';
 import type { DataSourceInfo } from '../../../common/document/learningTypes';
 import { networkNameOf } from '../../engine/constructs/rebuildFromTables';
-import { copyConstructDataTable } from '../../engine/constructs/sharedDataTables';
 import { Banner } from '../../kit/blocks/Banner';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -17,8 +16,14 @@ const useStyles = makeStyles({
   text: { flex: 1, minWidth: 0, overflowWrap: 'anywhere' },
 });
 
+interface SharedDataSetWarningProps {
+  constructId: string;
+  /** Gives the network a copy of the data set, and has the form read it from now on. */
+  onCopy(): void;
+}
+
 /** Says that an edit of the data reaches other networks, and offers a copy. */
-export function SharedDataSetWarning({ constructId }: { constructId: string }) {
+export function SharedDataSetWarning({ constructId, onCopy }: SharedDataSetWarningProps) {
   const model = useModelStore((state) => state.model);
   const construct = model.constructs?.find(({ id }) => id === constructId);
   const table = dataTableOfConstruct(model, construct);
@@ -34,7 +39,7 @@ export function SharedDataSetWarning({ constructId }: { constructId: string }) {
           content="Give this analysis its own copy of the data set: the same data, but edits no longer reach the others."
           relationship="description"
         >
-          <Button size="small" onClick={() => copyConstructDataTable(constructId)}>
+          <Button size="small" onClick={onCopy}>
             Make a separate copy
           </Button>
         </AppTooltip>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { bindBuilderData } from './builderData';
+import { bindBuilderData, withSeparateCopy } from './builderData';
 
 test('other data that were pasted over a data set are stored beside it', async () => {
   const stored: DataTable = {
@@ -31,4 +31,21 @@ test('other data that were pasted over a data set are stored beside it', async (
   expect(dataTables[0]).toBe(stored);
   expect(dataTables[1]).toMatchObject({ columns: ['price'], rows: [['7']] });
   expect(constructs[0].dataTable).toEqual({ id: dataTables[1].id, map: { value: 'price' } });
+});
+
+test('a network with a separate copy takes the open edits along, and the shared data set keeps its rows', async () => {
+  const shared: DataTable = { id: 'shared', name: 'Shared', columns: ['value'], rows: [['1']] };
+  const { model } = useModelStore.getState();
+  const dataTable = { id: 'shared', map: { value: 'value' } };
+  const construct = { id: 'own', kind: 'distributionFit', network: 'net', group: '', spec: {}, dataTable };
+  useModelStore.setState({
+    model: { ...model, dataTables: [shared], constructs: [construct] } as unknown as Model,
+  });
+  const held = { data: { table: shared, map: dataTable.map }, draft: { ...shared, rows: [['2']] } };
+  const { data, draft } = withSeparateCopy('own', held);
+  expect(draft).toBeUndefined();
+  await bindBuilderData('own', { data: data! });
+  const { dataTables = [], constructs = [] } = useModelStore.getState().model;
+  expect(dataTables.map(({ rows }) => rows)).toEqual([[['1']], [['2']]]);
+  expect(constructs[0].dataTable!.id).toBe(dataTables[1].id);
 });

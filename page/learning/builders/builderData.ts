@@ -1,6 +1,7 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { DataSourceInfo, LearningConstruct } from '../../../common/document/learningTypes';
 import { networkNameOf, saveDataTableExcept } from '../../engine/constructs/rebuildFromTables';
+import { copyConstructDataTable } from '../../engine/constructs/sharedDataTables';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { constructDataWithMap } from '../../model/dataTables/dataRoles';
 import { filterRows, newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
@@ -47,6 +48,24 @@ export function dataOfConstruct(model: Model, construct: LearningConstruct): Dat
   if (!own) return stored;
   const { map, columns, rows } = own;
   return { table: { id: newDataTableId(), name: '', columns, rows, origin: { kind: 'dialog' } }, map };
+}
+
+/**
+ * Gives the construct a copy of its data set. A form that showed the data set answers with the copy in its place, its
+ * edits included: they must not reach the others any more.
+ */
+export function withSeparateCopy(constructId: string, { data, draft }: BuilderData): BuilderData {
+  const { model } = store();
+  const shared = dataTableOfConstruct(
+    model,
+    model.constructs?.find(({ id }) => id === constructId),
+  );
+  const copyId = copyConstructDataTable(constructId);
+  const copy = store().model.dataTables?.find(({ id }) => id === copyId);
+  if (!copy || !data || data.table.id !== shared?.id) return { data, draft };
+  const { link: _file, ...shown } = draft ?? data.table;
+  const isEdited = !!draft || data.table !== shared;
+  return { data: { ...data, table: isEdited ? { ...shown, id: copy.id, name: copy.name } : copy } };
 }
 
 /** The rows that are learned from: unsaved edits count, filtered and blank rows do not. */

@@ -12,6 +12,7 @@ import {
   hasOtherColumns,
   tableToRead,
   takeDataSetHandoff,
+  withSeparateCopy,
 } from './builderData';
 
 interface BuilderDataOptions {
@@ -33,6 +34,8 @@ export interface BuilderDataTable extends BuilderData {
   source?: DataSourceInfo;
   clearSource(): void;
   choose(data: DataSetChoice): void;
+  /** Reads a copy of the construct's data set, which no other network reads. */
+  separate(constructId: string): void;
   /** Takes the edits that are not saved yet. */
   edit(draft: DataTable | undefined): void;
   /** Changes the data for this network only: a data set of the model stays as it is, and a copy is read. */
@@ -75,7 +78,12 @@ export function useBuilderDataTable({ editId, example, onOtherData }: BuilderDat
     ...{ data, draft, table, source },
     isExample: !draft && data.table.rows === example.rows,
     clearSource: () => setHeld({ ...held, source: undefined }),
-    choose: (next) => hold({ data: next }, next.table.columns),
+    choose(next) {
+      // Another choice of rows leaves the edits that are not saved yet.
+      if (next.table === data.table) setHeld({ ...held, data: next });
+      else hold({ data: next }, next.table.columns);
+    },
+    separate: (constructId) => setHeld({ source, ...withSeparateCopy(constructId, held) }),
     edit(edited) {
       const isExample = data.table.rows === example.rows;
       // It is the user's own from now on, also when another example would be shown.

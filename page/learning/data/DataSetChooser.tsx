@@ -69,6 +69,7 @@ export function DataSetChooser(props: DataSetChooserProps) {
   const { table, map, rows } = value;
   const { dataTables = [] } = model;
   const isStored = dataTables.some(({ id }) => id === table.id);
+  const edited = draft?.id === table.id ? draft : table;
 
   const newTable = () => {
     const name = typeof networkName === 'string' ? networkName : networkName();
@@ -139,8 +140,7 @@ export function DataSetChooser(props: DataSetChooserProps) {
         />
         <MutedText>
           {source && `From ${source} · `}
-          {countOf((draft ?? table).rows.length, 'row')} ×{' '}
-          {countOf((draft ?? table).columns.length, 'column')}
+          {countOf(edited.rows.length, 'row')} × {countOf(edited.columns.length, 'column')}
         </MutedText>
         {folded !== undefined && (
           <Button
@@ -160,12 +160,14 @@ export function DataSetChooser(props: DataSetChooserProps) {
       {!isOpen && folded}
       {(isOpen || rows) && (
         <RowsFilterEditor
-          table={table}
+          table={edited}
           rows={rows}
           onRows={(filter) => onChange({ table, map, ...(filter && { rows: filter }) })}
         />
       )}
-      {construct && <DataSetChecks {...{ construct, value, onChange, newTable }} />}
+      {construct && (
+        <DataSetChecks {...{ construct, onChange, newTable }} value={{ ...value, table: edited }} />
+      )}
       {isStored && <DataLinkBar table={table} />}
       {/* Once open it stays, with the edits that are not saved yet. */}
       {(isOpen || opened !== undefined) && (

@@ -21,9 +21,9 @@ export function mapColumnsToRoles(
   return Object.fromEntries(found);
 }
 
-/** "trials (n)" is also found as "trials". */
+/** "trials (n)" is also found as "trials", and "failed (1) / still working (0)" as "failed". */
 function namesOf({ key, label }: DataRole) {
-  return [label, key, label.replace(/\s*\([^()]*\)$/, '')];
+  return [label, key, label.replace(/\s*\(.*\)$/, '')];
 }
 
 function columnNamed(names: (string | undefined)[], { columns }: DataTable) {

@@ -8,13 +8,14 @@ import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { hasDataRoles } from '../../model/dataTables/dataRoles';
 import { statusCoding } from '../../model/dataTables/roleCells';
 import { useModelStore } from '../../model/store/modelStore';
+import { withSeparateCopy } from '../builders/builderData';
 import { DataSourceLine, SharedDataSetWarning } from '../builders/DataSourceNotes';
 import { ColumnRolesTable, type DataSetChoice } from '../data/ColumnRolesTable';
 import { DataSetChooser } from '../data/DataSetChooser';
 import { type DialogState, dialogConstruct, dialogName } from './dialogData';
 import { type DialogForm, hasRawValues, type RawGroup } from './dialogForm';
 import { dataNote } from './dialogTexts';
-import { changeDialog, changeForm } from './learnDialog';
+import { changeDialog, changeForm, useLearnDialog } from './learnDialog';
 
 const useStyles = makeStyles({
   step: { display: 'flex', flexDirection: 'column', gap: '10px', minWidth: 0 },
@@ -23,7 +24,12 @@ const useStyles = makeStyles({
   count: { width: '64px', minWidth: 0 },
 });
 
-const chooseData = (data: DataSetChoice) => changeDialog({ data, draft: undefined, userData: true });
+/** Other rows or columns of the same table leave the edits that are not saved yet. */
+function chooseData(data: DataSetChoice) {
+  const before = useLearnDialog.getState();
+  const draft = data.table === before.data?.table ? before.draft : undefined;
+  changeDialog({ data, draft, userData: true });
+}
 
 /** The data that are learned from. */
 export function DialogDataStep({ state }: { state: DialogState }) {
@@ -33,7 +39,12 @@ export function DialogDataStep({ state }: { state: DialogState }) {
   const isStored = !!model.dataTables?.some(({ id }) => id === data?.table.id);
   return (
     <div className={styles.step}>
-      {editId && <SharedDataSetWarning constructId={editId} />}
+      {editId && (
+        <SharedDataSetWarning
+          constructId={editId}
+          onCopy={() => changeDialog({ draft: undefined, ...withSeparateCopy(editId, state) })}
+        />
+      )}
       {form.source && (
         <DataSourceLine source={form.source} onClear={() => changeForm({ source: undefined })} />
       )}
@@ -170,7 +181,11 @@ export function DialogRolesStep({ state }: { state: DialogState }) {
     statusCoding(table.rows.map((row) => row[status] ?? '')) === '1/2';
   return (
     <div className={styles.step}>
-      <ColumnRolesTable construct={dialogConstruct(state, model)} value={data} onChange={chooseData} />
+      <ColumnRolesTable
+        construct={dialogConstruct(state, model)}
+        value={{ ...data, table }}
+        onChange={({ map }) => chooseData({ ...data, map })}
+      />
       {isCodedFromOne && (
         <MutedText>
           The status column holds 1 and 2: read as 2 = failed (died), 1 = still working (censored).

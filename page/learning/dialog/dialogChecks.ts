@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { fitFamilyEntry, SUPPORT_PHRASES, valuesFitSupport } from '../../../common/learning/fitFamilies';
+import { isHeld } from '../../../common/learning/heldRows';
 import { listMappingProblems, listRowValueErrors } from '../../model/dataTables/dataChecks';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import { filterRows } from '../../model/dataTables/dataTables';
@@ -10,8 +11,8 @@ import {
   trialBoundText,
 } from '../../model/dataTables/roleCells';
 import { type DialogState, dialogConstruct, dialogName } from './dialogData';
-import { allValues, type DialogForm, type DialogKind, fieldText, hasRawValues } from './dialogForm';
-import { caseSizeOf } from './dialogSpec';
+import { type DialogForm, type DialogKind, fieldText, hasRawValues } from './dialogForm';
+import { caseSizeOf, dialogSpec } from './dialogSpec';
 import { layoutNodesOf } from './layoutNodes';
 import { priorNumberProblem } from './priorFields';
 
@@ -95,20 +96,26 @@ function tableProblem(state: DialogState, model: Model): string | undefined {
   if (!data) return undefined;
   const construct = dialogConstruct(state, model);
   const { map, rows } = data;
-  const table = filterRows(draft ?? data.table, rows);
+  const whole = draft ?? data.table;
+  const table = filterRows(whole, rows);
   const problems = userData ? listMappingProblems(construct, table, map) : [];
   if (problems.length) return `Choose the data set's column for each role (step 2): ${problems.join(' ')}`;
   const [wrong] = listRowValueErrors(construct, table, map);
   if (!wrong) return undefined;
-  const group = table.rows[wrong.row][table.columns.indexOf(map.group)]?.trim();
-  return `${group ? `Group ${group}` : `Row ${wrong.row + 1}`}: ${wrong.reason}.`;
+  const cells = table.rows[wrong.row];
+  const group = cells[table.columns.indexOf(map.group)]?.trim();
+  return `${group ? `Group ${group}` : `Row ${whole.rows.indexOf(cells) + 1}`}: ${wrong.reason}.`;
 }
 
 function sizeProblem(form: DialogForm): string | undefined {
-  const nodes = layoutNodesOf(form)?.rowNodes ?? (hasRawValues(form) ? allValues(form).length : 0);
-  const isRowByRow = form.layout === 'rows' || form.kind === 'distributionFit';
-  if (!isRowByRow || nodes <= MOST_NODES) return undefined;
-  const help = form.kind === 'distributionFit' ? 'Read fewer rows.' : 'Choose the summary in step 4.';
+  const layout = layoutNodesOf(form);
+  const mayBeHeld = form.kind === 'distributionFit' || form.kind === 'lifetime';
+  const isRowByRow = layout ? form.layout === 'rows' : mayBeHeld;
+  const spec = dialogSpec(form);
+  if (!isRowByRow || (mayBeHeld && isHeld(spec))) return undefined;
+  const nodes = layout?.rowNodes ?? (spec.rows as unknown[]).length;
+  if (nodes <= MOST_NODES) return undefined;
+  const help = layout ? 'Choose the summary in step 4.' : 'Read fewer rows.';
   return `These data make ${nodes.toLocaleString('en-GB')} nodes, and a network can have ${MOST_NODES.toLocaleString('en-GB')}. ${help}`;
 }
 

@@ -45,6 +45,11 @@ test('the form follows a chosen data set, its row filter and its unsaved edits',
   expect(followed({ ...filtered, draft }, filtered, model).form.rows).toEqual([
     { group: 'C', a: '31', b: '7' },
   ]);
+  // Data pasted over these have columns of their own.
+  const pasted = { ...pumps, columns: ['plant', 'trials', 'successes (x)'], rows: [['P', '9', '2']] };
+  const read = followed({ ...opened, draft: pasted }, opened, model);
+  expect(read.data!.map).toEqual({ trials: 'trials', successes: 'successes (x)' });
+  expect(read.form.rows).toMatchObject([{ a: '9', b: '2' }]);
   // Another kind reads the columns that it finds.
   const events = followed({ ...opened, form: formForKind(opened.form, 'eventRate') }, opened, model);
   expect(events.data).toMatchObject({ table: pumps, map: { group: 'Group' } });
@@ -81,6 +86,9 @@ test('columns are found by the saved choice, by name and by what the data set st
     stated: { outcomes: [], trialsColumn: 'n', groups: ['Plant'] },
   };
   expect(mapColumnsToRoles(construct, stated)).toEqual({ trials: 'n' });
+  const lives = dialogConstruct({ ...start, form: formForKind(FIRST_FORM, 'lifetime') }, model);
+  const tested = { ...pumps, columns: ['Group', 'time', 'Failed', 'site'] };
+  expect(mapColumnsToRoles(lives, tested)).toMatchObject({ time: 'time', status: 'Failed' });
   const perGroup = { ...construct, spec: { ...construct.spec, pooling: 'perGroup' as const } };
   expect(mapColumnsToRoles(perGroup, stated)).toEqual({ group: 'Plant', trials: 'n' });
 });

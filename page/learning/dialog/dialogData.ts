@@ -6,7 +6,7 @@ import { injectDataTable } from '../../model/dataTables/constructTables';
 import { columnTypesFromRoles, constructDataWithMap, dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { type BuilderData, storedData } from '../builders/builderData';
+import { type BuilderData, hasOtherColumns, storedData } from '../builders/builderData';
 import { type BuilderName, builderName } from '../builders/builderName';
 import { guessColumnsForRoles } from '../data/guessColumnsForRoles';
 import { mapColumnsToRoles, type RoleMap } from '../data/mapColumnsToRoles';
@@ -105,10 +105,9 @@ function withDataOfTable(
 ): DialogState {
   let { data = undefined as never, draft, userData } = state;
   const hasNewRoles = !!before && rolesOf(before) !== rolesOf(state);
-  if (hasNewRoles) {
-    data = { ...data, map: foundColumns(state, data.table, model, data.map) };
-    userData ||= before.form.kind === state.form.kind;
-  }
+  if (hasNewRoles || isPastedOver(state, before))
+    data = { ...data, map: foundColumns(state, draft ?? data.table, model, data.map) };
+  if (hasNewRoles) userData ||= before.form.kind === state.form.kind;
   const name = isStored ? data.table.name : tableName(state, model);
   if (name !== data.table.name) {
     data = { ...data, table: { ...(draft ?? data.table), name } };
@@ -118,6 +117,13 @@ function withDataOfTable(
   const isRead =
     before?.userData === userData && before.data === data && before.draft === draft && !hasNewRoles;
   return userData && !isRead ? { ...next, form: formWithTable(next, model) } : next;
+}
+
+/** Whether other data took the place of those in the same table, so that their columns have no roles yet. */
+function isPastedOver({ data, draft }: DialogState, before: DialogState | undefined) {
+  if (!before?.data || before.data.table.id !== data!.table.id) return false;
+  const { columns } = before.draft ?? before.data.table;
+  return hasOtherColumns(columns, (draft ?? data!.table).columns);
 }
 
 function tableName(state: DialogState, model: Model) {

@@ -94,6 +94,11 @@ test('a typing error or a network that is too large is told before the engine is
   const trials = form('betaBinomial', { rows: rows(['A', '30000', '5']) });
   expect(problemOf(trials)).toBeUndefined();
   expect(problemOf({ ...trials, layout: 'rows' })).toContain('30,000 nodes');
+  // One node holds many lives, unless they are in many groups.
+  const livesOf = (groups: number) =>
+    rows(...Array.from({ length: 20_001 }, (_, i): [string, string, string] => [`${i % groups}`, '5', '1']));
+  expect(problemOf(form('lifetime', { rows: livesOf(2) }, 'weibull'))).toBeUndefined();
+  expect(problemOf(form('lifetime', { rows: livesOf(60) }, 'weibull'))).toContain('Read fewer rows.');
   const predict = { on: true, size: '0', group: '', age: '' };
   expect(problemOf(form('eventRate', { predict }))).toContain('exposure to predict over');
 });

@@ -8,7 +8,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { LawEditor } from '../../tables/laws/LawEditor';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { columnOutline } from '../data/columnProfile';
-import { factorAssumption, factorForSpec, levelsOf, withFactor } from './groupingFactors';
+import { factorAssumption, factorForSpec, levelsOf, possibleParents, withFactor } from './groupingFactors';
 import { withColumnRole } from './regressionColumns';
 import type { RegressionStepProps } from './regressionStep';
 
@@ -97,7 +97,7 @@ export function GroupingFactorsPanel({ columns, table, change }: RegressionStepP
         <FactorCard
           key={factor.name}
           factor={factor}
-          parents={main.filter(({ name, nestedIn }) => name !== factor.name && nestedIn !== factor.name)}
+          parents={possibleParents(factor, main)}
           covariates={covariates}
           isNumeric={!columnOutline(table.rows, table.columns.indexOf(factor.name)).label}
           setFactor={(patch) => setFactor(factor.name, patch)}

@@ -128,9 +128,9 @@ function usePairwiseReport({ form, columns, table, makeSpec }: RegressionChecksS
   const [made, setMade] = useState<{ report: PairwiseDataReport; key: string; rows: string[][] }>();
   const [plotting, setPlotting] = useState(false);
   const [error, setError] = useState('');
-  const { outcome, trials, exposure, covariates, factors, family } = columns;
+  const { outcome, trials, trialsEach, exposure, covariates, factors, family, levels } = columns;
   const key = JSON.stringify([
-    ...[outcome, trials, exposure, covariates, family, form.link],
+    ...[outcome, trials, trialsEach, exposure, covariates, family, form.link, levels],
     factors.map(({ name, effect }) => [name, effect]),
   ]);
   const plot = async () => {

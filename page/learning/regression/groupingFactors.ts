@@ -66,6 +66,14 @@ export function withFactor(
   return factors.map((factor) => (factor.name === name ? { ...factor, ...patch } : factor));
 }
 
+/** The factors that this one can be nested in: none that lies within it, however deep. */
+export function possibleParents({ name }: GlmFactor, factors: readonly GlmFactor[]): GlmFactor[] {
+  const within = new Set([name]);
+  for (const _ of factors)
+    for (const { name: inner, nestedIn } of factors) if (nestedIn && within.has(nestedIn)) within.add(inner);
+  return factors.filter((factor) => !within.has(factor.name));
+}
+
 /** The factor as the specification holds it: only what applies to it. */
 export function factorForSpec(
   { name, effect, slopes, nestedIn, spreadPrior, interaction }: GlmFactor,

@@ -6,7 +6,7 @@ import {
   type RegressionLink,
   regressionLink,
 } from '../../../common/learning/regressionKinds';
-import { mainFactors } from '../../../common/learning/regressionRows';
+import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 import type { DataLayout } from '../data/DataLayoutChoice';
@@ -180,6 +180,13 @@ function storedKind({ preset, family }: Partial<GlmSpec>): RegressionForm['kind'
   );
 }
 
+/** The network names a nested level with the ones above it, which the form asks for in fields of their own. */
+function levelInColumn(spec: Partial<GlmSpec>, level: string, factor: number): string {
+  const { rows, texts } = regressionRows(spec);
+  const row = texts.get(mainFactors(spec)[factor]?.name)?.indexOf(level) ?? -1;
+  return row < 0 ? level : String(rows[row].levels![factor]).trim();
+}
+
 /** `covariates` and `factors` are the columns of those that the specification names, in its order. */
 function storedPrediction(
   spec: Partial<GlmSpec>,
@@ -188,7 +195,8 @@ function storedPrediction(
 ): RegressionPredictionForm {
   const { predict } = spec;
   if (!predict) return NO_PREDICTION;
-  const { x = [], levels = [], inputs = {}, levelProbabilities = {}, trials, exposure } = predict;
+  const { x = [], inputs = {}, levelProbabilities = {}, trials, exposure } = predict;
+  const levels = (predict.levels ?? []).map((level, i) => levelInColumn(spec, level, i));
   const size = String(trials ?? exposure ?? '');
   const isSet = Object.keys({ ...inputs, ...levelProbabilities }).length > 0;
   const ids = isSet ? regressionTerms(spec).inputs : undefined;

@@ -57,6 +57,18 @@ north,4,8,a,19`);
   expect(specOf(stored, again)).toEqual(spec);
 });
 
+test('a nested level of the new row comes back without the level above it', () => {
+  const table = tableOf('block,plot,y\nA,p,10\nA,q,12\nB,p,15\nB,q,19');
+  const factors = [
+    { name: 'block', effect: 'random' as const },
+    { name: 'plot', effect: 'random' as const, nestedIn: 'block' },
+  ];
+  const predict = { x: [], levels: ['B', 'B / q'] };
+  const spec = { ...specOf(formOf('linear', { factors }), table), predict };
+  const { map } = constructDataWithMap({ kind: 'glm', spec })!;
+  expect(storedRegressionForm(spec, { table, map }).predict.levels).toEqual({ block: 'B', plot: 'q' });
+});
+
 test.each<[string, RegressionForm, string, string]>([
   [
     'the row is named by its place among all',

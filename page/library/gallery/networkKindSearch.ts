@@ -19,13 +19,16 @@ export function networkKindsOfFamily(family: string): NetworkKindEntry[] {
   return NETWORK_KINDS.filter((entry) => entry.family === family);
 }
 
-/** The entries whose texts hold every word of the query. */
+/** The entries whose texts hold every word of the query, first those that are called so: Enter takes the first. */
 export function searchNetworkKinds(query: string): NetworkKindEntry[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-  return NETWORK_KINDS.filter((entry) => {
+  const sought = query.trim().toLowerCase();
+  const words = sought.split(/\s+/);
+  const found = NETWORK_KINDS.filter((entry) => {
     const text = searchText(entry);
     return words.every((word) => text.includes(word));
   });
+  const isCalledSo = ({ label }: NetworkKindEntry) => label.toLowerCase().startsWith(sought);
+  return [...found.filter(isCalledSo), ...found.filter((entry) => !isCalledSo(entry))];
 }
 
 function searchText(entry: NetworkKindEntry) {

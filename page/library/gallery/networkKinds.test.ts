@@ -19,6 +19,7 @@ test('a kind is found by words from any of its texts, and by what can follow it'
   expect(found('Strength weibull')).toEqual(['fit-weibull']);
   expect(found('weibull').slice(0, 2)).toEqual(['lifetimes-weibull', 'fit-weibull']);
   expect(found('ar(p) autoregressive')).toContain('ts_ar');
+  expect(found('Change in level')[0]).toBe('ts_changePoint');
   const plotted = NETWORK_KINDS.filter((entry) => kindFollowUps(entry).dataFit).map(({ id }) => id);
   expect(found('outliers')).toEqual(plotted);
 });
