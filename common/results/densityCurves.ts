@@ -36,6 +36,8 @@ function canSmoothBins(bins: MarginalBins, factor = 1): boolean {
   return binsPeakCount(bins, factor) < 2;
 }
 
+const DRAWS_IN_BIN = 25;
+
 /** Whether it is worth asking for the samples behind a result. */
 export function canSmoothResult(result: NodeResult, integer: boolean): boolean {
   const bins = marginalBins(result.resultValues, integer);
@@ -254,9 +256,8 @@ export function sampleDensityCurve(
   const { resultValues, summaryStatistics } = result;
   const bins = marginalBins(resultValues, integer);
   if (!bins || !samples.length) return null;
-  const smooth = canSmoothBins(bins);
   const shaped = !integer && hasMoments(result);
-  if (!smooth && !shaped) return null;
+  if (!canSmoothBins(bins) && !shaped) return null;
 
   const points = bins.bins.filter(({ point, mass }) => point && mass > 0).map(({ x }) => x);
   const isAtPoint = (value: number) =>
@@ -264,6 +265,9 @@ export function sampleDensityCurve(
   const spread = points.length ? samples.filter((value) => !isAtPoint(value)) : samples;
   const effectiveN = Math.min(ess ?? spread.length, new Set(spread).size || spread.length);
 
+  // Bins of a few draws each have humps by chance.
+  const isRough = !integer && effectiveN < DRAWS_IN_BIN * continuousBins(bins).length;
+  const smooth = canSmoothBins(bins) || (isRough && !isFlatPlateau(bins));
   const curve = smooth ? continuousCurve(bins, spread, effectiveN, resultValues, integer) : undefined;
   if (!curve && !shaped) return null;
   const error = summaryStatistics?.particleSamplingError ?? 0;
