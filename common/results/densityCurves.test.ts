@@ -5,6 +5,7 @@ import { binsPeakCount, focusRange } from './binShapes';
 import {
   integerSmoothCurve,
   monotoneDensityCurve,
+  sampleDensityCurve,
   smoothStepCurve,
   validatedDensityCurve,
 } from './densityCurves';
@@ -50,6 +51,20 @@ it('counts humps, not the noise of a sample', () => {
   expect(binsPeakCount(buildMarginalBins(two, true)!)).toBe(2);
   expect(area(integerSmoothCurve(one, 1)!)).toBeCloseTo(1, 1);
   expect(integerSmoothCurve(two, 1)).toBeUndefined();
+});
+
+it('draws few draws beside a point mass as one slope, not as the noise of their bins', () => {
+  const spread = draws(300, () => 12 - 3 * Math.log(1 - random())).filter((x) => x < 24);
+  const bins = Array.from({ length: 30 }, (_, i) => {
+    const [lo, hi] = [12 + 0.4 * i, 12.4 + 0.4 * i];
+    return { label: `${lo} - ${hi}`, value: spread.filter((x) => x >= lo && x < hi).length / 1000 };
+  });
+  const resultValues = [{ label: '12', value: 1 - spread.length / 1000 }, ...bins];
+  const node = { id: 'n', name: 'n', configuration: { type: 'ContinuousInterval' as const } };
+  const samples = [...Array<number>(1000 - spread.length).fill(12), ...spread];
+  const { smoothCurve } = sampleDensityCurve(node, { node: 'n', resultValues }, samples) ?? {};
+  expect(countPeaks(smoothCurve!.map(([, y]) => y))).toBe(1);
+  expect(area(smoothCurve!)).toBeCloseTo(0.3, 1);
 });
 
 it('zooms to a narrow column of mass', () => {
