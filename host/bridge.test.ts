@@ -62,6 +62,17 @@ it('gives each engine request its own progress, and none after its answer', asyn
   expect(values).toEqual(['second 2', 'first 1']);
 });
 
+it('cancels a request again that the host asked for once more', async () => {
+  const { id, promise } = desktop.engine.request('calculate', { a: 1 });
+  desktop.engine.cancel(id);
+  sent[0].answer(null);
+  await vi.waitFor(() => expect(sent).toHaveLength(4));
+  const [request, cancel] = ['engine:request', 'engine:cancel'];
+  expect(sent.map(({ channel }) => channel)).toEqual([request, cancel, request, cancel]);
+  sent[2].answer({ answer: 'done' });
+  expect(await promise).toEqual({ answer: 'done' });
+});
+
 it('ends exactly the subscription whose end was called', () => {
   const seen: string[] = [];
   const end = desktop.onEngineStatus((status) => seen.push(`a ${status}`));

@@ -148,6 +148,7 @@ window.desktop = desktop;
 function engineBridge(): DesktopBridge['engine'] {
   const listeners = new Map<number, (value: unknown) => void>();
   const names = listNames();
+  const cancelled = new Set<number>();
   let lastId = 0;
   host.subscribe<EngineProgress>('engine:progress', ({ id, value }) => listeners.get(id)?.(value));
 
@@ -159,13 +160,22 @@ function engineBridge(): DesktopBridge['engine'] {
         host.invoke<EngineBridgeResult | null>('engine:request', { id, route, ...request });
       const askWhole = () => {
         names.forget();
-        return ask({ params }) as Promise<EngineBridgeResult>;
+        const result = ask({ params }) as Promise<EngineBridgeResult>;
+        // The first time there was nothing yet that could be cancelled.
+        if (cancelled.has(id)) host.send('engine:cancel', id);
+        return result;
       };
       const promise = ask(names.take(params))
         .then((result) => result ?? askWhole())
-        .finally(() => listeners.delete(id));
+        .finally(() => {
+          listeners.delete(id);
+          cancelled.delete(id);
+        });
       return { id, promise };
     },
-    cancel: (id) => host.send('engine:cancel', id),
+    cancel(id) {
+      cancelled.add(id);
+      host.send('engine:cancel', id);
+    },
   };
 }

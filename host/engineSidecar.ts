@@ -102,12 +102,13 @@ export class EngineService {
 
   /** Starts this app's engine in the running one's place. */
   async replace(): Promise<EngineLink> {
-    const { current } = this;
-    if (current && !isBuiltIn(current.handshake.engine) && (await this.options.program()).builtIn) {
+    const running = this.current?.handshake.engine;
+    if (running && !isBuiltIn(running) && (await this.options.program()).builtIn) {
       throw new SidecarError(
         'The running engine service belongs to another app. It restarts once every app that uses it has been closed.',
       );
     }
+    const { current } = this;
     this.current = null;
     current?.connection.close();
     return this.open(true);

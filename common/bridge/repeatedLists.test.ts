@@ -24,4 +24,7 @@ test('a long list crosses once, and each request arrives whole', () => {
   expect(send(first).whole).toBeUndefined();
   names.forget();
   expect(send(first).whole).toEqual(first);
+
+  const many = { dataTables: Array.from({ length: 9 }, (_, i) => ({ rows: longList(i) })) };
+  for (let time = 0; time < 2; time++) expect(send(many).whole).toEqual(many);
 });

@@ -73,8 +73,10 @@ export function listKeeper() {
       const holder = path.slice(0, -1).reduce((place, step) => place[step] as Params, params);
       holder[path.at(-1)!] = items;
     });
+    // All of one request stay: the next one will name them.
+    const most = Math.max(KEPT, lists.length);
     for (const name of kept.keys()) {
-      if (kept.size <= KEPT) break;
+      if (kept.size <= most) break;
       kept.delete(name);
     }
     return found.includes(undefined) ? undefined : params;

@@ -44,7 +44,7 @@ function cellsOf(lines: string[]): string[][] {
 }
 
 /** Where the comma divides a number from its fraction, spreadsheets put semicolons between the cells. */
-function hasSemicolons(line: string): boolean {
+export function hasSemicolons(line: string): boolean {
   const cells = splitOutsideQuotes(line, ';');
   const isRowOfNumbers = () => withDecimalPoints([cells])[0]!.every(isNumber);
   return cells.length > 1 && (splitOutsideQuotes(line, ',').length < 2 || isRowOfNumbers());
@@ -54,7 +54,7 @@ const DECIMAL_COMMA = /^[-+]?(?:\d*|\d{1,3}(?:\.\d{3})+),\d+(?:e[-+]?\d+)?$/i;
 const GROUPED_DIGITS = /^[-+]?\d{1,3}(?:\.\d{3})+$/;
 
 /** Where "1,5" is one and a half, "1.500" is a thousand and a half; without such a number nobody can tell. */
-function withDecimalPoints(rows: string[][]): string[][] {
+export function withDecimalPoints(rows: string[][]): string[][] {
   if (!rows.some((row) => row.some((cell) => DECIMAL_COMMA.test(cell)))) return rows;
   return rows.map((row) =>
     row.map((cell) =>

@@ -72,16 +72,20 @@ function answer(message, socket) {
   }
 }
 
-/** Asks the running service, if any, to end. */
-function takeOver() {
+function runningPipe() {
+  try {
+    return JSON.parse(readFileSync(descriptor, 'utf8')).pipe;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Asks the running service to end. */
+function takeOver(pipe) {
   return new Promise((resolve) => {
-    try {
-      const running = connect(JSON.parse(readFileSync(descriptor, 'utf8')).pipe);
-      running.resume().on('error', resolve).on('close', resolve);
-      running.write(frame({ id: 1, method: 'handOver', params: { engine: build } }));
-    } catch {
-      resolve();
-    }
+    const running = connect(pipe);
+    running.resume().on('error', resolve).on('close', resolve);
+    running.write(frame({ id: 1, method: 'handOver', params: { engine: build } }));
   });
 }
 
@@ -92,7 +96,7 @@ if (option('fail')) {
 } else if (option('start')) {
   console.log(option('start'));
 } else {
-  if (process.argv.includes('--replace')) await takeOver();
+  const running = process.argv.includes('--replace') && runningPipe();
   const pipe =
     process.platform === 'win32' ? `\\\\.\\pipe\\fake-${process.pid}` : join(home, `${process.pid}.sock`);
   const server = createServer((socket) => {
@@ -104,8 +108,10 @@ if (option('fail')) {
     });
     onMessages(socket, (message) => answer(message, socket));
   });
-  server.listen(pipe, () => {
+  server.listen(pipe, async () => {
     writeFileSync(descriptor, JSON.stringify({ pipe, started: new Date().toISOString() }));
+    // Only now: the clients of the old service look for this one as soon as that has ended.
+    if (running) await takeOver(running);
     console.log(
       `working in ${option('directoryWorking')}\n{"_sidecar":"ready","pipe":${JSON.stringify(pipe)}}`,
     );

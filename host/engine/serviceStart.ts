@@ -81,24 +81,25 @@ function awaitStart(
   runtime: string,
   { timeout, log, awaitDescriptor }: ServiceStart,
 ): Promise<Connection> {
-  return new Promise((resolve, reject) => {
+  return new Promise((resolve) => {
     let lastLine = '';
-    const settle = (outcome: Promise<Connection>) => {
+    let settled = false;
+    const settle = (connect: () => Promise<Connection>) => {
+      // A link made too late would belong to nobody, and keep the service alive.
+      if (settled) return;
+      settled = true;
       clearTimeout(timer);
-      resolve(outcome);
+      resolve(connect());
     };
-    const fail = (message: string) => {
-      clearTimeout(timer);
-      reject(new SidecarError(message));
-    };
+    const fail = (message: string) => settle(() => Promise.reject(new SidecarError(message)));
     const timer = setTimeout(() => fail('The engine service did not start in time'), timeout);
 
     readLines(child.stdout, (line) => {
       log(`[engine] ${line}`);
       const start = parseStartLine(line);
       if (!start) lastLine = line;
-      else if (start._sidecar === 'ready') settle(Connection.open(start.pipe ?? ''));
-      else if (start._sidecar === 'running') settle(awaitDescriptor());
+      else if (start._sidecar === 'ready') settle(() => Connection.open(start.pipe ?? ''));
+      else if (start._sidecar === 'running') settle(awaitDescriptor);
       else fail(start.reason || 'The engine service would not start');
     });
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {

@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process';
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdirSync } from 'node:fs';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { StorePart } from '../../common/bridge/bridgeTypes';
 import { appPaths, type Platform } from '../platform/index';
-import { writeFileWhole } from './writeFileWhole';
+import { removeFile, writeFileWhole } from './writeFileWhole';
 
 /** Parts of a value whose page has gone are forgotten after so long. */
 const UPLOAD_PAUSE_MS = 60_000;
@@ -29,7 +30,8 @@ async function setValue(key: string, value: string | Buffer): Promise<boolean> {
   if (!file) return false;
   try {
     if (typeof value !== 'string' && !Buffer.isBuffer(value)) throw new TypeError('The value is not text');
-    await mkdir(dirname(file), { recursive: true });
+    // At once, so that the write has its turn before whatever is asked next, be it the end of the application.
+    mkdirSync(dirname(file), { recursive: true });
     await writeFileWhole(file, value);
     return true;
   } catch (error) {
@@ -57,7 +59,7 @@ async function setValuePart({ key, upload, position, text, isLast }: StorePart):
 async function deleteValue(key: string): Promise<boolean> {
   const file = fileOfKey(key);
   if (!file) return false;
-  return rm(file, { force: true }).then(
+  return removeFile(file).then(
     () => true,
     () => false,
   );

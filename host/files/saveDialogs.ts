@@ -1,7 +1,6 @@
-import { statSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { appPaths, type FileFilter, type PageLoad, type Platform } from '../platform/index';
+import { appPaths, type FileFilter, isFolderInReach, type PageLoad, type Platform } from '../platform/index';
 import { isLibraryPath } from './libraryPaths';
 import { writeFileWhole } from './writeFileWhole';
 
@@ -45,7 +44,7 @@ export async function saveDefaultPath(name: string): Promise<string> {
 export async function readLastDir(): Promise<string | undefined> {
   const { lastDir } = await readUiState();
   if (typeof lastDir !== 'string' || !lastDir) return undefined;
-  return statSync(lastDir, { throwIfNoEntry: false })?.isDirectory() ? lastDir : undefined;
+  return (await isFolderInReach(lastDir)) ? lastDir : undefined;
 }
 
 export async function rememberDir(file: string): Promise<void> {

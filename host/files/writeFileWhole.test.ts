@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -12,7 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { writeFileWhole } from './writeFileWhole';
+import { removeFile, writeFileWhole } from './writeFileWhole';
 
 const folder = mkdtempSync(join(tmpdir(), 'whole-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -38,6 +39,12 @@ test('of several writes at once the last one stands', async () => {
   const texts = Array.from({ length: 20 }, (_, i) => String(i).repeat(20_000 - 900 * i));
   await Promise.all(texts.map((text) => writeFileWhole(file, text)));
   expect(readFileSync(file, 'utf8')).toBe(texts.at(-1));
+});
+
+test('a file that is removed while it is written stays away', async () => {
+  const file = join(folder, 'gone.txt');
+  await Promise.all([writeFileWhole(file, 'text'), removeFile(file)]);
+  expect(existsSync(file)).toBe(false);
 });
 
 test('a failed write is told and leaves no temporary file', async () => {

@@ -6,7 +6,7 @@ import { dirname, resolve } from 'node:path';
 const NO_NEW_FILE = ['EACCES', 'EPERM', 'EROFS', 'EBUSY', 'ENAMETOOLONG'];
 const MAX_LINKS = 40;
 
-/** The last write to each file, so that of two writes the later one stands in the end. */
+/** The last change of each file, so that of two changes the later one stands in the end. */
 const writing = new Map<string, Promise<void>>();
 let count = 0;
 
@@ -20,20 +20,29 @@ export async function writeFileWhole(
   data: string | Uint8Array,
   { mode }: { mode?: number } = {},
 ): Promise<void> {
+  await inTurn(file, (target) => replace(target, data, mode));
+}
+
+/** Removes a file, if there is one, for good: a write that is under way would bring it back. */
+export async function removeFile(file: string): Promise<void> {
+  await inTurn(file, (target) => rm(target, { force: true }));
+}
+
+async function inTurn(file: string, change: (target: string) => Promise<void>): Promise<void> {
   const key = resolve(file);
-  const write = (writing.get(key) ?? Promise.resolve()).catch(() => {}).then(() => replace(key, data, mode));
-  writing.set(key, write);
+  const turn = (writing.get(key) ?? Promise.resolve()).catch(() => {}).then(() => change(key));
+  writing.set(key, turn);
   try {
-    await write;
+    await turn;
   } catch (error) {
     // The system names the temporary file, or none.
     throw Object.assign(error as Error, { path: file });
   } finally {
-    if (writing.get(key) === write) writing.delete(key);
+    if (writing.get(key) === turn) writing.delete(key);
   }
 }
 
-/** Settles when every write under way has ended, well or badly. */
+/** Settles when every change under way has ended, well or badly. */
 export async function allWritten(): Promise<void> {
   await Promise.allSettled(writing.values());
 }

@@ -16,8 +16,9 @@ const HIDDEN_AT_HOME: Partial<Record<string, RegExp>> = {
     /^(ntuser\..*|appdata|application data|cookies|local settings|my documents|nethood|printhood|recent|sendto|start menu|templates)$/i,
   darwin: /^library$/i,
 };
-/** A network drive that is out of reach may not answer for minutes. */
+/** A network drive that is out of reach may not answer for minutes; one that sleeps takes a moment. */
 const DRIVE_TIME = 300;
+const START_TIME = 3000;
 const REFUSED_ON_WINDOWS = /[<>:"|?*]/;
 
 /** What a file dialog shows of a folder: no hidden files, folders first. */
@@ -108,14 +109,14 @@ export async function dialogPlaces(): Promise<Place[]> {
       : [{ name: 'Computer', path: '/', icon: 'drive' }];
   if (process.platform === 'darwin') drives.push({ name: 'Disks', path: '/Volumes', icon: 'drive' });
   const all = [...places, ...drives];
-  const there = await Promise.all(all.map(({ path }) => answers(path)));
+  const there = await Promise.all(all.map(({ path }) => answers(path, DRIVE_TIME)));
   return all.filter((_, at) => there[at]);
 }
 
 const looks = new Map<string, Promise<boolean>>();
 
 /** A drive that owes an answer is not asked again: each question would keep one of the few threads for files busy. */
-function answers(path: string): Promise<boolean> {
+function answers(path: string, time: number): Promise<boolean> {
   const look =
     looks.get(path) ??
     access(path)
@@ -125,11 +126,13 @@ function answers(path: string): Promise<boolean> {
       )
       .finally(() => looks.delete(path));
   looks.set(path, look);
-  return Promise.race([look, wait(DRIVE_TIME, false)]);
+  return Promise.race([look, wait(time, false, { ref: false })]);
 }
 
-export const isFolder = async (path: string) =>
-  (await stat(path).catch(() => undefined))?.isDirectory() ?? false;
+const isFolder = async (path: string) => (await stat(path).catch(() => undefined))?.isDirectory() ?? false;
+
+/** For a folder that a dialog would start in: one that does not answer must not hold the dialog up. */
+export const isFolderInReach = async (path: string) => (await answers(path, START_TIME)) && isFolder(path);
 
 function checkName(name: string) {
   if (process.platform === 'win32' && REFUSED_ON_WINDOWS.test(name)) {

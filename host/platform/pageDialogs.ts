@@ -1,7 +1,7 @@
 import { basename, dirname, resolve } from 'node:path';
 import { appPaths } from './appPaths';
 import type { FileQuestion, MessageQuestion } from './dialogTypes';
-import { dialogPlaces, findPath, isFolder, listFolder, makeFolder } from './folderView';
+import { dialogPlaces, findPath, isFolderInReach, listFolder, makeFolder } from './folderView';
 import type { OpenDialogOptions, PageLoad, Platform } from './index';
 import type { PageChannels } from './pageChannels';
 import { keepPlatformState, readPlatformState } from './platformState';
@@ -67,12 +67,13 @@ async function startOf(defaultPath: string | undefined) {
   const wanted = [readPlatformState().folder, documents, home];
   if (defaultPath) {
     const path = resolve(defaultPath);
-    const folder = await isFolder(path);
+    const folder = await isFolderInReach(path);
     name = folder ? '' : basename(path);
     wanted.unshift(folder ? path : dirname(path));
   }
   for (const folder of wanted) {
-    const start = folder && (await listFolder(folder).catch(() => undefined));
+    if (!folder || !(await isFolderInReach(folder))) continue;
+    const start = await listFolder(folder).catch(() => undefined);
     if (start) return { start, name };
   }
   return { start: await listFolder(resolve('/')), name };

@@ -22,14 +22,16 @@ export async function sharePageStorage(pipe: BrowserPipe, session: string, origi
     changes[key] = value;
     timer ??= setTimeout(write, WRITE_AFTER);
   };
-  // Read again before each write: another copy may have changed other keys.
   const write = () => {
     timer = undefined;
+    // Settings that cannot be written stop nothing.
+    written = written.then(writeChanges).catch(() => {});
+  };
+  // Read again before each write, and after the last: another copy may have changed other keys.
+  const writeChanges = async () => {
     const all = Object.entries({ ...readTexts(file), ...changes }).filter(([, value]) => value !== null);
     changes = {};
-    const text = JSON.stringify(Object.fromEntries(all));
-    // Settings that cannot be written stop nothing.
-    written = writeFileWhole(file, text, { mode: 0o600 }).catch(() => {});
+    await writeFileWhole(file, JSON.stringify(Object.fromEntries(all)), { mode: 0o600 });
   };
 
   const listen = (event: string, take: (message: { key: string; newValue: string }) => void) =>

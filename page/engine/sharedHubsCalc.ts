@@ -82,6 +82,8 @@ export async function calculateSharedGroup(
   }
 
   const { model, activeCaseId } = useModelStore.getState();
+  // One may have been removed meanwhile.
+  if (![...group.hubs, ...group.chains].every((id) => networkById(model, id))) return false;
   const shownCase = caseId ?? activeOrFirstCaseId(model, activeCaseId);
   const alone = hearsOfData(model, group) ? await sourcesAlone(model, group, shownCase) : model;
   if (!alone) return false;
@@ -89,10 +91,8 @@ export async function calculateSharedGroup(
   const steps: Record<string, DbnStepPlan> = {};
   for (const id of group.chains) {
     const planned = await stepWithDraws(id, shownCase, alone);
-    if (!planned.step) {
-      tellProblems(id, `${nameOf(model, id)} cannot be calculated yet`, planned);
-      return false;
-    }
+    tellProblems(id, `${nameOf(model, id)} cannot be calculated yet`, planned);
+    if (!planned.step) return false;
     steps[id] = planned.step;
   }
   if (isDynamicRunOver()) return false;
@@ -161,7 +161,8 @@ function readChains({ chains }: SharedHubGroup) {
 async function calculateUnanswered(id: string, options: DynamicRunOptions, caseId?: string) {
   const { model, activeCaseId } = useModelStore.getState();
   const shown = caseById(model, caseId ?? activeOrFirstCaseId(model, activeCaseId));
-  if (shown && hasCurrentAnswer(model, networkById(model, id)!, shown)) return;
+  const network = networkById(model, id);
+  if (!network || (shown && hasCurrentAnswer(model, network, shown))) return;
   if (caseId === undefined) await calculateDynamicNetwork(id, options);
   else await calculateDynamicNetworkCases(id, [caseId], options);
 }
@@ -228,7 +229,7 @@ async function calculateWithDraws(run: GroupRun): Promise<boolean> {
     return true;
   };
   return withDynamicRun(chains[0], undefined, calculate, (error, outcome) => {
-    if (outcome === 'cancelled') tellDynamicFailure(chains[0], chainNames, error, outcome);
+    if (outcome !== 'failed') tellDynamicFailure(chains[0], chainNames, error, outcome);
     else
       say({
         intent: 'error',
@@ -282,7 +283,7 @@ async function tryRegimeMixture(run: GroupRun): Promise<boolean> {
     return true;
   };
   return withDynamicRun(chains[0], undefined, calculate, (error, outcome) => {
-    if (outcome === 'cancelled') tellDynamicFailure(chains[0], chainNames, error, outcome);
+    if (outcome !== 'failed') tellDynamicFailure(chains[0], chainNames, error, outcome);
     else
       say({
         intent: 'warning',

@@ -25,6 +25,7 @@ import {
   runDynamicStage,
 } from './dynamicStages';
 import { failureReasonWords } from './engineErrors';
+import { runAsPlanned } from './plannedStage';
 import { runCalculation, tellCalculated } from './runCalculation';
 import type { RunOutcome } from './runOutcome';
 import { stageWhat } from './stageTexts';
@@ -96,7 +97,7 @@ async function runSequence(stages: PlanStage[], request: RunRequest): Promise<St
         work,
       };
       useModelStore.setState({ calcSequence: true, calcStage });
-      const outcome = await runStage(stage, request);
+      const outcome = await runAsPlanned(model, stage, () => runStage(stage, request));
       if (outcome === 'ok') lastMs.set(stageKey(stage, work), performance.now() - startedAt);
       return outcome;
     });

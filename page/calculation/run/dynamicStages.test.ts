@@ -4,6 +4,7 @@ import { type RealEngine, realEngine } from '../../engine/client/testing/realEng
 import { planNow } from '../../engine/planNow';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import type { RunRequest } from '../../model/store/storeRecords';
 import { calculateCommand } from './calculateCommand';
 
 let engine: RealEngine;
@@ -202,12 +203,12 @@ test('networks that read a common source are calculated with it, and inform it',
 });
 
 /** Runs `act` as soon as the engine has been asked for the dynamic network. */
-async function during(act: () => void) {
+async function during(act: () => void, request?: RunRequest) {
   const isAsked = () => engine.requests.some(({ route }) => route === 'dbn/calculate');
-  const running = calculateCommand();
+  const running = calculateCommand(request);
   await vi.waitFor(() => expect(isAsked()).toBe(true), { interval: 1, timeout: 20_000 });
   act();
-  await running;
+  return running;
 }
 
 test('a cancelled run keeps the earlier answer and stops what waits for it', async () => {
@@ -231,6 +232,34 @@ test('what was edited during the run stays outdated, and another model gets no a
   await during(() => store().setModel({ ...levelModel(), id: 'another' }, {}));
   expect(store().dbnResults).toEqual({});
   expect(titles()).toContain('Level was not calculated');
+});
+
+test('what changes in the model while one network runs is heeded by the next', async () => {
+  const { networks, ...model } = levelModel();
+  const [season, level] = networks;
+  const walk = withFirstStep(numberNode('x', 'Normal(Previous(x), 1)'), 'Normal(0, 1)');
+  const first: Network = {
+    id: 'first',
+    name: 'First',
+    kind: 'dynamic',
+    nodes: [walk],
+    links: [{ parent: 'x', child: 'x', lag: 1 }],
+    dbn: { horizon: 2 },
+  };
+  const opened = { ...model, networks: [season, first, level], links: model.links!.slice(0, 1) };
+  store().setModel(opened, {});
+  await during(() => store().setObservation('drift', 3, 'Case 1', 'season'));
+  expect(Object.keys(store().dbnResults)).toEqual(['first']);
+  expect(shownNotes().map(({ body }) => body)).toEqual([
+    'Level: the model changed meanwhile. Calculate again.',
+  ]);
+  expect(await calculateCommand()).toBe('ok');
+  expect(titles()).toEqual(['1 dynamic network calculated.']);
+
+  engine.requests.length = 0;
+  store().setModel({ ...opened, id: 'again' }, {});
+  expect(await during(() => store().deleteNetwork('level'), { auto: true })).toBe('ok');
+  expect(Object.keys(store().dbnResults)).toEqual(['first']);
 });
 
 test('a value of the time table that a node does not take is refused with the name of the node', async () => {

@@ -35,6 +35,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { percentWords } from '../precision/precisionWords';
 import { isFullScopeRequest } from './calculationScope';
+import { runAsPlanned } from './plannedStage';
 import { dbnStageDetail } from './stageTexts';
 import { SHORT_STOP_KINDS } from './stopReasonTexts';
 
@@ -56,8 +57,10 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
   const options = isPrecise ? { precision: dbnPrecisionRequest(settingsAsked(request), maxParticles) } : {};
   const { caseIds } = stage;
   const alone = (id: string, cases?: string[], where = '') =>
-    runTracked(`Calculating ${nameOf(id)}${where}`, () =>
-      cases ? calculateDynamicNetworkCases(id, cases, options) : calculateDynamicNetwork(id, options),
+    runAsPlanned(planned, { kind: 'dbn', id, caseIds: cases }, () =>
+      runTracked(`Calculating ${nameOf(id)}${where}`, () =>
+        cases ? calculateDynamicNetworkCases(id, cases, options) : calculateDynamicNetwork(id, options),
+      ),
     );
   if (stage.kind === 'dbn') {
     const count = caseIds?.length;
@@ -85,7 +88,7 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
     );
     return firstNotOk(chainsInFeedOrder(model, left), (id) => alone(id, cases, where));
   };
-  return caseIds ? firstNotOk(caseIds, together) : together();
+  return caseIds ? firstNotOk(caseIds, (id) => runAsPlanned(planned, stage, () => together(id))) : together();
 }
 
 /** The model's settings, with the precision that the request names in place of theirs. */
@@ -97,7 +100,9 @@ function settingsAsked({ refine }: RunRequest) {
 /** Whether the dynamic network has a current answer in the case, or in all of them. */
 function isAnswered(id: string, caseId: string | undefined) {
   const { model } = useModelStore.getState();
-  const network = networkById(model, id)!;
+  const network = networkById(model, id);
+  // It may have been removed meanwhile.
+  if (!network) return false;
   return model.dataSets
     .filter((each) => (caseId === undefined ? !each.derivedFor : each.id === caseId))
     .every((each) => hasCurrentAnswer(model, network, each));
@@ -183,8 +188,9 @@ export interface DynamicSummary {
 
 /** What the user is told of the dynamic networks of a calculation; null when it had none. */
 export function dynamicSummary(stages: readonly PlanStage[], request: RunRequest): DynamicSummary | null {
-  const { dbnResults } = useModelStore.getState();
-  const ids = dynamicNetworksOf(stages);
+  const { dbnResults, model } = useModelStore.getState();
+  // One may have been removed meanwhile.
+  const ids = dynamicNetworksOf(stages).filter((id) => networkById(model, id));
   if (!ids.length) return null;
   const calculated = `${counted(ids.length, 'dynamic network')} calculated`;
   if (!request.refine && !request.sharpen) return { counted: calculated, text: `${calculated}.`, short: 0 };

@@ -11,6 +11,7 @@ import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLike
 import { isRangeText } from '../../kit/text/rangeText';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { findFindingEntry } from '../../model/cases/observationIndex';
+import { matchStateName } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { parseEntryText } from '../../rules/entries/entryText';
@@ -92,13 +93,6 @@ function parseSoftCell(text: string, node: Node): ParsedObservation {
   return entries.length ? { kind: 'soft', entries } : { kind: 'clear' };
 }
 
-/** The node's state of that name; letter case counts only where it tells states apart. */
-export function matchStateName({ configuration: { states = [] } }: Node, text: string): string | null {
-  if (states.includes(text)) return text;
-  const sought = text.trim().toLowerCase();
-  return states.find((state) => state.toLowerCase() === sought) ?? null;
-}
-
 export function constantCellText(value: number | null | undefined): string {
   return value === null || value === undefined ? '' : String(value);
 }
@@ -146,6 +140,14 @@ export interface CaseImportSummary {
   reasons: string[];
 }
 
+/** Why nothing can be set there: the store would pass over it without a word. */
+export function closedCell({ network, node, constantName }: CaseCellTarget): string | undefined {
+  const isClosed =
+    isSteppedNetwork(network) ||
+    (!constantName && (node.configuration.input || isSummaryNode(network, node)));
+  return isClosed ? `${node.name || node.id} takes no observations` : undefined;
+}
+
 /** The edit that a cell asks for; a refused cell has none. Either way the summary counts it. */
 export function cellToCaseEdit(
   { network, node, constantName }: CaseCellTarget,
@@ -164,12 +166,9 @@ export function cellToCaseEdit(
     summary.cleared++;
     return constantName ? { ...place, constantName, op: 'clear-const' } : { ...place, op: 'clear-evidence' };
   }
-  // The store would pass over it without a word.
-  if (
-    isSteppedNetwork(network) ||
-    (!constantName && (node.configuration.input || isSummaryNode(network, node)))
-  ) {
-    skip(`${node.name || node.id} takes no observations`);
+  const closed = closedCell({ network, node, constantName });
+  if (closed) {
+    skip(closed);
     return undefined;
   }
   summary.set++;

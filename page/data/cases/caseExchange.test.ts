@@ -119,6 +119,23 @@ test('a desktop template fills one case, and clears nothing in it', () => {
   ]);
 });
 
+test('a template sets nothing where the model takes no observations', () => {
+  const model = observedModel();
+  const { edits, summary } = importCasesText(model, ',,,Yes,,,wet,road,,,', 'Case 1');
+  expect(edits).toEqual([]);
+  expect(summary).toMatchObject({ set: 0, skipped: 1, reasons: ['Wet road takes no observations'] });
+});
+
+test('a file of cases may be written with semicolons and decimal commas', () => {
+  const text = 'Case;weather.rain;weather.amount\r\nCase 2;No;1,5\r\n';
+  const { edits, mode } = importCasesText(observedModel(), text, 'Case 1');
+  expect(mode).toBe('cases');
+  expect(edits.map(({ dataSetId, entries }) => [dataSetId, entries?.[0].value])).toEqual([
+    ['Case 2', 'No'],
+    ['Case 2', 1.5],
+  ]);
+});
+
 test('what does not fit is told once for each reason, and the rest is read', () => {
   const model = observedModel();
   const head = 'network\tNetworkId\tNode\tNodeId\tConstant\tCase 1\tCase 9';

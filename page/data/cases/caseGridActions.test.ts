@@ -36,6 +36,13 @@ test('a block of plain values lands as the grid shows it, or not at all', async 
     'Nothing pasted: the block has 3 nodes × 1 case, and there is room for 2 × 2',
   ]);
   expect(await pasted('casesAsRows', 'Yes\nperhaps')).toEqual(['Nothing pasted: no state "perhaps"']);
+  // A line that ends early leaves the rest of its case alone, whichever line is the longest.
+  expect(await pasted('casesAsRows', 'Yes\nNo\tNo')).toEqual([
+    'Pasted: 3 set · 0 cleared',
+    'a rain Yes',
+    'b rain No',
+    'b wet No',
+  ]);
   // With the names of nodes and cases it finds its places by itself.
   expect(await pasted('casesAsRows', 'Patient\tWet\tRain\nb\tNo\tYes')).toEqual([
     'Pasted: 2 set · 0 cleared',

@@ -5,6 +5,7 @@ import { pickTextFile } from '../../model/files/pickTextFile';
 import { saveTextFile } from '../../model/files/saveFiles';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { useModelStore } from '../../model/store/modelStore';
+import { csvFileName } from '../files/writeDataFiles';
 import type { CaseImportSummary } from './caseCells';
 import { cellTarget, networkRows, type PlacedRow } from './caseGridRows';
 import { type CaseSelection, spanEnds, spanItems } from './caseGridSelection';
@@ -96,8 +97,11 @@ export function pasteText(text: string, { networks, rows, caseIds, selection }: 
 /** All of the block or nothing: half of it would be looked for in vain. */
 function pasteValues(block: string[][], rows: readonly PlacedRow[], cases: readonly string[]): Said {
   const isTurned = store().caseTableLayout === 'casesAsRows';
-  const grid = isTurned ? block[0].map((_, column) => block.map((cells) => cells[column] ?? '')) : block;
-  const width = Math.max(...grid.map(({ length }) => length));
+  const longest = block.reduce((most, { length }) => Math.max(most, length), 0);
+  const grid = isTurned
+    ? Array.from({ length: longest }, (_, column) => block.map((cells) => cells.at(column)))
+    : block;
+  const width = isTurned ? block.length : longest;
   if (grid.length > rows.length || width > cases.length)
     return `Nothing pasted: the block has ${counted(grid.length, 'node')} × ${counted(width, 'case')}, and there is room for ${rows.length} × ${cases.length}`;
   return applyEdits(structuredTableEdits(rows.map(cellTarget), cases, grid));
@@ -141,7 +145,7 @@ export async function exportCases(): Promise<Said> {
 export async function exportCaseTemplate(): Promise<Said> {
   const { model, activeCaseId } = store();
   const text = writeLegacyCasesFile(model, activeCaseId);
-  return save(text, `${activeCaseId}.csv`, `Exported case ${activeCaseId} as the desktop template`);
+  return save(text, csvFileName(activeCaseId), `Exported case ${activeCaseId} as the desktop template`);
 }
 
 /** After a cancelled dialog there is nothing to say. */

@@ -1,11 +1,13 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { hasSemicolons } from '../../../common/files/delimitedText';
+import { matchStateName } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
   type CaseCellTarget,
   type CaseImportSummary,
   cellToCaseEdit,
-  matchStateName,
+  closedCell,
   noState,
   parseObservationCell,
 } from './caseCells';
@@ -46,7 +48,8 @@ function skipWithReason(summary: CaseImportSummary): (reason: string) => void {
 
 /** Reads a file of any of the three layouts. A desktop template fills the case of that id. */
 export function importCasesText(model: Model, text: string, caseId: string): CaseImportResult {
-  const parsed = parseCaseTable(text);
+  const [firstLine] = text.split(/[\r\n]/, 1);
+  const parsed = parseCaseTable(text, !text.includes('\t') && hasSemicolons(firstLine) ? ';' : undefined);
   if (!parsed)
     return { edits: [], summary: { ...newImportSummary(), reasons: ['file is empty'] }, mode: 'app' };
   if (parsed.kind === 'structured') return { ...cellsToCaseEdits(model, parsed), mode: 'app' };
@@ -146,11 +149,14 @@ const hasConstant = ({ configuration }: Node, constant: string) =>
 const unknownNode = (node: string, { name }: Network) => `unknown node "${node}" in ${name}`;
 const unknownConstant = (constant: string, { name }: Node) => `unknown constant "${constant}" on ${name}`;
 
-/** A plain grid: its lines go to the targets and its cells to the cases, each in order. */
+/**
+ * A plain grid: its lines go to the targets and its cells to the cases, each in order. A cell that a line lacks
+ * changes nothing.
+ */
 export function structuredTableEdits(
   targets: readonly (CaseCellTarget | undefined)[],
   caseIds: readonly (string | undefined)[],
-  grid: readonly string[][],
+  grid: readonly (string | undefined)[][],
 ): CaseEdits {
   const summary = newImportSummary();
   const skip = skipWithReason(summary);
@@ -159,7 +165,9 @@ export function structuredTableEdits(
     if (!target) return [];
     return cells.flatMap((text, column) => {
       const caseId = caseIds[column];
-      return caseId === undefined ? [] : (cellToCaseEdit(target, caseId, text, summary, skip) ?? []);
+      return caseId === undefined || text === undefined
+        ? []
+        : (cellToCaseEdit(target, caseId, text, summary, skip) ?? []);
     });
   });
   return { edits, summary };
@@ -179,10 +187,12 @@ function readLegacyCasesLayout(model: Model, grid: readonly string[][], caseId: 
     if (!node) return skipped(unknownNode(nodeKey, network));
     if (!value) return [];
     const place = { dataSetId: caseId, networkId: network.id, nodeId: node.id };
+    const closed = closedCell({ network, node, constantName });
     if (constantName) {
       if (!hasConstant(node, constantName)) return skipped(unknownConstant(constantName, node));
       const number = Number(value);
       if (!Number.isFinite(number)) return skipped(`constant not a number: "${value}"`);
+      if (closed) return skipped(closed);
       summary.set++;
       return { ...place, op: 'set-const', constantName, value: number };
     }
@@ -191,6 +201,7 @@ function readLegacyCasesLayout(model: Model, grid: readonly string[][], caseId: 
       : parseObservationCell(value, node);
     if (parsed.kind === 'invalid') return skipped(parsed.reason);
     if (parsed.kind === 'clear') return [];
+    if (closed) return skipped(closed);
     summary.set++;
     return { ...place, op: 'set-evidence', entries: parsed.entries };
   });

@@ -1,4 +1,5 @@
 import type { Model, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
+import { withDecimalPoints } from '../../../common/files/delimitedText';
 import { constantCellText, findConstantValue, findObservation, formatObservationCell } from './caseCells';
 
 /** The observations of some cases, a row for each node or constant. */
@@ -123,7 +124,8 @@ export function parseCaseTable(text: string, separator?: string): ParsedCaseText
   const plain = text.replace(/\r\n?/g, '\n').replace(/\n+$/, '');
   if (!plain) return undefined;
   const between = separator ?? (plain.includes('\t') ? '\t' : ',');
-  const grid = plain.split('\n').map((line) => splitRow(line, between).map(unguarded));
+  const cells = plain.split('\n').map((line) => splitRow(line, between).map(unguarded));
+  const grid = between === ';' ? withDecimalPoints(cells) : cells;
   const [head, ...lines] = grid;
   const names = head.map((name) => name.trim());
   const isStructured =

@@ -38,7 +38,12 @@ function zip(files: Record<string, string>) {
 
 test('an archive gives its tables in the order and with the names of its manifest, then the others', async () => {
   const manifest = JSON.stringify({ networks: [{ file: 'b.csv', name: 'Second' }, { file: 'gone.csv' }] });
-  const archive = zip({ 'a.csv': 'x\n1', 'b.csv': 'y\n2', 'notes.md': 'z', 'manifest.json': manifest });
+  const archive = zip({
+    'a.csv': 'x\n1',
+    'b.csv': 'y\n2',
+    '__MACOSX/._a.csv': '\0',
+    'manifest.json': manifest,
+  });
   expect(await read('all.zip', archive)).toEqual([
     { name: 'Second', columns: ['y'], rows: [['2']] },
     { name: 'a', columns: ['x'], rows: [['1']] },

@@ -55,6 +55,9 @@ function refuseLargeArchive(name: string, size: number) {
   if (problem) throw new Error(problem);
 }
 
+/** macOS puts a file's attributes beside it into an archive, under the same ending. */
+const MAC_ATTRIBUTES = /^__MACOSX\//;
+
 /** One table, or one for each data file in an archive. */
 export async function readDataTables(
   fileName: string,
@@ -69,7 +72,9 @@ export async function readDataTables(
   const named = manifestNames(members.find(({ name }) => name === 'manifest.json')?.bytes);
   const data = members.flatMap((member) => {
     const own = dataFileFormatOf(member.name);
-    return own && !isArchiveFormat(own) ? [{ ...member, format: own }] : [];
+    return own && !isArchiveFormat(own) && !MAC_ATTRIBUTES.test(member.name)
+      ? [{ ...member, format: own }]
+      : [];
   });
   if (!data.length) throw new Error(`“${fileName}” holds no data files (CSV, tab-separated or Parquet).`);
   const listed = [...named.keys()].flatMap((file) => data.find(({ name }) => name === file) ?? []);

@@ -42,8 +42,13 @@ export function tableAsTsv({ columns, rows }: Cells): string {
 }
 
 export function csvFileName(name: string): string {
+  return dataFileName(name, 'csv');
+}
+
+/** Without the characters that a disk or a save dialog refuses. */
+export function dataFileName(name: string, format: WrittenFormat): string {
   const usable = name.replace(/[\\/:*?"<>|]+/g, '-').trim();
-  return `${usable || 'data set'}.csv`;
+  return `${usable || 'data set'}.${format}`;
 }
 
 function isNumeric(table: DataTable, column: string) {

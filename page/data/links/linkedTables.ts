@@ -22,7 +22,7 @@ import {
   readParquetTable,
   UNREADABLE,
 } from '../files/readDataFiles';
-import { encodeDataTable, readsBackAs, type WrittenFormat } from '../files/writeDataFiles';
+import { dataFileName, encodeDataTable, readsBackAs, type WrittenFormat } from '../files/writeDataFiles';
 import { linkCandidatePaths, linkFormat, modelSavePath, newDataLink } from './dataLinks';
 
 /*
@@ -175,9 +175,9 @@ setLinkedFileReader(() => {
 /** Lets the user say where a linked file is now. */
 export async function relocateLinkedFile(tableId: string): Promise<void> {
   if (refusedWhileCalculating()) return;
-  const info = await window.desktop?.pickDataFile?.();
+  const info = readInfo((await window.desktop?.pickDataFile?.()) ?? null);
   const table = tableById(tableId);
-  if (!info?.ok || !info.path || !table || refusedWhileCalculating()) return;
+  if (!info?.path || !table || refusedWhileCalculating()) return;
   if (table.link) {
     const { path: _old, ...link } = table.link;
     const format = linkFormat(info.format || link.format);
@@ -201,7 +201,7 @@ export async function saveDataTableToFile(tableId: string, format: WrittenFormat
     throw new Error(
       `The file does not read back the same. ${base64 ? 'The data stay in the model.' : 'Choose Parquet.'}`,
     );
-  const info = await window.desktop.saveDataFile(`${table.name}.${format}`, payload);
+  const info = await window.desktop.saveDataFile(dataFileName(table.name, format), payload);
   if (!info || refusedWhileCalculating()) return false;
   // An edit made meanwhile is not in the file.
   if (tableById(tableId) !== table)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { DataTable } from '../../../common/document/documentTypes';
-import { copiedCells, fillsEmptyTable, withCells } from './dataTableDraft';
+import { copiedCells, fillsEmptyTable, withCells, withNewColumn, withoutColumn } from './dataTableDraft';
 
 const table: DataTable = {
   id: 't',
@@ -28,6 +28,16 @@ test('a copied block lands where it was pasted, and never beside the table', () 
   ]);
   expect(paste(0, 1, 'C\t3')).toBeUndefined();
   expect(copiedCells('one cell, whatever it holds\n')).toBeUndefined();
+});
+
+test('a new column has a name of its own, also after another one was deleted', () => {
+  const grown = withNewColumn(withNewColumn(table));
+  expect(withNewColumn(withoutColumn(grown, 0)).columns).toEqual([
+    'loss',
+    'column 3',
+    'column 4',
+    'column 5',
+  ]);
 });
 
 test('only an empty table takes its names from the block', () => {

@@ -23,10 +23,11 @@ export function withoutRow(table: DataTable, row: number): DataTable {
 }
 
 export function withNewColumn(table: DataTable): DataTable {
-  const width = table.columns.length;
+  let number = table.columns.length + 1;
+  while (table.columns.includes(`column ${number}`)) number++;
   return {
     ...table,
-    columns: [...table.columns, `column ${width + 1}`],
+    columns: [...table.columns, `column ${number}`],
     rows: table.rows.map((row) => [...table.columns.map((_, i) => row[i] ?? ''), '']),
   };
 }

@@ -7,6 +7,7 @@ import type {
 } from '../../../common/document/documentTypes';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
+import { matchStateName } from '../../model/document/stateNames';
 
 /** Node id → the column of a time table that holds its values; a node without an entry uses its name. */
 export type ColumnNaming = ReadonlyMap<string, string>;
@@ -70,8 +71,8 @@ export function forecastFromTable(
 /** A discrete input keeps the state that it is set to. */
 function futureCell(node: Node, cell: string): number | string {
   const text = cell.trim();
-  if (isDiscreteNode(node) && node.configuration.states?.includes(text)) return text;
-  return text ? Number(text) : Number.NaN;
+  if (!text) return Number.NaN;
+  return (isDiscreteNode(node) ? matchStateName(node, text) : null) ?? Number(text);
 }
 
 /** "2001, 2004 and 3 more" */

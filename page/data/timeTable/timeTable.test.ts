@@ -51,6 +51,9 @@ test('a blank row after the last one is no step', () => {
     horizon: 3,
     futureInputs: { a: [5, Number.NaN, 7] },
   });
+  const labelled: Node = { ...input, configuration: { type: 'Boolean', states: ['False', 'True'] } };
+  const stated = { ...table, rows: [['1', 'true']] };
+  expect(forecastFromTable(stated, [labelled], new Map()).futureInputs).toEqual({ a: ['True'] });
   // Without inputs every row that is added is a step more.
   expect(forecastFromTable(table, [], new Map()).horizon).toBe(4);
 

@@ -89,7 +89,8 @@ export async function withDynamicRun(
   try {
     const done = await work(run);
     if (done) recordDynamicRun(performance.now() - started);
-    else lastOutcome = 'failed';
+    // What was cancelled may have come to an end all the same.
+    else lastOutcome = run.cancelled ? 'cancelled' : 'failed';
     return done;
   } catch (error) {
     lastOutcome = run.cancelled ? 'cancelled' : error instanceof ModelChangedError ? 'discarded' : 'failed';

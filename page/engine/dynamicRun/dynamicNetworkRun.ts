@@ -9,7 +9,7 @@ import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dyna
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
 import { sourcesNeedingDraws } from '../../model/dynamic/stepPlanSources';
-import { notify } from '../../model/notices/notifications';
+import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
 import { calculatePerCase } from '../client/calculatePerCase';
@@ -50,10 +50,8 @@ export async function calculateDynamicNetwork(
   const { model, activeCaseId } = useModelStore.getState();
   const name = nameOf(model, networkId);
   const preview = plannedStepNow(networkId);
-  if (!preview.step) {
-    tellProblems(networkId, `${name} cannot be calculated yet`, preview);
-    return false;
-  }
+  tellProblems(networkId, `${name} cannot be calculated yet`, preview);
+  if (!preview.step) return false;
   const caseId = activeOrFirstCaseId(model, activeCaseId);
   const calculate = async (run: DbnRun) => {
     const step = stepOf(await stepWithDraws(networkId, caseId, model, run.controller.signal));
@@ -92,10 +90,8 @@ export async function calculateDynamicNetworkCases(
   const keys = new Map<string, string>();
   for (const caseId of caseIds) {
     const preview = plannedStepNow(networkId, caseId);
-    if (!preview.step) {
-      tellProblems(networkId, `${name} cannot be calculated yet in ${caseId}`, preview);
-      return false;
-    }
+    tellProblems(networkId, `${name} cannot be calculated yet in ${caseId}`, preview);
+    if (!preview.step) return false;
     keys.set(caseId, dbnResultKey(preview.step, model.settings?.particle, precision));
   }
   const calculate = async (run: DbnRun) => {
@@ -184,15 +180,11 @@ async function drawAgain(model: Model, caseId: string, networkIds: string[], sig
   });
 }
 
-/** Tells why a network has no plan yet. */
-export function tellProblems(networkId: string, title: string, { problems }: PlannedStep): void {
-  notify({
-    id: `dbn-problems-${networkId}`,
-    intent: 'warning',
-    timeout: 0,
-    title,
-    body: problems.join(' '),
-  });
+/** Tells why a network has no plan yet, or takes back what was told once it has one. */
+export function tellProblems(networkId: string, title: string, { step, problems }: PlannedStep): void {
+  const id = `dbn-problems-${networkId}`;
+  if (step) dismissNote(id);
+  else notify({ id, intent: 'warning', timeout: 0, title, body: problems.join(' ') });
 }
 
 function nameOf(model: Model, networkId: string) {

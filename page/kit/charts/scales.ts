@@ -34,11 +34,20 @@ type Label = (value: number) => string;
 const ticksAt = (values: readonly number[], label: Label) =>
   values.map((value) => ({ value, label: label(value) }));
 
+/** As an axis writes numbers, but with more digits where two of them would read alike. */
+function numberTicks(values: readonly number[]) {
+  const ticks = ticksAt(values, axisNumber);
+  if (new Set(ticks.map(({ label }) => label)).size === values.length) return ticks;
+  const largest = Math.max(...values.map(Math.abs));
+  const digits = Math.min(15, Math.ceil(Math.log10(largest / Math.abs(values[1] - values[0]))) + 2);
+  return ticksAt(values, (value) => String(Number(value.toPrecision(digits))));
+}
+
 /** Ticks are those of `axisTicks.ts`, or any values: `linearScale(range, niceTicks(...range, 4))`. */
 export function linearScale(
   range: AxisRange,
   ticks: readonly number[] = evenTicks(...range),
-  label: Label = axisNumber,
+  label?: Label,
 ): Scale {
   const [low, high] = range;
   const length = high - low || 1;
@@ -46,12 +55,12 @@ export function linearScale(
     range,
     to: (value) => (value - low) / length,
     from: (place) => low + place * length,
-    ticks: ticksAt(ticks, label),
+    ticks: label ? ticksAt(ticks, label) : numberTicks(ticks),
   };
 }
 
 /** An axis that ends at a tick on both sides; its steps are 1, 2 or 5 times a power of ten. */
-export function wholeStepScale(low: number, high: number, wantedSteps = 5, label: Label = axisNumber): Scale {
+export function wholeStepScale(low: number, high: number, wantedSteps = 5, label?: Label): Scale {
   const top = high > low ? high : low + 1;
   const step = niceStep(top - low, wantedSteps);
   const first = Math.floor(low / step);

@@ -106,7 +106,7 @@ export function ElicitedStartControl({
           rest keep the prior above.
         </div>
       )}
-      {!!answer?.unmatched.length && (
+      {value && !!answer?.unmatched.length && (
         <div>Not matched: {answer.unmatched.map(({ term, reason }) => `${term} (${reason})`).join('; ')}</div>
       )}
       {error && <Banner intent="error">{error}</Banner>}

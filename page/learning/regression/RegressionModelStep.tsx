@@ -110,7 +110,7 @@ function YesNoChoices({ form, columns, change }: RegressionStepProps) {
           ['probit', 'Probit (closed form)'],
           ['logit', 'Logit (odds ratios)'],
         ]}
-        onChange={(link) => change({ link })}
+        onChange={(link) => change({ link, elicited: undefined })}
       />
       <ChoiceRow
         label="Outcome"
@@ -168,7 +168,7 @@ function Terms({ form, columns, change }: RegressionStepProps) {
         <Checkbox
           label="Standardise covariates (centre + scale)"
           checked={form.standardise}
-          onChange={(_, { checked }) => change({ standardise: checked === true })}
+          onChange={(_, { checked }) => change({ standardise: checked === true, elicited: undefined })}
         />
       </div>
     </FormRowOf>

@@ -78,6 +78,7 @@ export interface RegressionForm {
   weight: string;
   /** Until it is typed it follows the data. */
   sigmaPrior?: string;
+  /** It holds for one scale of the coefficients: another kind, link or unit of the covariates ends it. */
   elicited?: ElicitedStart;
   predict: RegressionPredictionForm;
   layout: DataLayout;
@@ -103,7 +104,7 @@ export function withKind(form: RegressionForm, value: string | undefined): Regre
   const { value: kind, link } = regressionKindEntry(value);
   return {
     ...form,
-    ...{ kind, link, isCounted: undefined },
+    ...{ kind, link, isCounted: undefined, elicited: undefined },
     ...(experimentDesignEntry(kind) && { coefficients: 'fixed' }),
   };
 }

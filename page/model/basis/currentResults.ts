@@ -16,6 +16,9 @@ export interface RememberedResults {
   diagnostics?: NetworkDiagnostics;
   engine?: EngineName;
   ess?: number;
+  /** What a run told of the network's figures. */
+  sharpen?: Case['sharpen'];
+  runStopReason?: Case['runStopReason'];
 }
 
 /** Case uid → network id → results, the last that were shown first. */
@@ -177,7 +180,7 @@ function basisOfResults(each: Case, networkId: string): string | undefined {
 }
 
 function resultsOf(each: Case, network: Network): RememberedResults {
-  const { engine, ess, diagnostics } = each;
+  const { engine, ess, diagnostics, sharpen, runStopReason } = each;
   return {
     basis: entryOf(each.bases, network.id)!,
     content: contentDigest(network),
@@ -185,6 +188,8 @@ function resultsOf(each: Case, network: Network): RememberedResults {
     diagnostics: entryOf(diagnostics, network.id),
     engine,
     ess,
+    ...(sharpen?.network === network.id && { sharpen }),
+    ...(runStopReason?.network === network.id && { runStopReason }),
   };
 }
 
@@ -196,7 +201,8 @@ function withResults(
 ): Case {
   const isSameBases = sameEntries(each.bases ?? {}, bases);
   if (!gone.size && !back.length) return isSameBases ? each : { ...each, bases };
-  const { arcStrengths, diagnostics = {}, engine, ess, ...rest } = each;
+  const { arcStrengths, diagnostics = {}, engine, ess, ...others } = each;
+  const { sharpen: sharpened, runStopReason: stopped, ...rest } = others;
   const isLeft = [...resultsByNetwork(each).keys()].some((id) => !gone.has(id));
   const left = isLeft ? each.results!.filter(({ network }) => !gone.has(network!)) : [];
   const results = [...left, ...back.flatMap(([, one]) => one.results)];
@@ -204,6 +210,12 @@ function withResults(
     ...Object.entries(diagnostics).filter(([id]) => !gone.has(id)),
     ...back.flatMap(([id, one]) => (one.diagnostics ? [[id, one.diagnostics] as const] : [])),
   ]);
+  // What a run told of one network's figures goes and comes with them.
+  const isStillTrue = ({ network = '' }: { network?: string }) => !gone.has(network);
+  const sharpen =
+    sharpened && isStillTrue(sharpened) ? sharpened : back.find(([, one]) => one.sharpen)?.[1].sharpen;
+  const runStopReason =
+    stopped && isStillTrue(stopped) ? stopped : back.find(([, one]) => one.runStopReason)?.[1].runStopReason;
   // What is told of the whole case goes with the results that are left, else with those that came back.
   const by = isLeft ? { engine, ess } : back[0]?.[1];
   return {
@@ -213,6 +225,8 @@ function withResults(
     ...(by?.engine && { engine: by.engine }),
     ...(by?.ess !== undefined && { ess: by.ess }),
     ...(Object.keys(told).length && { diagnostics: told }),
+    ...(sharpen && { sharpen }),
+    ...(runStopReason && { runStopReason }),
   };
 }
 

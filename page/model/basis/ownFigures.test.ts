@@ -47,6 +47,28 @@ test('results go with what they rest on, are shown pale, and come back with it',
   ]);
 });
 
+test('a figure made precise goes and comes with the results of its network', () => {
+  const store = linkedStore();
+  const { setObservation, clearObservation, setModel, model } = store.getState();
+  const sharpen = {
+    network: 'weather',
+    node: 'wet',
+    value: 0.9,
+    halfWidth: 0.01,
+    particles: 1,
+    status: 'met',
+  };
+  const [first, ...others] = model.dataSets;
+  setModel({ ...model, dataSets: [{ ...first, sharpen } as typeof first, ...others] });
+  setObservation('slip', 'Yes', 'Case 1', 'road');
+  expect(store.getState().model.dataSets[0].sharpen).toEqual(sharpen);
+  setObservation('wet', 'Yes', 'Case 1', 'weather');
+  expect(store.getState().model.dataSets[0]).not.toHaveProperty('sharpen');
+  clearObservation('wet', 'Case 1', 'weather');
+  expect(calculated(store)).toBe('weather');
+  expect(store.getState().model.dataSets[0].sharpen).toEqual(sharpen);
+});
+
 test('a finding entered and cleared after Undo brings back nothing of the undone state', () => {
   const store = linkedStore();
   const { setObservation, clearObservation, undo } = store.getState();

@@ -2,6 +2,7 @@ import type {
   Case,
   DataTable,
   Intervention,
+  Model,
   Network,
   NetworkLink,
   Node,
@@ -25,6 +26,8 @@ export interface NodeClipboard {
   /** Case id → the nodes' observations. */
   data?: Record<string, Omit<Observation, 'network'>[]>;
   nodeGroups?: (Pick<NodeGroup, 'label' | 'color'> & { memberKeys: string[] })[];
+  /** The pictures that their notes show, for another model. */
+  images?: Model['images'];
 }
 
 /** Copied or cut networks, with what belongs to them. */
@@ -47,6 +50,8 @@ export interface NetworkClipboard {
   group?: Omit<CopiedGroup, 'members'>;
   /** The tables that the networks run over or learn from, for a model that lacks them. */
   dataTables?: DataTable[];
+  /** The pictures that their notes show. */
+  images?: Model['images'];
 }
 
 interface CopiedGroup {

@@ -12,6 +12,7 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { entryOf } from '../basis/entryOf';
 import { nextNodeGroupId } from '../networks/groups';
 import type { NetworkClipboard } from './clipboardTypes';
+import { picturesShownBy } from './copiedPictures';
 import { tablesReadBy } from './copiedTables';
 
 const COPY_OFFSET: Position = { x: 40, y: 40 };
@@ -50,12 +51,14 @@ export function networkClipboardPayload(
   );
   const extras = extrasOf(withTaggedFindings(model, networks), networks);
   const dataTables = tablesReadBy(model, networks, extras.constructs);
+  const images = picturesShownBy(networks, model.images);
   return structuredClone({
     ...(model.id && { model: model.id }),
     networks,
     links,
     ...extras,
     ...(dataTables.length && { dataTables }),
+    ...(Object.keys(images).length && { images }),
   });
 }
 

@@ -221,4 +221,8 @@ test('says what is wrong with columns and cells', () => {
       'The column “x” (for successes (x)) has no values.',
     ],
   );
+  const split = { trials: 'n', successes: 'x', group: 'site', split1: 'group' };
+  expect(listMappingProblems(learned, table('group site n x|a b 2 1'), split)).toEqual([
+    'The data cannot be split by a column named “group”: give the column another name.',
+  ]);
 });

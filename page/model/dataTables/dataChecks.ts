@@ -85,7 +85,19 @@ export function listMappingProblems(construct: LearningConstruct, table: DataTab
     ...(mapped.some(({ key }) => hasValues(map[key]))
       ? empty.map(({ key, label }) => `The column “${map[key]}” (for ${label}) has no values.`)
       : []),
+    ...splitProblems(construct, map),
   ];
+}
+
+/** What a row of counts holds under names of its own, beside the columns that split it. */
+const COUNT_MEMBERS = ['group', 'n', 'x', 'nBound', 'xBound'];
+
+function splitProblems({ kind }: LearningConstruct, map: RoleMap): string[] {
+  if (kind !== 'betaBinomial') return [];
+  const isTaken = (name: string) => COUNT_MEMBERS.includes(name) && !(name === 'group' && map.group === name);
+  return [map.split1, map.split2]
+    .filter(isTaken)
+    .map((name) => `The data cannot be split by a column named “${name}”: give the column another name.`);
 }
 
 /** Cells that do not fit their role; rows are counted from 0. */

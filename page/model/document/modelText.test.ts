@@ -68,6 +68,7 @@ describe('what the writer leaves out comes back on opening, or was not the model
   test('results, when the model keeps none', () => {
     const model = linkedModel({ settings: { saveResults: false } });
     Object.assign(model.dataSets[0], { ess: 5, diagnostics: {}, engineResults: {}, arcStrengths: [] });
+    Object.assign(model.dataSets[0], { sharpen: { value: 0.25 }, precisionTable: {}, runStopReason: {} });
     const { id, uid, observations } = model.dataSets[0];
     expect(saved(model).dataSets[0]).toEqual({ id, uid, observations, results: [] });
   });

@@ -153,9 +153,26 @@ function casePieces(each: Case): JsonPieces {
   });
 }
 
+/** What a calculation writes into a case; what it tells of its run repeats figures. */
+const CALCULATED: ReadonlySet<string> = new Set<keyof Case>([
+  'engine',
+  'engineBuilds',
+  'bases',
+  'ess',
+  'diagnostics',
+  'engineResults',
+  'arcStrengths',
+  'precisionReport',
+  'precisionTable',
+  'sharpen',
+  'runStopReason',
+  'modelCouldBuyTotal',
+  'retained',
+]);
+
 function casePiecesWithoutResults(each: Case): JsonPieces {
-  const { engine, bases, ess, diagnostics, engineResults, arcStrengths, precisionReport, ...rest } = each;
-  return jsonPieces({ ...rest, results: [] });
+  const own = Object.entries(each).filter(([key]) => !CALCULATED.has(key));
+  return jsonPieces({ ...Object.fromEntries(own), results: [] });
 }
 
 /** The target of a run to precision holds only as long as the model is open. */

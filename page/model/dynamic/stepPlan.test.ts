@@ -67,7 +67,7 @@ it('sends the step, its table and the forecast values', () => {
     table: [
       ['year', 'LEVEL', 'weather'],
       ['2001', '1.5', 'dry'],
-      ['2003', '', 'wet'],
+      ['2003', '', 'WET'],
     ],
   });
   expect(dbnStepPlan(model, 'run')).toEqual({

@@ -49,3 +49,41 @@ test('networks of another model come in under free ids with all that belongs to 
   ]);
   expect(second.results).toHaveLength(8);
 });
+
+test('networks of another model bring the pictures of their notes, whatever has the same id here', () => {
+  const other = linkedModel({
+    id: 'model-2',
+    images: { 'img-1': 'map', 'img-2': 'logo', 'img-3': 'unused' },
+  });
+  const [weather, road] = other.networks;
+  other.networks = [
+    { ...weather, description: 'A ![map](image:img-1) and a ![logo](image:img-2)' },
+    { ...road, annotations: [{ id: 'a', position: { x: 0, y: 0 }, text: '![](image:img-1)' }] },
+  ];
+  other.networks[1].nodes = road.nodes.map((node) => ({ ...node, description: '![](image:img-2)' }));
+  const source = linkedStore(other);
+  const networksText = source.getState().copyNetworks(['weather', 'road'])!;
+  source.getState().setActiveNetwork('road');
+  const nodesText = source.getState().copyNodes([road.nodes[0].id])!;
+
+  const images = { 'img-1': 'own', 'img-2': 'logo' };
+  const ways: ((store: ReturnType<typeof linkedStore>) => unknown)[] = [
+    (store) => store.getState().importModel(other),
+    (store) => store.getState().pasteNetworkText(networksText),
+  ];
+  for (const bring of ways) {
+    const store = linkedStore({ images });
+    bring(store);
+    const { model } = store.getState();
+    expect(model.images).toEqual({ ...images, 'img-3': 'map' });
+    expect(model.networks[2].description).toBe('A ![map](image:img-3) and a ![logo](image:img-2)');
+    expect(model.networks[3].annotations![0].text).toBe('![](image:img-3)');
+  }
+  const store = linkedStore({ images: { 'img-2': 'own' } });
+  store.getState().pasteText(nodesText);
+  const { model, activeNetworkId } = store.getState();
+  const pasted = model.networks.find(({ id }) => id === activeNetworkId)!.nodes.at(-1)!;
+  const [, id] = /image:(.*)\)/.exec(pasted.description!)!;
+  expect(id).not.toBe('img-2');
+  expect(model.images).toEqual({ 'img-2': 'own', [id]: 'logo' });
+});

@@ -8,6 +8,7 @@ import type {
 } from '../../../common/document/documentTypes';
 import { uniqueIdentifier } from '../../../common/document/identifiers';
 import { NOTHING_REMEMBERED, withOwnFigures } from '../basis/ownFigures';
+import { withNeededPictures } from '../clipboard/copiedPictures';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
 import { timeTableOf } from '../document/timeTable';
 import { layoutUnplacedNetworks } from '../layout/nodePositions';
@@ -42,7 +43,8 @@ export function importActions({ guardedUpdate, get }: StoreTools): ImportActions
 }
 
 function joined(model: Model, incoming: Model, activeCaseId: string): Model {
-  const { networks, dataTables } = withTimeTables(model, incoming);
+  const { networks: timed, dataTables } = withTimeTables(model, incoming);
+  const { items: networks, images } = withNeededPictures(model, timed, incoming.images);
   const groups = newGroups(model, incoming);
   return {
     ...model,
@@ -50,6 +52,7 @@ function joined(model: Model, incoming: Model, activeCaseId: string): Model {
     links: [...(model.links ?? []), ...linksAmong(incoming)],
     ...(groups.length && { groups: [...(model.groups ?? []), ...groups] }),
     ...(dataTables.length && { dataTables: [...(model.dataTables ?? []), ...dataTables] }),
+    ...(images && { images }),
     dataSets: model.dataSets.map((each) => {
       const match =
         incoming.dataSets.find(({ id }) => id === each.id) ??

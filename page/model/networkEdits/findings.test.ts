@@ -89,6 +89,7 @@ test('edits of several cases are one step, and touch only what they name', () =>
   const edit = { dataSetId: 'Case 1', networkId: 'weather' };
   store.getState().applyObservationEdits([
     { ...edit, nodeId: 'wet', op: 'clear-evidence' },
+    { ...edit, nodeId: 'rain', op: 'set-evidence', entries: [{ value: 'No' }] },
     { ...edit, nodeId: 'rain', op: 'set-evidence', entries: [{ value: 'Yes' }] },
     { ...edit, dataSetId: 'Case 2', nodeId: 'wet', op: 'set-const', constantName: 'p', value: 0.3 },
     { ...edit, dataSetId: 'Case 9', networkId: 'road', nodeId: 'slip', op: 'clear-evidence' },

@@ -293,9 +293,16 @@ function withCase(model: Model, caseId: string, change: (each: Case) => Partial<
   return { ...model, dataSets };
 }
 
-/** The case after its edits: what they name goes, and what they set comes at the end, in their order. */
-function withEdits({ observations, interventions }: Case, edits: ObservationEdit[]): Partial<Case> {
+/**
+ * The case after its edits: what they name goes, and what they set comes at the end, in their order. Of several edits
+ * of one place, as a file with a case in two lines gives them, the last holds.
+ */
+function withEdits({ observations, interventions }: Case, all: ObservationEdit[]): Partial<Case> {
   const key = (node: string, constantName = '') => `${node}\0${constantName}`;
+  const places = new Map(
+    all.map((edit) => [`${edit.networkId}\0${key(edit.nodeId, edit.constantName)}`, edit]),
+  );
+  const edits = [...places.values()];
   const named = groupedBy(edits, ({ nodeId, constantName }) => key(nodeId, constantName));
   const observed = groupedBy(
     edits.filter(({ op }) => op === 'set-evidence'),

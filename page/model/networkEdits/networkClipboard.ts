@@ -6,6 +6,7 @@ import type {
   Position,
 } from '../../../common/document/documentTypes';
 import type { NetworkClipboard } from '../clipboard/clipboardTypes';
+import { withNeededPictures } from '../clipboard/copiedPictures';
 import { withNeededTables } from '../clipboard/copiedTables';
 import {
   addNetworkExtras,
@@ -152,9 +153,10 @@ function withPastedNetworks(
   dropPoint: Position | undefined,
 ): { model: Model; newIds: string[] } {
   const { clipboard, dataTables } = withNeededTables(model, copied);
+  const { items, images } = withNeededPictures(model, clipboard.networks, clipboard.images);
   const { networks, links, newIds, idMap } = placeNetworkCopies(
     model,
-    clipboard.networks,
+    items,
     linksForModel(model, clipboard),
     { dropPoint },
   );
@@ -162,6 +164,7 @@ function withPastedNetworks(
     ...model,
     networks: [...model.networks, ...networks],
     ...(dataTables.length && { dataTables: [...(model.dataTables ?? []), ...dataTables] }),
+    ...(images && { images }),
   };
   const linked = withFittingLinks(placed, links, new Set(newIds));
   const extended = addNetworkExtras(linked, clipboard, idMap);

@@ -34,6 +34,17 @@ test('a new node gets a free id and name, is selected, and clears what follows f
   expect(addNode()).toBe('');
 });
 
+test('a new node does not get the data that a dynamic network keeps of a deleted one', () => {
+  const model = linkedModel();
+  model.networks[0].nodes = [yesNoNode('node_1', 'One'), yesNoNode('node_2', 'Two')];
+  model.networks[0].links = [];
+  model.networks[0].kind = 'dynamic';
+  model.networks[0].dbn = { columns: { node_2: 'Level' }, futureInputs: { node_3: ['Yes'] } };
+  const store = storeWith(model);
+  store.getState().deleteNodes(['node_2']);
+  expect(store.getState().addNode()).toBe('node_4');
+});
+
 test('deleting a node refits its children, and clears all that was calculated with it', () => {
   const store = linkedStore({
     nodeGroups: [{ id: 'ngrp-1', network: 'weather', label: 'All', members: ['rain', 'wet'] }],

@@ -1,5 +1,6 @@
 import type { Case, Model, Network, Node, Position } from '../../../common/document/documentTypes';
 import type { NodeClipboard } from '../clipboard/clipboardTypes';
+import { picturesShownBy, withNeededPictures } from '../clipboard/copiedPictures';
 import {
   caseDataOfNodes,
   nodeClipboardPayload,
@@ -102,10 +103,12 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
     const payload = network && nodeClipboardPayload(network, nodeIds, cut);
     if (!payload) return null;
     const nodeGroups = nodeGroupsOfNodes(model, network.id, nodeIds);
+    const images = picturesShownBy(payload.nodes, model.images);
     return {
       ...payload,
       data: caseDataOfNodes(model, network.id, new Set(nodeIds)),
       ...(nodeGroups && { nodeGroups }),
+      ...(Object.keys(images).length && { images }),
     };
   }
   function paste(
@@ -116,7 +119,13 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
     const { model, selectedNodeId, selectRequest } = get();
     const network = openNetwork();
     if (!network || !clipboard?.nodes.length) return [];
-    const { model: pasted, newIds } = pasteNodeClipboard(model, network.id, clipboard, offset);
+    const { items: nodes, images } = withNeededPictures(model, clipboard.nodes, clipboard.images);
+    const { model: pasted, newIds } = pasteNodeClipboard(
+      images ? { ...model, images } : model,
+      network.id,
+      { ...clipboard, nodes },
+      offset,
+    );
     const added = guardedUpdate({
       model: settle(pasted),
       selectedNodeId: newIds.at(-1) ?? selectedNodeId,
@@ -252,9 +261,13 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
   };
 }
 
-/** "node_<n>", counted on from the number of nodes; free in any letter case, as identifiers must be. */
-function newNodeId({ nodes }: Network): string {
-  const taken = new Set(nodes.map(({ id }) => id.toLowerCase()));
+/**
+ * "node_<n>", counted on from the number of nodes; free in any letter case, as identifiers must be. A dynamic network
+ * keeps the data of a deleted node, which may be pasted again, and they are not the new one's.
+ */
+function newNodeId({ nodes, dbn }: Network): string {
+  const withData = [dbn?.columns, dbn?.futureInputs].flatMap((kept) => Object.keys(kept ?? {}));
+  const taken = new Set([...nodes.map(({ id }) => id), ...withData].map((id) => id.toLowerCase()));
   let n = nodes.length + 1;
   while (taken.has(`node_${n}`)) n++;
   return `node_${n}`;
