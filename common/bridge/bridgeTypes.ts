@@ -61,7 +61,7 @@ export interface EngineProgress {
 }
 
 /** Sends one request to an engine route. The promise never rejects for a failure of the engine. */
-export type EngineRouteCall = (
+type EngineRouteCall = (
   route: string,
   params?: Record<string, unknown>,
   onProgress?: (value: unknown) => void,
@@ -184,7 +184,7 @@ export interface AccountBridge {
   onChanged(callback: (account: AccountProfile | null) => void): () => void;
 }
 
-export type NativeTheme = 'dark' | 'light';
+type NativeTheme = 'dark' | 'light';
 export type UiZoomStep = 'in' | 'out' | 'reset';
 
 export interface ModelSaveFailure {

@@ -75,7 +75,7 @@ function sumOfWeights(components: readonly PreparedComponent[]) {
 }
 
 /** Null for a family without a distribution function and for parameters that are no numbers. */
-export function mixtureComponent({
+function mixtureComponent({
   family,
   params,
   weight,

@@ -34,7 +34,7 @@ export function logChoose(n: number, k: number) {
 }
 
 /** The error function to about 1.5e-7: quick, for drawing. */
-export function erfApprox(x: number) {
+function erfApprox(x: number) {
   const t = 1 / (1 + 0.3275911 * Math.abs(x));
   const series =
     ((((1.061405429 * t - 1.453152027) * t + 1.421413741) * t - 0.284496736) * t + 0.254829592) * t;

@@ -6,7 +6,7 @@ export type CellFormula =
   | { kind: 'negation'; operand: CellFormula }
   | { kind: 'binary'; operator: CellOperator; left: CellFormula; right: CellFormula };
 
-export type CellOperator = '+' | '-' | '*' | '/' | '^';
+type CellOperator = '+' | '-' | '*' | '/' | '^';
 
 interface Token {
   kind: 'num' | 'id' | 'op';
@@ -16,7 +16,7 @@ interface Token {
 /** Names with a value of their own in every cell; they are never parameters. */
 export const CELL_VARIABLES: readonly string[] = ['dt', 't'];
 
-export const CELL_FUNCTIONS: Record<string, (...values: number[]) => number> = {
+const CELL_FUNCTIONS: Record<string, (...values: number[]) => number> = {
   pow: (base, exponent) => base ** exponent,
   exp: Math.exp,
   ln: Math.log,
@@ -30,7 +30,7 @@ export const CELL_FUNCTIONS: Record<string, (...values: number[]) => number> = {
 };
 
 /** Fewest and most values; one where absent. */
-export const CELL_FUNCTION_ARITY: Record<string, [least: number, most: number]> = {
+const CELL_FUNCTION_ARITY: Record<string, [least: number, most: number]> = {
   pow: [2, 2],
   min: [2, 9],
   max: [2, 9],
@@ -38,7 +38,7 @@ export const CELL_FUNCTION_ARITY: Record<string, [least: number, most: number]> 
 
 const TOKENS = /\s*(?:((?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?)|([A-Za-z_]\w*)|([-+*/^(),])|(\S))/guy;
 
-export function tokenizeCellFormula(text: string): Token[] {
+function tokenizeCellFormula(text: string): Token[] {
   return [...text.trim().matchAll(TOKENS)].map(([, number, name, operator, other]) => {
     if (other !== undefined) throw new Error(`“${other}” is not part of a formula`);
     if (number !== undefined) return { kind: 'num', text: number };

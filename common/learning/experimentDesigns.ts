@@ -1,5 +1,5 @@
 /** A column's part in a design; for an interaction `name` is the interaction's own. */
-export interface DesignFactor {
+interface DesignFactor {
   name: string;
   effect: 'fixed' | 'random';
   /** The column in which this one is nested. */

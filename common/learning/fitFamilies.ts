@@ -1,4 +1,4 @@
-export type FitSupport = 'real' | 'positive' | 'unit' | 'count' | 'count1';
+type FitSupport = 'real' | 'positive' | 'unit' | 'count' | 'count1';
 
 export type FitFamilyValue =
   | 'normal'
@@ -21,7 +21,7 @@ export type FitFamilyValue =
   | 'geometric';
 
 /** A family that a distribution fit can use. */
-export interface FitFamily {
+interface FitFamily {
   value: FitFamilyValue;
   label: string;
   /** The family's shape, shown after the label. */

@@ -1,12 +1,12 @@
 import type { FitFamilyValue } from './fitFamilies';
 
-export interface FitExampleGroup {
+interface FitExampleGroup {
   group: string;
   values: readonly number[];
 }
 
 /** What a family is called and used for, and made-up data to try it on. */
-export interface FitFamilyProfile {
+interface FitFamilyProfile {
   /** The fitted distribution's name. */
   title: string;
   textbook: string;

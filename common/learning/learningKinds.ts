@@ -5,13 +5,13 @@ import { FIT_FAMILY_PROFILES } from './fitFamilyProfiles';
 import { lifetimeLawEntry } from './lifetimeLaws';
 import { seriesKindEntry } from './timeSeriesCatalogue';
 
-export interface LearningKindOption {
+interface LearningKindOption {
   value: LearningKind;
   label: string;
   enabled: boolean;
 }
 
-export interface LearningKindInfo {
+interface LearningKindInfo {
   family: 'Learn from data' | 'Fit a distribution' | 'Time series' | 'Experiments' | 'Regression';
   label: string;
   /** The textbook method; may be empty. */

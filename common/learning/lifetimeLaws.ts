@@ -1,5 +1,5 @@
 /** The fitted law of a lifetime analysis. */
-export interface LifetimeLaw {
+interface LifetimeLaw {
   value: 'exponential' | 'weibull' | 'lognormal' | 'gamma';
   label: string;
   textbook: string;
@@ -156,7 +156,7 @@ export function lifetimeLawEntry(value: string | undefined): LifetimeLaw {
   return LIFETIME_LAWS.find((law) => law.value === value) ?? LIFETIME_LAWS[0]!;
 }
 
-export function lifetimeExampleRows(
+function lifetimeExampleRows(
   group: string,
   units: readonly (readonly [time: number, status: 0 | 1])[],
 ): LifetimeExampleRow[] {

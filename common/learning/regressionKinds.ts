@@ -1,6 +1,6 @@
 import { EXPERIMENT_DESIGNS, type ExperimentDesign } from './experimentDesigns';
 
-export const REGRESSION_LINKS = ['identity', 'log', 'logit', 'probit', 'softmax'] as const;
+const REGRESSION_LINKS = ['identity', 'log', 'logit', 'probit', 'softmax'] as const;
 
 export type RegressionLink = (typeof REGRESSION_LINKS)[number];
 

@@ -54,7 +54,7 @@ function isPlainSpread(prior: string | undefined): boolean {
 }
 
 /** How many rows differ in their covariates or levels; counting ends at the limit. */
-export function countDistinctRows(rows: readonly Pick<GlmRow, 'x' | 'levels'>[], limit: number): number {
+function countDistinctRows(rows: readonly Pick<GlmRow, 'x' | 'levels'>[], limit: number): number {
   const distinct = new Set<string>();
   for (const { x, levels = [] } of rows) {
     distinct.add(`${x.join(',')}|${levels.join('\u001f')}`);

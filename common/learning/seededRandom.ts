@@ -1,4 +1,4 @@
-export interface SeededRandom {
+interface SeededRandom {
   /** A uniform draw in [0, 1). */
   rnd: () => number;
   /** A standard normal draw; it costs two uniform ones. */

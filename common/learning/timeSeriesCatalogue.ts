@@ -41,7 +41,7 @@ export interface TestValidation {
 }
 
 /** Settings that belong with a kind's example data. */
-export interface SeriesExampleSpec {
+interface SeriesExampleSpec {
   test?: TestValidation;
   emission?: 'poisson';
   /** The number of hidden regimes. */
@@ -63,7 +63,7 @@ export interface TimeSeriesKindEntry {
   exampleSpec?: SeriesExampleSpec;
 }
 
-export const PREVALENCE_TEST_VALIDATION: TestValidation = {
+const PREVALENCE_TEST_VALIDATION: TestValidation = {
   detected: 180,
   infectedTested: 200,
   cleared: 1990,
@@ -71,7 +71,7 @@ export const PREVALENCE_TEST_VALIDATION: TestValidation = {
 };
 
 /** Tracking at constant velocity, with the parameters q and r to learn. */
-export const DEFAULT_STATE_SPACE_MATRICES =
+const DEFAULT_STATE_SPACE_MATRICES =
   'T = [[1, dt], [0, 1]]; Z = [1, 0]; ' +
   'Q = [[q * pow(dt, 3) / 3, q * pow(dt, 2) / 2], [q * pow(dt, 2) / 2, q * dt]]; H = pow(r, 2)';
 

@@ -178,7 +178,7 @@ export type EvaluationSubject =
   /** A node of a case that the engine holds. */
   | { modelId: string | undefined; node: EvaluatedNode };
 
-export interface EvaluatedNode {
+interface EvaluatedNode {
   node: string;
   network?: string;
   dataSet?: string;

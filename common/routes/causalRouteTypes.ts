@@ -43,7 +43,7 @@ export interface Identification {
   noPath?: true;
 }
 
-export interface CausalWorld {
+interface CausalWorld {
   interventions?: NodeSetting[];
 }
 

@@ -110,7 +110,7 @@ export interface FactStep {
   impossible: boolean;
 }
 
-export interface GrantedConclusion {
+interface GrantedConclusion {
   node: string;
   state: string;
   priorConclusion: number;

@@ -41,7 +41,7 @@ export interface StepParticlePrior {
   draws: number[][];
 }
 
-export type StepRole = 'input' | 'link' | 'static' | 'dynamic';
+type StepRole = 'input' | 'link' | 'static' | 'dynamic';
 
 /** Parents of earlier steps are written "Previous(x)" or "Previous(x, 2)". */
 export interface StepNode {

@@ -70,7 +70,7 @@ export interface Categories {
 /** `mid`: half of the draws between the two ends lie below it. */
 export type Category = { label: string } | { lo: number; hi: number; mid: number };
 
-export interface CategoryOptions {
+interface CategoryOptions {
   /** Ranges of a node without states. */
   bins: number;
   /** Only values between these quantiles count. */

@@ -5,7 +5,7 @@ import { type Ordered, orderedDraws } from './columns';
 import { type InformedColumn, informedColumn, pairInformation, type SampledNode } from './pairInformation';
 
 /** A node's draws, ready to be correlated with those of any other node. */
-export interface DependentColumn extends InformedColumn {
+interface DependentColumn extends InformedColumn {
   /** Absent for names. */
   numbers?: Scores;
   ranks?: Scores;
@@ -21,7 +21,7 @@ interface Scores {
   whole: boolean;
 }
 
-export interface ColumnInput {
+interface ColumnInput {
   node: SampledNode;
   /** Absent for names. */
   numbers?: Float64Array;
@@ -124,7 +124,7 @@ function bounded(value: number) {
   return Math.max(-1, Math.min(1, value));
 }
 
-export interface PairsInput {
+interface PairsInput {
   columns: DependentColumn[];
   block: SampledNode['block'];
   /** Positions in `columns`. */

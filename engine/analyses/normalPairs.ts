@@ -17,7 +17,7 @@ const WEIGHTS = [
 ];
 
 /** Places of a standard normal number between two others, each with its share of all. */
-export interface NormalPlaces {
+interface NormalPlaces {
   places: Float64Array;
   shares: Float64Array;
 }
@@ -68,7 +68,7 @@ export function normalTable(correlation: number, bins: number): Float64Array {
 }
 
 /** Two jointly normal variables. */
-export interface NormalPair {
+interface NormalPair {
   means: readonly number[];
   covariance: readonly (readonly number[])[];
 }

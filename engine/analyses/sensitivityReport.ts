@@ -5,7 +5,7 @@ import { valueAtPercentile } from '../../common/results/percentileReading';
 import { chosenShare, type Sweep, type WantedFigures } from './sweep';
 
 /** Where exact figures come from. */
-export type ExactSource = 'independent' | 'discreteJoint' | 'gaussian';
+type ExactSource = 'independent' | 'discreteJoint' | 'gaussian';
 
 /** One input of a sensitivity analysis with what was found. */
 export interface SweptInput extends Sweep, Named {
@@ -22,7 +22,7 @@ interface Named extends NodeRef {
   name: string;
 }
 
-export interface SensitivityTarget extends Named {
+interface SensitivityTarget extends Named {
   result: NodeResult;
   /** Statistics are followed, else the probability of each state. */
   numeric: boolean;

@@ -74,7 +74,7 @@ async function firstCase(modelId: string, held: HeldValues) {
   return key && (JSON.parse(key.slice('network '.length)) as [string, string])[0];
 }
 
-export interface ReadNodes {
+interface ReadNodes {
   nodes: ReadNode[];
   /** Networks of the nodes asked for that the last calculation left out. */
   networksNotCalculated: string[];

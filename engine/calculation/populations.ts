@@ -10,7 +10,7 @@ import type { NetworkWidth } from './climb';
 import { solveGroup } from './solveGroup';
 
 /** What stays of a network in a case. */
-export interface HeldNetwork {
+interface HeldNetwork {
   engine: EngineName;
   /** By node id. */
   results: ReadonlyMap<string, NodeResult>;

@@ -10,13 +10,13 @@ import { variableTable } from '../expressions/variableTable';
 import { renamed, SAME_NOISE } from './renamed';
 
 /** A node of another world with the ids of its parents, in order. */
-export interface CopiedNode {
+interface CopiedNode {
   node: Node;
   parents: string[];
 }
 
 /** How the nodes that differ in a world are called there. */
-export type WorldNames = ReadonlyMap<string, string>;
+type WorldNames = ReadonlyMap<string, string>;
 
 /** A node that is forced: it reads nothing. */
 export function forcedNode(

@@ -8,7 +8,7 @@ const MOST_COMBINATIONS = 100_000;
 /** Running sums that differ by rounding only are the same limit. */
 const ROUNDING = 1e-12;
 
-export interface EnumeratedNoise {
+interface EnumeratedNoise {
   count: number;
   /** By variable. */
   columns: Float64Array[];

@@ -14,7 +14,7 @@ import type { Question } from './question';
 type Forced = CaseSetting['interventions'];
 
 /** The laws of a node in worlds that differ by what is forced and share everything else. */
-export interface Worlds {
+interface Worlds {
   /** What is forced in one of them. */
   law(forced: Forced): Promise<OutcomeLaw>;
 }
@@ -48,7 +48,7 @@ export function worldsOf(question: Question, node: ModelNode, all: Forced[], con
   };
 }
 
-export interface RealWorld {
+interface RealWorld {
   background: Background;
   /** The outcome. */
   variable: Variable;

@@ -17,7 +17,7 @@ export interface DiscreteAnswer {
   draw(count: number, source: RandomSource): DrawnStates;
 }
 
-export interface DrawnStates {
+interface DrawnStates {
   /** By changing node, then step, the state of each draw. */
   paths: Int32Array[][];
   /** Nodes that are fixed for the run, by id. */
@@ -37,7 +37,7 @@ export function fitsForwardBackward(model: StepModel, numbers: ReadonlySet<strin
   });
 }
 
-export interface DiscreteSolver {
+interface DiscreteSolver {
   /** The logarithm of the probability of the time table, given the values of `numbers`. */
   evidence(numbers: ReadonlyMap<string, number>, run: Run): number;
   solve(numbers: ReadonlyMap<string, number>, run: Run): DiscreteAnswer;

@@ -23,12 +23,12 @@ export interface RunAnswer {
 }
 
 /** How many whole runs are drawn, and how many points stand for a posterior that cannot be listed. */
-export interface ExactCounts {
+interface ExactCounts {
   pathCount: number;
   pointCount?: number;
 }
 
-export interface ExactAnswer extends RunAnswer {
+interface ExactAnswer extends RunAnswer {
   /** The nodes fixed for the run, by path. */
   points: Points;
   /** How many points stand for the posterior of what is fixed for the run, where it was sampled. */

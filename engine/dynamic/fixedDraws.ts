@@ -22,7 +22,7 @@ export function learnedFixed(
   return learnFixed(parameters, likelihoodOf, key, count);
 }
 
-export interface FixedDraws {
+interface FixedDraws {
   /** Ids of the fixed nodes that are numbers and not certain. */
   nodes: string[];
   /** Joint draws of equal weight, and draws of the same nodes before the table. */

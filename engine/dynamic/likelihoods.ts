@@ -11,7 +11,7 @@ import { filterParticles, picked } from './particleSteps';
 import { type StepModel, stepModel } from './stepModel';
 
 /** How probable the time table is at some values of what is fixed for the run. */
-export interface LikelihoodTask {
+interface LikelihoodTask {
   plan: DbnStepPlan;
   route: StepClass['route'];
   points: Points;

@@ -6,7 +6,7 @@ import { compileVariable } from '../expressions/variableTable';
 import type { Slice } from './stepModel';
 
 /** A node as a sum of multiples of its parents with normal noise; one row for each setting of what is known. */
-export interface LinearColumns {
+interface LinearColumns {
   /** Variables that are not known, each once. */
   parents: number[];
   constant: Float64Array;

@@ -39,7 +39,7 @@ export interface LinearAnswer {
 }
 
 /** Steps that are sums of multiples of one another and of the steps before, with normal noise. */
-export interface LinearSteps {
+interface LinearSteps {
   /** One for each point at which the fixed nodes stand. */
   evidence(point: number, stop: Stop): number;
   solve(point: number, draws: number, source: RandomSource, stop: Stop): LinearAnswer;

@@ -5,7 +5,7 @@ import { readsOf, renamedReads } from '../expressions/stepText';
 import { Refusal } from '../work/refusal';
 
 /** Nodes and links of an ordinary network. */
-export interface NetworkPart {
+interface NetworkPart {
   nodes: Node[];
   links: ParentLink[];
 }

@@ -15,12 +15,12 @@ export interface FilteredRun extends Omit<ParticleRun, 'steps' | 'fixed'> {
 }
 
 /** A filter of its own random numbers, with whole runs drawn from it. */
-export interface Replicate {
+interface Replicate {
   filter: FilteredRun;
   trajectories: Trajectories;
 }
 
-export interface ReplicateTask {
+interface ReplicateTask {
   plan: DbnStepPlan;
   each: number;
   key: RandomKey;

@@ -12,7 +12,7 @@ import { withCurves } from './series';
 import type { StepModel } from './stepModel';
 import { drawTrajectories, type Trajectories } from './trajectories';
 
-export interface ParticleAnswer extends RunAnswer {
+interface ParticleAnswer extends RunAnswer {
   replicates: number;
   particles: number;
   /** More particles would change nothing. */

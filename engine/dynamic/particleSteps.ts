@@ -40,7 +40,7 @@ export interface ParticleStep {
 const RESAMPLING = 1001;
 const PLACES = 1002;
 
-export interface FilterOptions {
+interface FilterOptions {
   /** Each block has its own weights and its own evidence. */
   blocks?: number;
   /** Only the evidence is wanted. */

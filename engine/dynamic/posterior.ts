@@ -4,7 +4,7 @@ import { Refusal } from '../work/refusal';
 import { resampled } from './particleSteps';
 
 /** Points that weigh alike, one coordinate a column. */
-export interface PosteriorPoints {
+interface PosteriorPoints {
   normal: Float64Array[];
   /** The logarithm of the mean likelihood under the prior. */
   logEvidence: number;

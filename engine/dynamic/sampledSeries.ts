@@ -5,7 +5,7 @@ import { type Origins, varianceFromOrigins } from './givenDraws';
 import { numberSeries, stateSeries, stateShares } from './series';
 import type { ChangingNode } from './stepModel';
 
-export interface SampledSeries {
+interface SampledSeries {
   series: DbnNodeSeries;
   /** By step: the standard error against the size of the figure; NaN where nothing was sampled. */
   errors: Float64Array;

@@ -5,7 +5,7 @@ import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { texts } from '../document/foreignRecords';
 import { nodeWith } from './ordinaryNodes';
 
-export interface StandIns {
+interface StandIns {
   /** The model with ordinary networks in the places of the dynamic ones. */
   model: Model;
   /** How each link out of a dynamic network was served. */

@@ -55,7 +55,7 @@ export interface Slice {
   given: GivenSeries[];
 }
 
-export interface GivenSeries {
+interface GivenSeries {
   variable: Variable;
   values: Float64Array;
   /** The values differ from point to point: the name of each step's among those of the points. */
@@ -63,7 +63,7 @@ export interface GivenSeries {
 }
 
 /** A per-step input whose values come with the points, as those of fixed nodes do. */
-export function comesWithPoints({ perStepLink, fromPrior }: StepNode): boolean {
+function comesWithPoints({ perStepLink, fromPrior }: StepNode): boolean {
   return perStepLink === true && fromPrior === true;
 }
 

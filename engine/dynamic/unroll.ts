@@ -5,7 +5,7 @@ import { drawnFigures } from './figures';
 import { firstSteps, nodeOfLaw, nodeWith, ordinaryNodes } from './ordinaryNodes';
 import { clock, completePlan, inputCells, withInputStates } from './stepModel';
 
-export interface WrittenOut {
+interface WrittenOut {
   subgraph: { nodes: Node[]; links: ParentLink[] };
   /** What the time table says of the copies. */
   observations: { node: string; entries: { value: number | string }[] }[];

@@ -21,7 +21,7 @@ export interface DecomposeRequest {
   probabilities: number[][];
 }
 
-export interface DecomposedTable extends ElicitationFit {
+interface DecomposedTable extends ElicitationFit {
   /** The largest change of a cell, and its case. */
   residual: { max: number; maxConfig: ElicitationCase };
   /** Answers that lead to the same expression. */

@@ -9,7 +9,7 @@ import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 
 /** A parent of the node as its table counts it. */
-export interface TableParent {
+interface TableParent {
   id: string;
   type?: NodeType;
   states?: FactorValue[];

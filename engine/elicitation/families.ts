@@ -1,9 +1,9 @@
 import type { FitAnswer, FitChild, FitModel } from '../../common/routes/elicitationRouteTypes';
 
 /** What kind of values a family is for. */
-export type FamilyKind = 'continuous' | 'positive' | 'bounded' | 'integer' | 'trials';
+type FamilyKind = 'continuous' | 'positive' | 'bounded' | 'integer' | 'trials';
 
-export interface ExtraQuestion {
+interface ExtraQuestion {
   key: 'lower' | 'upper' | 'n' | 'nParent' | 'threshold';
   label: string;
   /** "parent" for a question that names a factor. */

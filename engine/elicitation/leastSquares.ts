@@ -2,7 +2,7 @@ import { factorise, solveLower, solveUpper } from '../numeric/linear';
 
 export type Rows = ArrayLike<number>[];
 
-export interface LeastSquares {
+interface LeastSquares {
   coefficients: Float64Array;
   /** Σ w·(target − fitted)². */
   misfit: number;

@@ -248,7 +248,7 @@ function missedTails({ answers }: ElicitationFitRequest, judged: FittedAnswer[])
   });
 }
 
-export function numericTerm(
+function numericTerm(
   { key, label, parent, state, intercept, shape }: Column,
   value: number,
   open: boolean,

@@ -14,7 +14,7 @@ import { fixedExpression } from './writing';
 type FitCases = (request: ElicitationFitRequest, parts?: Parts) => CaseFit;
 type Part = Parts['parts'][number];
 
-export interface PartitionedFit {
+interface PartitionedFit {
   fit: ElicitationFit;
   figures: CaseFit['figures'];
   /** One for each part, in order. */
@@ -24,7 +24,7 @@ export interface PartitionedFit {
 
 const STATUSES: FitStatus[] = ['exact', 'fitted', 'underdetermined', 'infeasible'];
 
-export function worseStatus(a: FitStatus, b: FitStatus): FitStatus {
+function worseStatus(a: FitStatus, b: FitStatus): FitStatus {
   return STATUSES.indexOf(b) > STATUSES.indexOf(a) ? b : a;
 }
 

@@ -26,7 +26,7 @@ export interface RankedCurve {
   shifts?: number[];
 }
 
-export interface RankedSample {
+interface RankedSample {
   /** The state of each parent, by position. */
   positions: ArrayLike<number>;
   part?: number;

@@ -22,7 +22,7 @@ interface FitError {
   meanKL: number;
 }
 
-export interface StoredTableFit {
+interface StoredTableFit {
   status: 'uniformDefault' | 'fitted' | 'notRanked' | 'noFit';
   expression?: string;
   fitError?: FitError;

@@ -43,7 +43,7 @@ export interface Solution {
   hold(stop?: Stop): HeldCase;
 }
 
-export interface HeldCase extends HeldTree {
+interface HeldCase extends HeldTree {
   /** By variable the states that its axis stands for. */
   states: States;
 }

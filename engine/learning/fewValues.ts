@@ -1,6 +1,6 @@
 import { LAWS } from '../../common/laws/lawTable';
 
-export interface WeightedValues {
+interface WeightedValues {
   values: Float64Array;
   weights: Float64Array;
 }

@@ -3,7 +3,7 @@ import { randomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
 import { share } from './regression/regressionModel';
 
-export interface SearchedLikelihood {
+interface SearchedLikelihood {
   /** Each parameter by the share of its range that lies below. */
   quantiles: ((share: number) => number)[];
   names: string[];

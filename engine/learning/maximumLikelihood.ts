@@ -70,7 +70,7 @@ export function maximumFit(
   };
 }
 
-export interface LawData {
+interface LawData {
   values: number[];
   /** Values of which it is only known that they are above. */
   above?: number[];

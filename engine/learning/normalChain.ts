@@ -1,7 +1,7 @@
 import { lowerOf } from './multivariate/wishart';
 
 /** Numbers that go together, each normal around a line over those before it. */
-export interface NormalLink {
+interface NormalLink {
   mean: number;
   /** By those before it; 0 for what it does not lean on. */
   slopes: Float64Array;

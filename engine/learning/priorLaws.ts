@@ -6,7 +6,7 @@ import { readExpression } from '../document/nodeExpression';
 import { Refusal } from '../work/refusal';
 
 /** A prior with known numbers. */
-export interface PriorLaw {
+interface PriorLaw {
   text: string;
   cdf(x: number): number;
   quantile(share: number): number;

@@ -4,7 +4,7 @@ import type { KindPosterior } from './kinds/kindRules';
 import { posteriorPlaces, seek } from './posteriorPlaces';
 import { share } from './regression/regressionModel';
 
-export interface SoughtModel {
+interface SoughtModel {
   /** What it is called in records. */
   model: string;
   rows: number;

@@ -125,7 +125,7 @@ export function drawGroup(
   return { count, columns, replicates: 1 };
 }
 
-export interface ReplicateInput {
+interface ReplicateInput {
   address: GroupAddress;
   replicate: number;
   size: number;

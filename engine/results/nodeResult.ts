@@ -67,7 +67,7 @@ export async function spreadNodeResults(
 export type Figures = Omit<NodeResult, 'node' | 'network'>;
 export type Told = Pick<GroupAnswer, 'variables' | 'draws' | 'mode'>;
 
-export interface FiguresInput {
+interface FiguresInput {
   address: GroupAddress;
   /** Variables whose figures are asked for. */
   indices: number[];

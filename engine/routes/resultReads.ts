@@ -19,7 +19,7 @@ import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 
-export interface NodeOfCase {
+interface NodeOfCase {
   model?: Model;
   modelToken?: string;
   node: string;

@@ -45,7 +45,7 @@ export interface TestEngine extends TestClient {
   stop(): Promise<void>;
 }
 
-export interface EngineStart {
+interface EngineStart {
   home?: string;
   args?: string[];
   env?: Record<string, string>;
@@ -149,7 +149,7 @@ export async function connectTo(pipe: string, { shakeHands = true } = {}): Promi
 let bundle: Promise<string> | undefined;
 
 /** Bundles the engine unless this state of its sources was bundled before, by this or another test process. */
-export function bundleEngine(): Promise<string> {
+function bundleEngine(): Promise<string> {
   return (bundle ??= makeBundle());
 }
 

@@ -42,6 +42,6 @@ export async function writeAppManifest(
   return file;
 }
 
-export function manifestsDir(): string {
+function manifestsDir(): string {
   return join(process.env.ZORVIK_MCP_HOME || join(appPaths().home, '.zorvik', 'mcp'), 'manifests');
 }

@@ -160,7 +160,7 @@ export class AppToolHost {
 }
 
 /** Whether a protocol such as "0.36" is the one asked for or a later one. */
-export function protocolAtLeast(version: string, least: string): boolean {
+function protocolAtLeast(version: string, least: string): boolean {
   const [major, minor] = version.split('.').map(Number);
   const [leastMajor, leastMinor] = least.split('.').map(Number);
   return major === leastMajor ? minor >= leastMinor : major > leastMajor;

@@ -20,7 +20,7 @@ interface OpenCall {
   fail(message: string, outcome?: string): void;
 }
 
-export interface PageCalls {
+interface PageCalls {
   readonly count: number;
   /** Hands a call to the page that offered the tools; settles with its answer. */
   run(call: ToolCall, page: PageLoad): Promise<AppToolAnswer>;

@@ -43,7 +43,7 @@ export async function installRouter(built: string): Promise<string | undefined> 
 }
 
 /** The MCP server's program: one under development, the installed one, or the one that came with this modeller. */
-export function routerPath(built: string): string | undefined {
+function routerPath(built: string): string | undefined {
   return [process.env.ZORVIK_MCP_ROUTER, installedRouter(), shippedRouter(built)].find(
     (path) => path && existsSync(path),
   );

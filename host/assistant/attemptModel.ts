@@ -13,7 +13,7 @@ import {
 import { type ChatTurn, fetchBounded, providerAddress, TimeLimitReached } from './providerRequest';
 import { replyLooksCutOff } from './replyCutOff';
 
-export type AttemptResult =
+type AttemptResult =
   | { outcome: 'answered'; content: string; toolCalls?: ToolCall[] }
   /** `partial`: the longest text that was cut off. */
   | { outcome: 'truncated' | 'timedOut'; partial: string }
@@ -21,7 +21,7 @@ export type AttemptResult =
   /** `busy`: why the model is busy. `refused`: the provider does not serve it to this key. `keyFault`: nor any other. */
   | { outcome: 'error'; error: string; busy?: string; refused?: boolean; keyFault?: boolean };
 
-export interface AttemptContext {
+interface AttemptContext {
   /** When the whole turn ends, in milliseconds since the epoch. */
   deadline: number;
   turn: ChatTurn;

@@ -76,7 +76,7 @@ export function readAnswer(body: string, maxTokens: number): ModelAnswer {
 }
 
 /** Some providers call an answer finished that used up its output limit. */
-export function hitOutputCap(choice: WireChoice, usage: WireAnswer['usage'], maxTokens: number): boolean {
+function hitOutputCap(choice: WireChoice, usage: WireAnswer['usage'], maxTokens: number): boolean {
   const reasons = [choice.finish_reason, choice.native_finish_reason];
   const used = usage?.completion_tokens;
   return (

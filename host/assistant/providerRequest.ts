@@ -4,7 +4,7 @@ export interface ChatTurn {
   inFlight: Set<AbortController>;
 }
 
-export interface ProviderAnswer {
+interface ProviderAnswer {
   ok: boolean;
   status: number;
   statusText: string;

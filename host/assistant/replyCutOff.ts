@@ -40,7 +40,7 @@ export function replyLooksCutOff(content: string, { endedNormally = false } = {}
 }
 
 /** Whether prose ends as a finished text does: with a mark that ends a sentence, a code fence or a list. */
-export function looksFinished(prose: string): boolean {
+function looksFinished(prose: string): boolean {
   if (LAST_CHARACTER.test(prose.trimEnd())) return true;
   const lines = prose.split('\n').filter((line) => line.trim());
   const last = lines.at(-1) ?? '';
@@ -49,7 +49,7 @@ export function looksFinished(prose: string): boolean {
 }
 
 /** The position of the brace that closes the object opening at `start`, or -1. */
-export function closingBrace(text: string, start: number): number {
+function closingBrace(text: string, start: number): number {
   let depth = 0;
   let quoted = false;
   for (let at = start; at < text.length; at++) {
@@ -65,13 +65,13 @@ export function closingBrace(text: string, start: number): number {
 }
 
 /** The position of the first JSON object that is never closed, or -1. */
-export function unclosedJsonStart(text: string): number {
+function unclosedJsonStart(text: string): number {
   for (const { index } of text.matchAll(OBJECT_START)) if (closingBrace(text, index) < 0) return index;
   return -1;
 }
 
 /** The first JSON object in the text that holds a whole turn: a brief, or a message with what to do next. */
-export function embeddedTurn(text: string): EmbeddedTurn | undefined {
+function embeddedTurn(text: string): EmbeddedTurn | undefined {
   for (const { index: start } of text.matchAll(OBJECT_START)) {
     const end = closingBrace(text, start);
     const turn = end < 0 ? undefined : parsedObject(text.slice(start, end + 1));

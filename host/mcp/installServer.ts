@@ -26,7 +26,7 @@ export async function installServer(source = ownFolder()) {
   return { changed: true, path };
 }
 
-export function isLater(own: RouterBuild, there: RouterBuild): boolean {
+function isLater(own: RouterBuild, there: RouterBuild): boolean {
   const versions = own.version.localeCompare(there.version, 'en', { numeric: true });
   return versions > 0 || (versions === 0 && own.changed > there.changed);
 }

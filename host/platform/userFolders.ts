@@ -3,7 +3,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-export type UserFolder = 'Documents' | 'Desktop' | 'Downloads';
+type UserFolder = 'Documents' | 'Desktop' | 'Downloads';
 
 /** The names under which Windows and Linux keep where each folder lies. */
 const WINDOWS_NAMES: Record<UserFolder, string> = {

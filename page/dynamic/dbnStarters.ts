@@ -81,7 +81,7 @@ export function starterSeriesSpec(starter: string): SeriesSpec {
 }
 
 /** The cells of a text without quotes, its header line left out. */
-export function csvRows(text: string): string[][] {
+function csvRows(text: string): string[][] {
   const [, ...lines] = text.trim().split(/\r?\n/);
   return lines.map((line) => line.split(','));
 }

@@ -7,7 +7,7 @@ import { isSteppedNetwork } from './planning/plannedNetworks';
 import { type CalcPlan, planStages } from './planning/planStages';
 import { engineCapsNow } from './routes/engineCaps';
 
-export interface PlanOptions {
+interface PlanOptions {
   /** Every case of every network, whatever was calculated. */
   all?: boolean;
   /** Restricts the plan to these networks and everything they read. */

@@ -141,7 +141,7 @@ function ownResults({ model, alone, group, shownCase }: GroupRun): NodeResult[] 
 }
 
 /** "their common source, A"; "their common sources, A, B and C" */
-export function commonSourceWords(names: readonly string[]): string {
+function commonSourceWords(names: readonly string[]): string {
   if (names.length === 1) return `their common source, ${names[0]}`;
   return `their common sources, ${names.slice(0, -1).join(', ')} and ${names.at(-1)}`;
 }

@@ -46,7 +46,7 @@ export function WorkbenchRoot() {
 }
 
 /** The frame around every view of the open model. */
-export function WorkbenchShell() {
+function WorkbenchShell() {
   const styles = useStyles();
   const isCovered = useWorkCovered();
   useShellKeys();

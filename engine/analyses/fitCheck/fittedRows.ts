@@ -24,7 +24,7 @@ export interface FittedRow {
 }
 
 /** Figures under one draw of the parameters. */
-export interface RowLaw {
+interface RowLaw {
   discrete: boolean;
   /** P(Y ≤ y). */
   cdf(y: number, draw: number): number;

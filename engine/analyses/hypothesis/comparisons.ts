@@ -3,7 +3,7 @@ import type { LargestChance, PairwiseComparison } from '../../../common/routes/h
 import { oddsFactor, pointFactor } from './bayesFactors';
 import { type Belief, beliefFrom, curveOf, type Parameter } from './parameter';
 
-export interface ComparisonSettings {
+interface ComparisonSettings {
   credibleLevel: number;
   /** Differences below this count as none. */
   margin?: number;

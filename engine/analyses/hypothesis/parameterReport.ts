@@ -11,7 +11,7 @@ import { comparisonSummary } from './comparisonSummary';
 import { largestOf, pairwiseComparisons } from './comparisons';
 import { type Belief, type Parameter, parameterFigures } from './parameter';
 
-export interface ParameterQuestions extends Pick<HypothesisConfig, 'thresholds' | 'equivalence'> {
+interface ParameterQuestions extends Pick<HypothesisConfig, 'thresholds' | 'equivalence'> {
   credibleLevel: number;
   /** They are chances, so that their odds can be compared too. */
   chances?: boolean;

@@ -238,7 +238,7 @@ function tableOf({ variables = [], table = [] }: MultivariateSpec) {
   return { variables, ids: safeIdentifiers(variables), rows, leftOut: table.length - rows.length };
 }
 
-export function pairsOf(size: number): [number, number][] {
+function pairsOf(size: number): [number, number][] {
   return Array.from({ length: size }, (_, j) =>
     Array.from({ length: j }, (__, i): [number, number] => [i, j]),
   ).flat();

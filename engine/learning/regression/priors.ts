@@ -5,7 +5,7 @@ import type { Design, Term } from './design';
 const DEFAULT_SCALE = 2.5;
 
 /** The prior of a coefficient: normal around a number with a known or a learned spread, or a law that a user gave. */
-export type CoefficientPrior =
+type CoefficientPrior =
   | { kind: 'normal'; mean: number; sd: number }
   | { kind: 'spread'; spread: string }
   | { kind: 'law'; text: string; quantile(share: number): number };

@@ -6,7 +6,7 @@ import { rowLikelihood, type SparseRow } from './likelihoods';
  * How a row's log likelihood rises and bends at its predictors, and at the cut points below and above its outcome after
  * them. `bends`: minus the second derivatives, in flat rows.
  */
-export type RowShape = (
+type RowShape = (
   predictors: Float64Array,
   row: SparseRow,
   cuts: Float64Array,

@@ -28,7 +28,7 @@ export interface SeriesDraw {
 }
 
 /** What the parameters say of every row, given the whole series. */
-export interface SeriesCourse {
+interface SeriesCourse {
   /** By regime, its level and its chance in each row. */
   regimes?: { level: number; chances: Float64Array }[];
   /** The standard deviation of each value as those before it tell it. */

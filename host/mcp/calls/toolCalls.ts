@@ -15,7 +15,7 @@ export const LIST_WINDOWS = {
   inputSchema: { type: 'object', properties: {} },
 };
 
-export interface ToolRequest {
+interface ToolRequest {
   tool: string;
   arguments: Record<string, unknown>;
   signal: AbortSignal;

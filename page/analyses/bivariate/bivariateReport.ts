@@ -36,7 +36,7 @@ export interface Association {
 }
 
 /** The closed line around the share `level` of the probability. */
-export interface Contour {
+interface Contour {
   level: number;
   points: Point[];
 }

@@ -64,7 +64,7 @@ export interface AnalysisDefinition<A extends Analysis = Analysis> {
   recompute?(run: RecomputeRun, analysis: A): Promise<Recomputed>;
 }
 
-export interface AnalysedNetworks {
+interface AnalysedNetworks {
   /** Those that it can be opened for. */
   list(model: Model): { id: string; name: string }[];
   /** "Test": what is done with one. */

@@ -9,7 +9,7 @@ const PLOT = 380;
 const TOP = 8;
 const TEXT = 'var(--colorNeutralForeground1)';
 
-export interface PosteriorRow {
+interface PosteriorRow {
   name: string;
   posterior: number;
   prior: number;

@@ -122,7 +122,7 @@ function nextFactId(facts: readonly ComparisonFact[]): string {
 }
 
 /** Two facts that may be the same observation in other words. */
-export interface FactPair {
+interface FactPair {
   from: string;
   into: string;
 }

@@ -33,7 +33,7 @@ export function describeUnfairEvidence(
 }
 
 /** The members of a stored comparison that tell what was compared. */
-export interface ComparedNetworks {
+interface ComparedNetworks {
   candidates?: { network?: string }[];
   provenance?: { data?: { network: string; name?: string }[] };
 }

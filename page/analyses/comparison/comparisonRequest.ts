@@ -11,7 +11,7 @@ import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { ModelComparisonSettings } from './comparisonSettings';
 
-export interface ComparisonConfig {
+interface ComparisonConfig {
   config: { candidates: ComparisonCandidate[] };
   caseId: string;
   /** Networks whose evidence is not known in the case. */

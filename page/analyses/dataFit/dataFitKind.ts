@@ -4,7 +4,7 @@ import { DataFitIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { type DataFitData, readDataFit } from './dataFitRead';
 
-export interface DataFitSettings {
+interface DataFitSettings {
   networkId?: string;
   /** The case. */
   dataSetId?: string;

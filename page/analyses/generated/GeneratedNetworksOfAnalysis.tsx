@@ -38,7 +38,7 @@ const OPEN_GENERATED_TIP =
   'Open the network this analysis generated to do its work on the canvas, read-only, for checking or explaining a result. It stays with the analysis.';
 
 /** The networks that an analysis generated; drawn again only when one comes, goes or is renamed. */
-export function useGeneratedNetworks({ id }: Pick<Analysis, 'id'>): Pick<Network, 'id' | 'name'>[] {
+function useGeneratedNetworks({ id }: Pick<Analysis, 'id'>): Pick<Network, 'id' | 'name'>[] {
   const parts = useModelStore(
     useShallow(({ model }) =>
       generatedNetworksOf(model, id).flatMap((network) => [network.id, network.name]),

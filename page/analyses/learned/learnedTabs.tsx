@@ -20,7 +20,7 @@ interface TabBodyProps {
   networkId: string;
 }
 
-export interface LearnedTab {
+interface LearnedTab {
   id: string;
   label: string;
   tip: string;

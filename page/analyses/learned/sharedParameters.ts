@@ -6,7 +6,7 @@ import type { LearningNetwork } from '../../engine/constructs/learningNetworks';
 import { credibleRows, type ParameterRow } from '../../learning/results/parameterRows';
 
 /** A figure that several analyses have learned from the same data set. */
-export interface SharedParameter {
+interface SharedParameter {
   key: string;
   name: string;
   /** Each under the name of its network. */

@@ -114,7 +114,7 @@ export function readableEntries(
     );
 }
 
-export function nodeIdOfKey(key: string): string {
+function nodeIdOfKey(key: string): string {
   const at = key.indexOf(KEY_SEP);
   return at < 0 ? key : key.slice(at + KEY_SEP.length);
 }

@@ -48,7 +48,7 @@ const useStyles = makeStyles({
 });
 
 /** A node that can be chosen, with its network. */
-export interface SelectorEntry {
+interface SelectorEntry {
   key: string;
   id: string;
   name: string;

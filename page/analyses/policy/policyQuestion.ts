@@ -11,9 +11,7 @@ export const MOST_VARIABLES = 3;
 export const DEFAULT_STEPS = '5';
 
 /** What is asked in every case; the rest of the request is the case's. */
-export type PolicyRequest = Required<
-  Pick<PolicyConfig, 'network' | 'outcome' | 'policy' | 'objective' | 'budget'>
->;
+type PolicyRequest = Required<Pick<PolicyConfig, 'network' | 'outcome' | 'policy' | 'objective' | 'budget'>>;
 
 export interface PolicyQuestion {
   scope: CausalScope;
@@ -50,7 +48,7 @@ export function policyQuestion(
   return incomplete ? { ...question, incomplete } : { ...question, request: requestOf(question) };
 }
 
-export function isNumericNode(node: Node | undefined): boolean {
+function isNumericNode(node: Node | undefined): boolean {
   return !!node && (isContinuousNode(node) || node.configuration.type === 'DiscreteReal');
 }
 

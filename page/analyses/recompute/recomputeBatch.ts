@@ -21,7 +21,7 @@ import { beginRecomputeAll } from './recomputeCancel';
 import { readsResults, recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
 import { storeRecomputed } from './storeRecomputed';
 
-export interface RecomputeOptions extends AnalysisRun {
+interface RecomputeOptions extends AnalysisRun {
   /** Calculates cases, all when none is named, and answers the model with their results. */
   calculate(model: Model, caseIds: string[], engine: AnalysisEngine): Promise<Model>;
   /** Answers false when the analysis did not take the result. */

@@ -24,7 +24,7 @@ const DEPENDENT_KINDS: Record<string, string> = {
 };
 
 /** The kinds of analyses that a learned network takes, of those that are computed with it. */
-export function dependentAnalysisKinds(model: Model, networkId: string): AnalysisDefinition[] {
+function dependentAnalysisKinds(model: Model, networkId: string): AnalysisDefinition[] {
   return Object.keys(DEPENDENT_KINDS).flatMap((kind) => {
     const definition = analysisDefinition(kind);
     const isFor = definition?.networks?.list(model).some(({ id }) => id === networkId);

@@ -22,14 +22,14 @@ export interface ResponseSurfaceAxis {
 }
 
 /** A state, or a range with its ends or its middle. */
-export interface SurfaceCategory {
+interface SurfaceCategory {
   label?: string;
   lo?: number;
   hi?: number;
   mid?: number;
 }
 
-export interface ResponseSurfaceCell {
+interface ResponseSurfaceCell {
   /** Particles in it. */
   count?: number;
   mean?: number | null;

@@ -184,7 +184,7 @@ function calculationNote(model: Model, { caseReady }: ParticleRead) {
   return `${reason} ${isSampled ? describeParticleRecalc(model) : 'Calculate runs DD for it.'}`;
 }
 
-export function startLevel({ level, alphas }: RiskSettings): number {
+function startLevel({ level, alphas }: RiskSettings): number {
   return level ?? alphas?.at(-1) ?? USUAL_LEVEL;
 }
 

@@ -54,7 +54,7 @@ function exceedanceOf(marginal: MarginalBins): [number, number][] {
   });
 }
 
-export interface CaseMarginal {
+interface CaseMarginal {
   node: Node;
   result: NodeResult;
   marginal: MarginalBins;

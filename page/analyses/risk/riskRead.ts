@@ -16,7 +16,7 @@ interface RiskRequest {
   caseIds: readonly string[];
 }
 
-export interface RiskRead {
+interface RiskRead {
   report: RiskReport;
   /** The engine of the analysis. */
   engine: AnalysisEngine;

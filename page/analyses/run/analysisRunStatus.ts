@@ -3,7 +3,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { particleCountSource } from '../../engine/client/particleCountSource';
 
 /** What a page knows of its stored result and of the case that it reads. */
-export interface AnalysisFacts {
+interface AnalysisFacts {
   hasReport?: boolean;
   /** The model or the case's findings changed since the result. */
   stale?: boolean;

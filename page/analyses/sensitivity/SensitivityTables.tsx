@@ -123,7 +123,7 @@ function inputName(
   return sensitivityName || nameOf(sensitivityNode) || sensitivityNode;
 }
 
-export function tableTitle(table: SensitivityTable, place: number, nameOf: (id: string) => string): string {
+function tableTitle(table: SensitivityTable, place: number, nameOf: (id: string) => string): string {
   const { title, targetName, sensitivityNode, sensitivityName } = table;
   if (targetName && sensitivityNode) {
     const figures = /^\s*p\(/i.test(title ?? '') ? 'p' : 'stats';

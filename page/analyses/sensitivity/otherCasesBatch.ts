@@ -3,7 +3,7 @@ import { newUuid } from '../../../common/document/ids';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { cancelCalculation } from '../../engine/client/calculatePerCase';
 
-export type OtherCaseStatus = 'queued' | 'running' | 'notCalculated' | 'failed' | 'cancelled';
+type OtherCaseStatus = 'queued' | 'running' | 'notCalculated' | 'failed' | 'cancelled';
 
 export interface OtherCases {
   /** By case id; a case that is done has none. */

@@ -33,7 +33,7 @@ export interface SensitivityQuestion {
   usesParticles: boolean;
 }
 
-export interface SensitivityAnswer {
+interface SensitivityAnswer {
   report: SensitivityReport;
   engine: AnalysisEngine;
   /** The inputs in the order of the report. */

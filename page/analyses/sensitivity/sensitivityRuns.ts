@@ -164,7 +164,7 @@ export function reportOfCase(
 }
 
 /** The reports of other cases that may stand beside a new one: of the same target, and not out of date. */
-export function keptReports(
+function keptReports(
   model: Model,
   analysis: SensitivityAnalysis,
   { target, targetNetwork }: SensitivityChoices,

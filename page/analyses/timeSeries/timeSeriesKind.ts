@@ -4,7 +4,7 @@ import { TimeSeriesChartIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { readTimeSeries, timeSeriesNetworks } from './timeSeriesRead';
 
-export interface TimeSeriesSettings {
+interface TimeSeriesSettings {
   networkId?: string;
   /** The case. */
   dataSetId?: string;

@@ -16,7 +16,7 @@ export function timeSeriesNetworks(model: Model): { id: string; name: string }[]
 }
 
 /** Nothing for a network that was not learned from a time series. */
-export function timeSeriesAnalysisRequest(
+function timeSeriesAnalysisRequest(
   model: Model,
   networkId: string,
   caseId: string,

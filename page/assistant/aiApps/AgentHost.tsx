@@ -15,7 +15,7 @@ export function AgentHost() {
 }
 
 /** Draws nothing but the question of a call that changes something. */
-export function AgentHostBridge({ bridge }: { bridge: AgentBridge }) {
+function AgentHostBridge({ bridge }: { bridge: AgentBridge }) {
   const [question, setQuestion] = useState<OpenAgentQuestion>();
   // The tools that look up functions find them read.
   useFunctionsMeta();

@@ -32,7 +32,7 @@ export interface AgentQuestion {
 
 export type AgentAnswer = 'once' | 'model' | 'deny';
 
-export interface AgentCallOptions {
+interface AgentCallOptions {
   /** With the window's actions. */
   context: ToolContext & Required<Pick<ToolContext, 'agentWindow'>>;
   ask(question: AgentQuestion): Promise<AgentAnswer>;

@@ -76,7 +76,7 @@ export function findingOn({ network, node }: FoundNode, context: ToolContext): O
 type EnteredValue = { value: string | number } | { error: string; states?: string[] };
 
 /** A state as the node has it, or a number for a node without named states. */
-export function readEvidenceValue(node: Node, text: string): EnteredValue {
+function readEvidenceValue(node: Node, text: string): EnteredValue {
   const { type, states = [] } = node.configuration;
   const isNumber = isNumericList([text]);
   if (isDiscreteNode(node) || (!isSimulationNode(node) && states.length > 0 && !isNumber)) {

@@ -50,7 +50,7 @@ const WITHOUT_NODE = new Set([
   'node.clearHighlight',
 ]);
 
-export interface ChosenNode {
+interface ChosenNode {
   /** The language model named one. */
   named: boolean;
   found?: FoundNode;

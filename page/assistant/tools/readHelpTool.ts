@@ -5,7 +5,7 @@ import { searchWords } from './commandFinder';
 import helpDocument from './modellingHelp.md?raw';
 import { cutText } from './readModelTools';
 
-export interface HelpTopic {
+interface HelpTopic {
   title: string;
   /** In lower case. */
   keywords: string[];
@@ -53,7 +53,7 @@ export const readHelpTool: AssistantTool = {
 };
 
 /** The topics of a document: its headings of the second level, with what stands below them. */
-export function parseHelpTopics(document: string): HelpTopic[] {
+function parseHelpTopics(document: string): HelpTopic[] {
   return document
     .split(/^(?=## )/m)
     .filter((piece) => piece.startsWith('## '))
@@ -67,7 +67,7 @@ export function parseHelpTopics(document: string): HelpTopic[] {
 }
 
 /** The topics that fit a question, the best first. */
-export function searchHelpTopics(query: string, topics = TOPICS): HelpTopic[] {
+function searchHelpTopics(query: string, topics = TOPICS): HelpTopic[] {
   const wanted = helpWords(query);
   return topics
     .map((topic) => ({ topic, score: scoreOf(topic, wanted) }))

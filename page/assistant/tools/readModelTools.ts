@@ -100,11 +100,11 @@ export function cutText(text: string | undefined, most = LONGEST_TEXT): string |
   return text.length > most ? `${text.slice(0, most)}… (cut)` : text;
 }
 
-export function parentLabels({ nodes, links }: Network, { id }: Node): string[] {
+function parentLabels({ nodes, links }: Network, { id }: Node): string[] {
   return links.filter(({ child }) => child === id).map(({ parent }) => labelIn(nodes, parent));
 }
 
-export function childLabels({ nodes, links }: Network, { id }: Node): string[] {
+function childLabels({ nodes, links }: Network, { id }: Node): string[] {
   return links.filter(({ parent }) => parent === id).map(({ child }) => labelIn(nodes, child));
 }
 

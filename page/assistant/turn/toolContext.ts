@@ -85,7 +85,7 @@ export function otherModelOpened({ opening }: TurnHolder): boolean {
 }
 
 /** Runs a change that belongs to the turn. Undo steps that came in between are the user's own. */
-export function changedByTools<Answer>(turn: TurnHolder, action: () => Answer): Answer {
+function changedByTools<Answer>(turn: TurnHolder, action: () => Answer): Answer {
   const { model, past } = store();
   if (past !== turn.past) turn.isShared = true;
   // What came without an undo step since, such as results, is not to be taken back.

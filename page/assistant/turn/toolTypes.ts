@@ -50,7 +50,7 @@ export interface AssistantTurnState {
 }
 
 /** The model before the turn, and the undo history up to there. `fresh`: the turn began a new model. */
-export interface TurnStart {
+interface TurnStart {
   model: Model;
   past: Model[];
   fresh: boolean;

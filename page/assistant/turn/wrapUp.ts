@@ -30,7 +30,7 @@ export async function wrapUpTurn(
 }
 
 /** Lays out the active network when all its nodes are new. A drawing that was there stays, and all of it is shown. */
-export async function layoutChangedNetworks(turn: TurnHolder, networkIds: string[]): Promise<void> {
+async function layoutChangedNetworks(turn: TurnHolder, networkIds: string[]): Promise<void> {
   const { activeNetworkId, workspace, setWorkspace, graphDirection } = store();
   if (!networkIds.includes(activeNetworkId)) return;
   if (workspace !== 'network') setWorkspace('network');

@@ -15,7 +15,7 @@ import {
 } from './stepPrecision';
 
 /** How a dynamic network was calculated, for the user. */
-export interface DynamicReport {
+interface DynamicReport {
   headline: string;
   method?: string;
   /** Why no exact route took the network. */
@@ -26,7 +26,7 @@ export interface DynamicReport {
   nodes: DynamicNodeReport[];
 }
 
-export interface DynamicNodeReport {
+interface DynamicNodeReport {
   id: string;
   name: string;
   how: string;
@@ -50,7 +50,7 @@ const KALMAN_MIXTURE =
   'Exact: a mixture of Kalman filters, one per configuration of the discrete nodes fixed for the run';
 const STEP_BY_STEP = 'Sampled step by step: a particle filter over the steps (no exact class took it)';
 
-export function dbnClassSentence({ class: kind = '', route }: DbnResult): string {
+function dbnClassSentence({ class: kind = '', route }: DbnResult): string {
   if (kind === 'A' && route === 'kalman mixture') return KALMAN_MIXTURE;
   if (kind === 'E' && route === 'sequential') return STEP_BY_STEP;
   return CLASS_SENTENCES[kind] ?? `Class ${kind || '?'}`;
@@ -275,7 +275,7 @@ interface ErrorContext {
 }
 
 /** How precise the node is where it matters: at the steps that others read, else at the last one. */
-export function nodeStepErrorText(
+function nodeStepErrorText(
   result: DbnResult,
   nodeId: string,
   how: string,

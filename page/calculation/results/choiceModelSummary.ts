@@ -1,7 +1,7 @@
 import { parseMultinomialLogit, parseProbit } from '../../model/tables/choiceModels';
 
 /** A model of choice, state by state or part by part. */
-export interface ChoiceModelSummary {
+interface ChoiceModelSummary {
   fn: 'MultinomialLogit' | 'Probit';
   lines: { label: string; expr?: string; note?: string }[];
   summary: string;

@@ -15,7 +15,7 @@ import {
 } from '../../engine/figures/figureTexts';
 
 /** How the figures were sampled, and how their errors are to be shown. */
-export interface PrecisionBasis {
+interface PrecisionBasis {
   basis: SamplingContext;
   display: AccuracyDisplay;
 }

@@ -12,7 +12,7 @@ type ScopeOptions = Omit<CalculateOptions, 'networkIds' | 'flags' | 'keepResults
   dataSetIds: string[];
 };
 
-export interface ScopeAnswer {
+interface ScopeAnswer {
   results: CaseCalcResult[];
   /** The networks that were calculated. */
   scope: string[];

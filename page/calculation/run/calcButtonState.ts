@@ -14,7 +14,7 @@ import { useModelErrorCount } from '../problems/useModelProblems';
 import { isCalculationBusy } from './useCalculationBusy';
 
 /** What every button that calculates shows. */
-export interface CalcButtonState {
+interface CalcButtonState {
   /** Calculate may not start. */
   disabled: boolean;
   /** The user has to start calculations: the button stands out. */

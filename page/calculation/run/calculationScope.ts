@@ -34,7 +34,7 @@ export function isFullScopeRequest({ refine, sharpen, force, takeOffered, takeOf
 }
 
 /** The cases that lack results, and the networks that lack them with all that read those; null when none does. */
-export function changeDrivenScope(model: Model): CalculationScope | null {
+function changeDrivenScope(model: Model): CalculationScope | null {
   const setAside = setAsideNetworks(model);
   const candidates = model.networks.filter(({ id }) => !setAside.has(id));
   const changed = new Set<string>();

@@ -2,7 +2,7 @@ import type { PlanStage } from '../../engine/planning/planStages';
 import type { CalcStageProgress } from '../../model/store/storeRecords';
 
 /** Milliseconds that a stage took, by `stageKey`. */
-export type StageDurations = Map<string, number>;
+type StageDurations = Map<string, number>;
 
 /** What is known of the running stage of a calculation. */
 export interface StageProgress extends CalcStageProgress {

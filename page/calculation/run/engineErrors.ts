@@ -27,7 +27,7 @@ export function failureReasonWords(outcome: string, error: string | null | undef
   return `failed: ${short.charAt(0).toLowerCase()}${short.slice(1)}`;
 }
 
-export interface Diagnosis {
+interface Diagnosis {
   message: string;
   /** Case id → why it fails. */
   failing: Record<string, string>;

@@ -12,7 +12,7 @@ import type { CalcProgress, RefusedFinding } from '../../model/store/storeRecord
 export type RunOutcome = 'ok' | 'failed' | 'cancelled' | 'discarded' | 'nothing';
 
 /** Shorter calculations show no progress. */
-export const PROGRESS_DELAY_MS = 400;
+const PROGRESS_DELAY_MS = 400;
 
 /** Shows the progress of a calculation that lasts, and lets it only grow. */
 export function calcProgressThrottle(

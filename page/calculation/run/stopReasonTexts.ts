@@ -5,7 +5,7 @@ import { formatSignificant } from '../../../common/document/stateIntervals';
 import { counted } from '../../../common/text/countTexts';
 
 /** Why a run to precision ended, in two to four words. */
-export const STOP_KIND_WORDS: Record<string, string> = {
+const STOP_KIND_WORDS: Record<string, string> = {
   met: 'as requested',
   ceiling: 'at the maximum you set',
   attemptCeiling: 'at the attempt limit',
@@ -32,21 +32,21 @@ export function stopKindWords({ kind }: RunStopReason): string {
   return STOP_KIND_WORDS[kind] ?? kind;
 }
 
-export function precisionPercentText(precision: number | null | undefined): string {
+function precisionPercentText(precision: number | null | undefined): string {
   if (typeof precision !== 'number' || !Number.isFinite(precision)) return '—';
   return `±${formatSignificant(100 * precision, 3)}%`;
 }
 
-export function particleCountText(count = 0): string {
+function particleCountText(count = 0): string {
   return count.toLocaleString('en-GB');
 }
 
-export function timesText(count = 0): string {
+function timesText(count = 0): string {
   return counted(count, 'time');
 }
 
 /** The names of what decided the stop: its network, the node, and the network that the node lies in. */
-export function stopReasonNames(
+function stopReasonNames(
   { networks }: Model,
   { network, nodeNetwork, node }: RunStopReason,
 ): { network: string; owner: string; node?: string } {

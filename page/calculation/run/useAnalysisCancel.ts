@@ -11,7 +11,7 @@ export interface AnalysisRun {
   calcId: string;
 }
 
-export interface AnalysisCancel {
+interface AnalysisCancel {
   begin(): AnalysisRun;
   /** For a run that was not cancelled; a cancel ends its own. */
   end(): void;

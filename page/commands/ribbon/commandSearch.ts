@@ -30,7 +30,7 @@ export function paletteCommands(commands: Command[], query: string): Command[] {
 }
 
 /** Every word of the query occurs somewhere in the label, the keywords or the tab's name. */
-export function commandMatches(
+function commandMatches(
   { label, keywords = [], group }: Pick<Command, 'label' | 'keywords' | 'group'>,
   query: string,
 ): boolean {
@@ -42,7 +42,7 @@ export function commandMatches(
 }
 
 /** The same for all commands of which one is enough. */
-export function paletteDedupeKey(id: string): string | undefined {
+function paletteDedupeKey(id: string): string | undefined {
   const suffix = CALC_COMMAND_SUFFIXES.find((each) => id.endsWith(each));
   return suffix && `calc${suffix}`;
 }

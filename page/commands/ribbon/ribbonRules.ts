@@ -59,7 +59,7 @@ export interface SectionRun {
 }
 
 /** A section that returns after another one makes a second run. */
-export function sectionRuns(commands: Command[]): SectionRun[] {
+function sectionRuns(commands: Command[]): SectionRun[] {
   const runs: SectionRun[] = [];
   for (const command of commands) {
     const last = runs.at(-1);

@@ -28,7 +28,7 @@ const MEDIAN = 2;
 export type FanMarker = MarkedStretch;
 
 /** A second fit, drawn over the first. */
-export interface FanOverlay {
+interface FanOverlay {
   band: readonly FanBand[];
   forecast: readonly FanBand[];
   label: string;

@@ -20,7 +20,7 @@ export interface MarkedStretch {
   label: string;
 }
 
-export interface PlacedLabel<Marker extends MarkedStretch> {
+interface PlacedLabel<Marker extends MarkedStretch> {
   marker: Marker;
   x: number;
   anchor: 'start' | 'end';

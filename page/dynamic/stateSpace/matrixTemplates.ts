@@ -1,26 +1,26 @@
 import type { StateSpaceModel } from '../../../common/learning/matricesText';
 
 /** A model written as its matrices, to start from. */
-export interface MatrixTemplate {
+interface MatrixTemplate {
   id: string;
   label: string;
   description: string;
   model: StateSpaceModel;
 }
 
-export function zeroMatrix(rows: number, columns: number): string[][] {
+function zeroMatrix(rows: number, columns: number): string[][] {
   return Array.from({ length: rows }, () => new Array<string>(columns).fill('0'));
 }
 
 /** Position, speed and acceleration over a gap of `dt`. */
-export const ACCELERATION_TRANSITION: string[][] = [
+const ACCELERATION_TRANSITION: string[][] = [
   ['1', 'dt', 'dt^2 / 2'],
   ['0', '1', 'dt'],
   ['0', '0', '1'],
 ];
 
 /** What a wandering acceleration adds to them; `parameter` is its variance in a unit of time. */
-export function accelerationNoise(parameter: string): string[][] {
+function accelerationNoise(parameter: string): string[][] {
   return [
     ['dt^5 / 20', 'dt^4 / 8', 'dt^3 / 6'],
     ['dt^4 / 8', 'dt^3 / 3', 'dt^2 / 2'],
@@ -29,7 +29,7 @@ export function accelerationNoise(parameter: string): string[][] {
 }
 
 /** Two square matrices along one diagonal. */
-export function blockDiagonal(a: string[][], b: string[][]): string[][] {
+function blockDiagonal(a: string[][], b: string[][]): string[][] {
   return [...a.map((row) => [...row, ...b.map(() => '0')]), ...b.map((row) => [...a.map(() => '0'), ...row])];
 }
 

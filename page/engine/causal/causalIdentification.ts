@@ -46,7 +46,7 @@ export function causalNodeLabel(
 }
 
 /** "Dose → Recovery: identifiable — adjust for { Age }" */
-export function identificationText(
+function identificationText(
   model: Model,
   treatment: CausalReference,
   outcome: CausalReference,

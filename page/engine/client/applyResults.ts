@@ -12,7 +12,7 @@ import { currentEngineBuild } from './modelToken';
 /** Networks that the engine made for the end of a dynamic network's run. */
 const INTERNAL_NETWORK = /__dbnEnd$/;
 
-export interface ApplyOptions {
+interface ApplyOptions {
   /** Results of networks that the answer does not hold stay. */
   merge?: boolean;
   /** The model that was calculated, when the open one may have changed since. */

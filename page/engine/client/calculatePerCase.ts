@@ -64,7 +64,7 @@ function groupProgress(
   };
 }
 
-export interface OneShotOptions {
+interface OneShotOptions {
   source?: string;
   server?: string;
   /** The engine reads the model from this file. */
@@ -75,7 +75,7 @@ export interface OneShotOptions {
   token?: string;
 }
 
-export interface CaseResults {
+interface CaseResults {
   id: string;
   results: NodeResult[];
 }

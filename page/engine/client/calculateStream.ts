@@ -31,7 +31,7 @@ import { applyLastParticleCount } from './particleCountSource';
 import { addRunResources, withRunRecord } from './runResources';
 
 /** What a request says beside the model and the cases. */
-export type CalcRequestExtras = Pick<
+type CalcRequestExtras = Pick<
   CalcRequest,
   'flags' | 'calcId' | 'particle' | 'logPeOnly' | 'takeOffered' | 'takeOffers'
 >;
@@ -105,7 +105,7 @@ export function throwIfCancelled(signal: AbortSignal | null | undefined): void {
 }
 
 /** Cases that read the same answers of the dynamic networks are calculated together. */
-export function groupCasesByDbnResults(model: Model, caseIds: string[]): string[][] {
+function groupCasesByDbnResults(model: Model, caseIds: string[]): string[][] {
   const perCase = model.networks.filter(({ dbnCaseResults }) => Object.keys(dbnCaseResults ?? {}).length);
   if (!perCase.length) return [caseIds];
   const versionsOf = (caseId: string) =>
@@ -125,7 +125,7 @@ export function showCaseDbnResults(model: Model, caseId: string): Model {
   return { ...model, networks };
 }
 
-export function calcRequestExtras({
+function calcRequestExtras({
   flags,
   calcId,
   particle,
@@ -313,7 +313,7 @@ function retainedOf({ retained = {} }: CaseAnswer): RetainedParticles | undefine
   return nets.length ? { nets: Object.fromEntries(nets) } : undefined;
 }
 
-export function observationRefusedFrom({
+function observationRefusedFrom({
   reason,
   message,
   observation,

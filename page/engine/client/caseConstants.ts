@@ -13,7 +13,7 @@ export interface ConstantBoundNode {
 }
 
 /** Constant name → its value in a case. */
-export type ConstantValues = ReadonlyMap<string, number | string>;
+type ConstantValues = ReadonlyMap<string, number | string>;
 
 export function constantBoundTables(model: Model): ConstantBoundNode[] {
   return model.networks.flatMap((network) =>
@@ -48,11 +48,7 @@ export function constantValuesKey(bound: ConstantBoundNode[], dataSet: Case | un
 }
 
 /** The node's grid with the constants put in; nothing when it reads none, or would be too large. */
-export function resolveConstantTable(
-  network: Network,
-  node: Node,
-  values: ConstantValues,
-): number[][] | undefined {
+function resolveConstantTable(network: Network, node: Node, values: ConstantValues): number[][] | undefined {
   try {
     return (
       resolvedFunction(network, node, values) ??

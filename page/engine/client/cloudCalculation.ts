@@ -5,7 +5,7 @@ import { createDataset, type GivenObservation } from './cloudCases';
 
 // Where the page runs without the desktop application, cases are calculated by a service over plain HTTP.
 
-export interface CloudClientConfig {
+interface CloudClientConfig {
   /** The address of the service. */
   server: string;
   /** Milliseconds between two polls. */
@@ -31,7 +31,7 @@ export function configureCloudClient(changes: Partial<CloudClientConfig>): void 
   Object.assign(config, changes);
 }
 
-export interface CloudReply extends EngineReply {
+interface CloudReply extends EngineReply {
   results?: NodeResult[];
   error?: unknown;
   /** Where to ask again while the calculation runs. */
@@ -49,7 +49,7 @@ export interface CloudRequest {
 }
 
 /** One request. A failure is an answer too. */
-export async function sendRequest({
+async function sendRequest({
   method = 'POST',
   body = '',
   bearerToken,
@@ -82,7 +82,7 @@ function failed(message: string): CloudReply {
   return { status: 'error', messages: [message], message };
 }
 
-export interface CloudCalculation {
+interface CloudCalculation {
   server?: string;
   resolveBearerToken?: () => string | Promise<string>;
   model?: Model;
@@ -151,7 +151,7 @@ function absolute(url: string, server: string) {
   return new URL(url, new URL(server.trim() || '/', page));
 }
 
-export interface CloudBatch
+interface CloudBatch
   extends Omit<CloudCalculation, 'observations' | 'dataSet' | 'syncWait' | 'body' | 'pollInterval'> {
   /** Each is marked once it has its answer. */
   dataSets: (Case & { done?: boolean })[];

@@ -23,7 +23,7 @@ export function createDataset({
   return { id, displayable: true, active: true, observations: whole, results: [] };
 }
 
-export interface CsvCases {
+interface CsvCases {
   /** The text, or its lines. */
   data: string | string[];
   /** Absent: the second column names each line's network. */

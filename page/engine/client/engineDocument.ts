@@ -18,7 +18,7 @@ const LEFT_OUT = [
   'structures',
 ] as const satisfies (keyof Model)[];
 
-export interface EngineModelOptions {
+interface EngineModelOptions {
   /** The networks to be calculated. */
   networkIds?: string[];
   server?: string;
@@ -91,7 +91,7 @@ function documentOf(model: Model, sent: Model, tables?: { dbnTimeTables?: boolea
 }
 
 /** The tables that expressions read, and on request those over which dynamic networks run. */
-export function dataTablesForEngine(
+function dataTablesForEngine(
   model: Model,
   { dbnTimeTables = false }: { dbnTimeTables?: boolean } = {},
 ): DataTable[] | undefined {

@@ -9,7 +9,7 @@ import {
 } from '../routes/routeClient';
 import { engineModel } from './engineDocument';
 
-export interface InspectOptions extends RouteOptions {
+interface InspectOptions extends RouteOptions {
   /** How many states a node without states of its own is counted with. */
   simNodeStates?: number;
 }

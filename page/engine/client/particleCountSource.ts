@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { particleCountOf } from '../../../common/document/particleSettings';
 
-export interface ParticleCountSource {
+interface ParticleCountSource {
   source: 'model' | 'last';
   label: string;
   count: number;

@@ -15,7 +15,7 @@ export interface EngineRun {
   particles?: number;
 }
 
-export interface RunRecordOptions {
+interface RunRecordOptions {
   /** What asked for the calculation, for the run history. */
   source?: string;
   networkIds?: string[];

@@ -4,7 +4,7 @@ import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { dynamicFeedsOf, dynamicSourcesOf, type SharedHubGroup, sharedInputsOf } from './sharedHubs';
 
 /** A node of a common source. */
-export interface HubNode {
+interface HubNode {
   hub: string;
   node: string;
 }
@@ -17,7 +17,7 @@ export interface Regime {
 }
 
 /** Where the nodes of a joint step come from, by their id in it. */
-export type JoinedNodes = Map<string, { network: string; node: string }>;
+type JoinedNodes = Map<string, { network: string; node: string }>;
 
 /** Dynamic networks and what they read in common, as the step of one dynamic network. */
 export interface JointStep {
@@ -134,12 +134,7 @@ export function chainsInFeedOrder(model: Model, chains: readonly string[]): stri
 }
 
 /** The node that an input node of a common source stands for. */
-export function resolveHubNode(
-  model: Model,
-  hubs: readonly string[],
-  network: string,
-  node: string,
-): HubNode {
+function resolveHubNode(model: Model, hubs: readonly string[], network: string, node: string): HubNode {
   let at: HubNode = { hub: network, node };
   // Networks that read each other in a circle have no origin.
   for (let hop = 0; hop < 16; hop++) {
@@ -329,6 +324,6 @@ function renamedNode(node: StepNode, renamed: (text: string) => string): StepNod
 /** Quoted texts, which stay as they are, or identifiers that call no function. */
 const QUOTED_OR_NODE = /"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|\b[A-Za-z_]\w*\b(?!\s*\()/gs;
 
-export function renameStepIdentifiers(text: string, names: ReadonlyMap<string, string>): string {
+function renameStepIdentifiers(text: string, names: ReadonlyMap<string, string>): string {
   return text.replace(QUOTED_OR_NODE, (piece) => names.get(piece) ?? piece);
 }

@@ -24,7 +24,7 @@ export interface SharedInputs {
   oneWay: boolean;
 }
 
-export interface DynamicFeeds {
+interface DynamicFeeds {
   /** Node id → the node of another dynamic network that it reads at every step. */
   inputs: Record<string, { source: string; node: string }>;
   problems: string[];
@@ -72,7 +72,7 @@ export function withOneWayHubNote(result: DbnResult, model: Model, networkId: st
 }
 
 /** The common sources of one dynamic network. */
-export function sharedHubsOf(model: Model, networkId: string): string[] {
+function sharedHubsOf(model: Model, networkId: string): string[] {
   const links = ordinaryStepLinks(model, networkId).filter(isShared);
   return [...new Set(links.map(({ sourceNetwork }) => sourceNetwork))];
 }

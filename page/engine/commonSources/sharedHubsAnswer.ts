@@ -24,7 +24,7 @@ export interface SharedAnswer {
   refused?: string;
 }
 
-export interface ChainAnswer {
+interface ChainAnswer {
   /** Node → draws, each with its value at every step; a state by its place or its label. */
   paths?: Record<string, (number | string)[][]>;
   nodes?: Record<string, { marginalSe?: Record<string, number>[]; meanSe?: number[] }>;
@@ -35,7 +35,7 @@ export interface ChainAnswer {
   refused?: string;
 }
 
-export interface HubFigures {
+interface HubFigures {
   states?: string[];
   marginal?: number[];
   mean?: number;

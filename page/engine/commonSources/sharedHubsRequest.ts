@@ -16,7 +16,7 @@ import { type MustMeetNode, mustMeetNodes } from '../routes/dbnRoutes';
 import { type SharedHubGroup, type SharedInputs, sharedInputsOf } from './sharedHubs';
 
 /** How many joint draws of the common sources are made unless a request says otherwise. */
-export const SHARED_OUTER = 1000;
+const SHARED_OUTER = 1000;
 
 /** The body of `dbn/shared`. */
 export interface SharedHubsRequest {
@@ -33,12 +33,12 @@ export interface SharedHubsRequest {
 }
 
 /** A common source, with its findings. */
-export interface HubRequest extends Pick<Network, 'id' | 'name' | 'nodes' | 'links'> {
+interface HubRequest extends Pick<Network, 'id' | 'name' | 'nodes' | 'links'> {
   observations?: Pick<Observation, 'node' | 'entries'>[];
 }
 
 /** A dynamic network. */
-export interface ChainRequest {
+interface ChainRequest {
   id: string;
   step: DbnStepPlan;
   inputs: SharedInputs['inputs'];
@@ -47,15 +47,14 @@ export interface ChainRequest {
   oneWay?: true;
 }
 
-export interface HubLink {
+interface HubLink {
   sourceHub: string;
   sourceNode: string;
   targetHub: string;
   targetNode: string;
 }
 
-export interface SharedOptions
-  extends Partial<Pick<SharedHubsRequest, 'outer' | 'particles' | 'rows' | 'seed'>> {
+interface SharedOptions extends Partial<Pick<SharedHubsRequest, 'outer' | 'particles' | 'rows' | 'seed'>> {
   dataSetId?: string | null;
   precision?: DbnPrecisionRequest;
 }
@@ -86,7 +85,7 @@ export function sharedHubsRequest(
 }
 
 /** The source as the case sets it: constants and do() stand in its tables, its findings beside them. */
-export function hubForRequest(model: Model, hubId: string, caseId?: string | null): HubRequest {
+function hubForRequest(model: Model, hubId: string, caseId?: string | null): HubRequest {
   const dataSet = caseById(model, caseId) ?? model.dataSets[0];
   const network = networkById(applyResolvedConstants(model, dataSet, constantBoundTables(model)), hubId)!;
   const done = new Map(
@@ -133,7 +132,7 @@ function nodeSetTo(node: Node, { state, value }: Intervention): Node {
   return { ...node, configuration: { ...node.configuration, table } };
 }
 
-export function hubLinksOf({ links = [] }: Model, hubs: readonly string[]): HubLink[] {
+function hubLinksOf({ links = [] }: Model, hubs: readonly string[]): HubLink[] {
   const isBetween = ({ sourceNetwork: source, targetNetwork: target }: NetworkLink) =>
     source !== target && hubs.includes(source) && hubs.includes(target);
   return links.filter(isBetween).map(({ sourceNetwork, sourceNode, targetNetwork, targetNode }) => ({

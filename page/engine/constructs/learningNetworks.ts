@@ -52,7 +52,7 @@ export function networkAnalyses(model: Model, networkId: string): Analysis[] {
 }
 
 /** The learning networks that an analysis is about; none for kinds that are about other things. */
-export function analysedLearningNetworks({ kind, scope, settings }: Analysis): string[] {
+function analysedLearningNetworks({ kind, scope, settings }: Analysis): string[] {
   const { networkIds = [], networkId = scope?.networkId } = (settings ?? {}) as {
     networkIds?: string[];
     networkId?: string;

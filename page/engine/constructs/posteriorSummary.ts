@@ -66,7 +66,7 @@ export function networkExactnessTexts(
   return { counts, ...exactnessWording(counts, isSampled ? particles : undefined) };
 }
 
-export interface LowSampleSummary {
+interface LowSampleSummary {
   nodes: LowSampleNode[];
   why: string;
 }

@@ -146,7 +146,7 @@ export async function buildTableReaders(
   };
 }
 
-export function notifyRebuildFailures(title: string, changed: string[], failed: string[]): void {
+function notifyRebuildFailures(title: string, changed: string[], failed: string[]): void {
   if (!failed.length) return;
   const updated = changed.length ? ` Updated: ${changed.join(', ')}.` : '';
   store().showNotice(title, `${rebuildFailureText(failed)}${updated}`);

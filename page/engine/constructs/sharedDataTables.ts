@@ -93,7 +93,7 @@ export function shareConstructDataTable(sourceId: string, constructIds: string[]
 }
 
 /** Removes those of the tables that nothing reads. */
-export function removeUnreadTables(tableIds: string[], keptId: string): void {
+function removeUnreadTables(tableIds: string[], keptId: string): void {
   // The store keeps a table that has a reader of any kind.
   for (const id of tableIds) if (id !== keptId) store().removeDataTable(id);
 }

@@ -17,7 +17,7 @@ export interface DbnHandover {
   observations: Pick<Observation, 'network' | 'node' | 'entries'>[];
 }
 
-export interface HandoverLink {
+interface HandoverLink {
   sourceNetwork: string;
   sourceNode: string;
   targetNetwork: string;

@@ -17,7 +17,7 @@ export interface DbnStandIns {
   awaiting: { dbns: unknown[]; blocked: unknown[] };
 }
 
-export interface StandInOptions {
+interface StandInOptions {
   networkIds?: string[];
   server?: string;
 }
@@ -50,7 +50,7 @@ export async function dbnStandInsFor(
   return request;
 }
 
-export async function requestDbnStandIns(
+async function requestDbnStandIns(
   model: Model,
   { networkIds, server = apiRoot() }: StandInOptions = {},
 ): Promise<DbnStandIns> {

@@ -121,7 +121,7 @@ export async function cancelDynamicNetwork(): Promise<void> {
 }
 
 /** Writes a run into the model's history, with what the engine's answers said of their work. */
-export function recordDynamicRun(ms: number): void {
+function recordDynamicRun(ms: number): void {
   const { queueRun, setLastCalcPhases } = useModelStore.getState();
   queueRun({
     at: new Date().toISOString(),

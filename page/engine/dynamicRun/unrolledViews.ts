@@ -17,7 +17,7 @@ import { plannedStepNow } from './dynamicStepKeys';
 // A dynamic network that was written out step by step is answered by the dynamic network's own route: the same answers,
 // in a fraction of the time that ordinary networks of that size take.
 
-export interface UnrolledViewRequest {
+interface UnrolledViewRequest {
   networks: Omit<Network, 'unrolledFrom'>[];
   /** Between the view's networks. */
   links: NetworkLink[];
@@ -48,7 +48,7 @@ export type ViewNodeAnswer =
       sampled?: boolean;
     };
 
-export interface ViewAnswerReport {
+interface ViewAnswerReport {
   answered: { dbn: string; name: string; cases: number; label: string }[];
   declined: { dbn: string; name: string; reason: string }[];
   writes: ViewWrite[];
@@ -126,7 +126,7 @@ export async function answerUnrolledViews(
 }
 
 /** What the engine is sent for a case; null when a view was written out from another plan than this key's. */
-export function unrolledViewRequest(
+function unrolledViewRequest(
   model: Model,
   dynamicNetworkId: string,
   caseId: string,
@@ -148,7 +148,7 @@ export function unrolledViewRequest(
 }
 
 /** The answer as results of every node of the view; null when one is missing. */
-export function viewResults({ networks }: UnrolledViewRequest, view: ViewAnswer): NodeResult[] | null {
+function viewResults({ networks }: UnrolledViewRequest, view: ViewAnswer): NodeResult[] | null {
   const { accepted, nodes: answers } = view;
   if (!accepted || !answers) return null;
   const results = networks.flatMap(({ id, nodes }) =>

@@ -104,7 +104,7 @@ type Draws = NodeSamples['samples'];
 type DrawsOf = (copies: string[]) => Promise<Draws[] | null>;
 
 /** The joint draws of the nodes at the end of the run. */
-export async function endLawFromCopies(
+async function endLawFromCopies(
   { nodes = [], copies = {}, notDynamic = [], note }: DbnStepLaw,
   drawsOf: DrawsOf,
 ) {
@@ -125,7 +125,7 @@ export async function endLawFromCopies(
 }
 
 /** The joint draws of the nodes at every step. */
-export async function pathsFromCopies({ nodes = [], copies = {} }: DbnPaths, drawsOf: DrawsOf) {
+async function pathsFromCopies({ nodes = [], copies = {} }: DbnPaths, drawsOf: DrawsOf) {
   const read = nodes.filter((id) => copies[id]?.length);
   try {
     const draws = await drawsOf(read.flatMap((id) => copies[id]));

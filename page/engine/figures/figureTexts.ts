@@ -164,7 +164,7 @@ export function pValueBeyondText({
 }
 
 /** An answer that has no values for some nodes. */
-export interface MissingValues {
+interface MissingValues {
   missing?: string[];
   missingReasons?: Record<string, string>;
 }

@@ -87,7 +87,7 @@ export function sharpenTarget(
   return target && target > 0 ? target : refineTargetOf(settings);
 }
 
-export interface PrecisionFlags {
+interface PrecisionFlags {
   calculated: boolean;
   calculating: boolean;
   /** Every figure of the case is exact. */
@@ -207,7 +207,7 @@ export function particleSettingsDescription(settings: Settings): string {
   );
 }
 
-export interface PrecisionRun {
+interface PrecisionRun {
   refine?: { target?: number } | boolean | null;
   sharpen?: SharpenRequest | null;
   maxParticles?: number | null;

@@ -29,7 +29,7 @@ export interface NetworkTreeEstimate {
   maxCliqueMembers?: number;
 }
 
-export interface TreeClique {
+interface TreeClique {
   id: string | number;
   cells: number;
   /** The names of its nodes, and how many states each has. */
@@ -53,7 +53,7 @@ export interface FeasibilityVerdict {
 /** The states assumed for a simulation node when junction trees are shown. */
 export const ESTIMATE_SIM_NODE_STATES = 20;
 
-export const CLIQUE_LIMITS = {
+const CLIQUE_LIMITS = {
   bytesPerCell: 8,
   warnCells: 50_000_000,
   tooLargeCells: 2_000_000_000,
@@ -160,7 +160,7 @@ function largestIn(network: NetworkTreeEstimate | undefined) {
 }
 
 /** Why a network's cliques grow: nodes that share parents are joined into one tree. "" when that is not it. */
-export function aggregationWhy(
+function aggregationWhy(
   network: NetworkTreeEstimate | undefined,
   simNodeStates = ESTIMATE_SIM_NODE_STATES,
 ): string {

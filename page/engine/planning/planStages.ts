@@ -10,7 +10,7 @@ import {
 import { type PlannedNetworks, plannedNetworks } from './plannedNetworks';
 
 /** Ordinary networks, calculated together by the streamed calculation. */
-export interface CasesStage {
+interface CasesStage {
   kind: 'cases';
   networkIds: string[];
   caseIds: string[];

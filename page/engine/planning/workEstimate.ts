@@ -5,12 +5,12 @@ import { networksInLinkOrder } from '../../model/networks/networkOrder';
 import { iterationsForConvergence } from './junctionTreeFeasibility';
 
 /** A model of this work or less is calculated after each edit. */
-export const SMALL_MODEL_WORK = 4000;
+const SMALL_MODEL_WORK = 4000;
 /** A full calculation that takes longer than this is not started by itself. */
 export const AUTO_CALC_LIMIT_MS = 1500;
 
 /** What the work on every network of a model depends on. */
-export interface WorkContext {
+interface WorkContext {
   model: Model;
   runIsParticle: boolean;
   combineAll: boolean;
@@ -21,7 +21,7 @@ export interface WorkContext {
   hasEvidence: boolean;
 }
 
-export function workContext(model: Model): WorkContext {
+function workContext(model: Model): WorkContext {
   const particles = model.settings?.particle?.count ?? DEFAULT_PARTICLE_COUNT;
   return {
     model,
@@ -37,7 +37,7 @@ export function workContext(model: Model): WorkContext {
 }
 
 /** The work of one case, in units that only compare with one another. */
-export function networkWork(network: Network, context: WorkContext): number {
+function networkWork(network: Network, context: WorkContext): number {
   const { model, combineAll, runIsParticle, fusedParticles, modelParticles, hasEvidence } = context;
   if (combineAll || effectiveEngine(network, runIsParticle, model) === 'particle') {
     const particles = combineAll ? fusedParticles : modelParticles;
@@ -58,7 +58,7 @@ export function isSmallModel(model: Model, lastFullCalcMs?: number | null): bool
   return lastFullCalcMs == null ? modelWork(model) <= SMALL_MODEL_WORK : lastFullCalcMs <= AUTO_CALC_LIMIT_MS;
 }
 
-export interface WorkEntry {
+interface WorkEntry {
   id: string;
   name: string;
   nodeCount: number;
@@ -68,7 +68,7 @@ export interface WorkEntry {
   cumEnd: number;
 }
 
-export interface WorkEntries {
+interface WorkEntries {
   entries: WorkEntry[];
   total: number;
 }
@@ -93,7 +93,7 @@ export function workEntries(model: Model, networkIds?: Iterable<string>): WorkEn
   return { entries, total };
 }
 
-export interface WorkPosition {
+interface WorkPosition {
   entry: WorkEntry;
   index: number;
   count: number;

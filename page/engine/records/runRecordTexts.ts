@@ -12,7 +12,7 @@ export const ENGINE_RUN_LABELS: Record<NonNullable<RunRecord['engine']>, string>
 };
 
 /** What a run of the Calculate command was asked for, as far as its name depends on it. */
-export interface RunKindRequest {
+interface RunKindRequest {
   sharpen?: unknown;
   refine?: unknown;
   takeOffered?: boolean;
@@ -106,7 +106,7 @@ export function fmtBytes(bytes: number | null | undefined): string {
 
 type Machine = EngineMachine | null | undefined;
 
-export function machineLine(machine: Machine): string {
+function machineLine(machine: Machine): string {
   const { processor, clockMHz, logicalProcessors, memoryBytes } = machine ?? {};
   const parts = [
     processor && plainProcessor(processor),

@@ -8,7 +8,7 @@ import { structuralEntryBounds } from '../../rules/entries/valueBounds';
 import { fetchNodeValueSamples, type ValueSampleOptions } from '../routes/analysisRoutes';
 
 /** Enough for a curve, and few enough to leave the engine free for the user. */
-export const SAMPLE_FETCH_LIMITS = { values: 4000, requests: 4 } as const;
+const SAMPLE_FETCH_LIMITS = { values: 4000, requests: 4 } as const;
 
 type FetchOptions = Pick<ValueSampleOptions, 'server' | 'token'>;
 
@@ -83,7 +83,7 @@ async function sampledCurves(
 }
 
 /** Runs the tasks, so many at a time. One that fails stops no other. */
-export async function runLimited(tasks: readonly (() => Promise<unknown>)[], limit: number): Promise<void> {
+async function runLimited(tasks: readonly (() => Promise<unknown>)[], limit: number): Promise<void> {
   let next = 0;
   const work = async () => {
     while (next < tasks.length) {

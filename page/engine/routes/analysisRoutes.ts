@@ -99,7 +99,7 @@ export async function runHypothesisFilled(
   return withSampledComparisons(first, second);
 }
 
-export function withSampledComparisons(first: HypothesisReport, second: HypothesisReport): HypothesisReport {
+function withSampledComparisons(first: HypothesisReport, second: HypothesisReport): HypothesisReport {
   const { noExactJointMessage } = first;
   return {
     ...second,
@@ -170,7 +170,7 @@ export async function generateNpt(
   return tables[node]?.probabilities ?? null;
 }
 
-export interface NodeRequest {
+interface NodeRequest {
   node: string;
   network?: string;
   /** The case. */

@@ -6,7 +6,7 @@ import { basesToRead } from '../client/heldBases';
 import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
 import { askRoute, type RouteOptions } from './routeClient';
 
-export interface ArcStrengthRequest {
+interface ArcStrengthRequest {
   dataSet?: string;
   calcId?: string;
   /** Read the strengths from samples. */
@@ -37,7 +37,7 @@ export async function arcStrengths(
     : withSampledArcs(rows, await ask({ ...request, sample: true }));
 }
 
-export function readArcStrengthReply(ok: boolean, answer: EngineReply | null): ArcStrength[] {
+function readArcStrengthReply(ok: boolean, answer: EngineReply | null): ArcStrength[] {
   if (ok && answer?.status === 'success')
     return (answer.results as { arcs?: ArcStrength[] } | undefined)?.arcs ?? [];
   throw new Error(answer?.messages?.join(' ') || 'The engine could not read the influence of this case.');
@@ -48,7 +48,7 @@ function offersSamples({ noExactJoint, offer }: ArcStrength) {
 }
 
 /** The rows with the sampled figure where there was none. */
-export function withSampledArcs(rows: ArcStrength[], sampled: ArcStrength[]): ArcStrength[] {
+function withSampledArcs(rows: ArcStrength[], sampled: ArcStrength[]): ArcStrength[] {
   const keyOf = ({ network, parent, child }: ArcStrength) => `${network}|${parent}|${child}`;
   const twins = new Map(sampled.map((row) => [keyOf(row), row]));
   return rows.map((row) => {

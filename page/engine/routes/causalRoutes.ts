@@ -36,7 +36,7 @@ import {
 } from './routeClient';
 
 /** The engine stopped the calculation as it was asked to. */
-export class CausalCancelledError extends Error {
+class CausalCancelledError extends Error {
   override name = 'CausalCancelledError';
   readonly cancelled = true;
 
@@ -45,7 +45,7 @@ export class CausalCancelledError extends Error {
   }
 }
 
-export interface CausalOptions extends RouteOptions {
+interface CausalOptions extends RouteOptions {
   /** Names the run for a cancel. */
   calcId?: string;
 }

@@ -44,7 +44,7 @@ export interface DbnCalcOptions {
   seed?: number;
 }
 
-export interface DbnCaseRequest {
+interface DbnCaseRequest {
   id: string;
   step: DbnStepPlan;
   downstream?: DbnHandover;
@@ -64,9 +64,9 @@ export interface DbnProgress {
 
 export const DBN_UNAVAILABLE =
   'This engine cannot calculate dynamic networks: it is older than the DBN route. Update the engine (core, api and sidecar) to calculate or unroll this network; it can still be opened and edited.';
-export const DBN_TESTS_UNAVAILABLE =
+const DBN_TESTS_UNAVAILABLE =
   "This engine cannot test a dynamic network's parameters yet: update the engine.";
-export const DBN_FIT_UNAVAILABLE = "This engine cannot check a dynamic network's fit yet: update the engine.";
+const DBN_FIT_UNAVAILABLE = "This engine cannot check a dynamic network's fit yet: update the engine.";
 const SERIES_UNAVAILABLE = 'This engine cannot show a series as a dynamic network: update the engine.';
 
 export function classifyDbn(step: DbnStepPlan, signal?: Signal): Promise<DbnClassification> {

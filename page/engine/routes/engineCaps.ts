@@ -3,7 +3,7 @@ import { setSharedOneWay } from '../commonSources/sharedHubs';
 import { getEngineVersion } from './engineVersion';
 
 /** What the engine now serving can do beyond the ordinary. It may send further flags. */
-export interface EngineCaps {
+interface EngineCaps {
   /** Calculates dynamic networks inside one ordinary calculation. */
   dbnPlan?: boolean;
   /** Dynamic networks may be calculated and stored per case. */

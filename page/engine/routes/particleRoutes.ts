@@ -12,7 +12,7 @@ export interface ParticleFile {
   ext: string;
 }
 
-export interface GenerateParticles {
+interface GenerateParticles {
   rows: number;
   seed?: number;
   network?: string;
@@ -42,7 +42,7 @@ export async function generateParticlesCsv(
   return { bytes: await response.arrayBuffer(), ext: fileKind(response, ['parquet', 'gzip']) };
 }
 
-export interface ExportParticles {
+interface ExportParticles {
   network?: string;
   dataSet?: string;
   header?: unknown;
@@ -120,7 +120,7 @@ export async function heldFileFailure(
   return new Error(dropped);
 }
 
-export function exactLawColumnsOf({ headers }: Pick<Response, 'headers'>): string[] {
+function exactLawColumnsOf({ headers }: Pick<Response, 'headers'>): string[] {
   try {
     const columns: unknown = JSON.parse(headers.get('x-exact-law-columns') ?? '[]');
     return Array.isArray(columns) ? columns.map(String) : [];

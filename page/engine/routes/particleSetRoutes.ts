@@ -24,7 +24,7 @@ export interface SaveParticleSet {
   location?: 'local' | 'cloud';
 }
 
-export type SavedParticleSet =
+type SavedParticleSet =
   | { location: 'local'; filename: string; signature?: string; bytes: ArrayBuffer }
   | { location: 'cloud'; filename: string; signature?: string; cloudId?: string };
 
@@ -115,7 +115,7 @@ export interface LoadParticleSet {
   token?: string;
 }
 
-export interface LoadedParticleSet {
+interface LoadedParticleSet {
   /** The case. */
   dataSet: string;
   results: NodeResult[];

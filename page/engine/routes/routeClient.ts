@@ -20,7 +20,7 @@ export interface RouteOptions {
 }
 
 /** What callers may ask of a failure beside its message. */
-export interface FailureMarks {
+interface FailureMarks {
   /** The engine can't be reached or lacks the route. */
   unavailable?: true;
   cancelled?: true;
@@ -117,15 +117,15 @@ export async function askWithDocument(
   return reply;
 }
 
-export const NOT_CALCULATED =
+const NOT_CALCULATED =
   'This case has not been calculated with the particle engine yet — calculate this case with TRAVEX first.';
-export const NO_LONGER_LOADED =
+const NO_LONGER_LOADED =
   'The particle-engine results for this case are no longer loaded — recalculate with TRAVEX, then retry.';
 
 /** The results that a request reads: those of a model, or of the model with this id. */
 export type HeldResults = { model: Model } | { modelId: string | undefined };
 
-export interface HeldTexts {
+interface HeldTexts {
   notCalculated?: string;
   noLongerLoaded?: string;
 }

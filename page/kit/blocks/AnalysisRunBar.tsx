@@ -8,7 +8,7 @@ import { MutedText } from '../text/MutedText';
 export const SAVED_RESULTS_NOTE =
   'showing saved results — recalculate the case to refresh or change the selection (particles aren’t saved with the model)';
 
-export function runButtonLabel({ hasResult, running }: { hasResult: boolean; running: boolean }): string {
+function runButtonLabel({ hasResult, running }: { hasResult: boolean; running: boolean }): string {
   if (running) return 'Calculating…';
   return hasResult ? 'Recalculate' : 'Calculate';
 }

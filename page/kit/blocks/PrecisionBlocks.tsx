@@ -33,7 +33,7 @@ const useStyles = makeStyles({
 });
 
 /** What a figure covers: "Per case". */
-export function ScopePill({ scope }: { scope: ReactNode }) {
+function ScopePill({ scope }: { scope: ReactNode }) {
   return <span className={useStyles().pill}>{scope}</span>;
 }
 

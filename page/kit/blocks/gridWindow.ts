@@ -4,14 +4,14 @@ import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState
 const AHEAD_PX = 160;
 
 /** Where each thing begins, and after the last one their whole length. */
-export function startsOf(sizes: readonly number[]): number[] {
+function startsOf(sizes: readonly number[]): number[] {
   const starts = [0];
   for (const size of sizes) starts.push(starts[starts.length - 1] + size);
   return starts;
 }
 
 /** The position of the last thing that begins at or before the place. */
-export function positionAt(starts: readonly number[], place: number): number {
+function positionAt(starts: readonly number[], place: number): number {
   let low = 0;
   let high = Math.max(0, starts.length - 2);
   while (low < high) {

@@ -2,7 +2,7 @@ import { fontsOf } from './pictureFonts';
 import { resolveCssVariables } from './svgText';
 
 /** Pixels of a picture for each pixel of the drawing. */
-export const PNG_EXPORT_SCALE = 2;
+const PNG_EXPORT_SCALE = 2;
 
 /** The drawing as a picture file of its own, with the fonts and colours that it has on the page. */
 export function serializeChartSvg(svg: Element): string {

@@ -1,6 +1,6 @@
 import { GROUP_PALETTE } from '../../../common/document/groupColours';
 
-export type ThemeName = 'light' | 'dark';
+type ThemeName = 'light' | 'dark';
 
 export const BRAND_BLUE = '#3A60C4';
 /** The lines of a marginal chart. */
@@ -60,7 +60,7 @@ export function hexToRgb(text: string): [number, number, number] | undefined {
 }
 
 /** 0 for black, 1 for white and for what is no hex colour. */
-export function relativeLuminance(text: string): number {
+function relativeLuminance(text: string): number {
   const rgb = hexToRgb(text);
   if (!rgb) return 1;
   const [red, green, blue] = rgb.map((value) => {

@@ -3,13 +3,13 @@ import type { CurvePoint } from '../../../common/document/resultTypes';
 import { type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
 
 /** A density as two lists of one length. */
-export interface DensityGrid {
+interface DensityGrid {
   x: number[];
   y: number[];
 }
 
 /** A curve over one interval, as the marginal chart draws further series. */
-export interface IntervalSeries {
+interface IntervalSeries {
   bins: MarginalBins;
   smoothCurve: CurvePoint[];
   integer: false;

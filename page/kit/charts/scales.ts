@@ -3,7 +3,7 @@ import { evenTicks } from './axisTicks';
 
 export type AxisRange = readonly [low: number, high: number];
 
-export interface ScaleTick {
+interface ScaleTick {
   value: number;
   label: string;
 }
@@ -69,7 +69,7 @@ export function wholeStepScale(low: number, high: number, wantedSteps = 5, label
   return linearScale([values[0], values[steps]], values, label);
 }
 
-export function niceStep(span: number, wantedSteps: number): number {
+function niceStep(span: number, wantedSteps: number): number {
   const raw = span / Math.max(1, wantedSteps);
   const size = 10 ** Math.floor(Math.log10(raw));
   const steps = raw / size;

@@ -1,5 +1,5 @@
 /** The colours of networks and cases, in order. */
-export const SERIES_PALETTE = [
+const SERIES_PALETTE = [
   '#0f6cbd',
   '#b06a00',
   '#6b4bb0',

@@ -26,7 +26,7 @@ export function positioningProps(positioning?: PositioningShorthand): Positionin
 }
 
 /** An unseen element below the title row. Tips that would leave it turn to the other side. */
-export function tooltipFlipBoundary(): HTMLElement | undefined {
+function tooltipFlipBoundary(): HTMLElement | undefined {
   if (typeof document === 'undefined') return undefined;
   if (!boundary?.isConnected) {
     boundary = document.createElement('div');

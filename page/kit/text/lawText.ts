@@ -3,7 +3,7 @@ import { distributionSupport } from '../../../common/laws/lawCdf';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 
 /** A law as it is written, with its parameters as typed; no token where the text is no such call. */
-export interface LawCall {
+interface LawCall {
   token: string | null;
   params: string[];
 }
@@ -14,7 +14,7 @@ export function parseLawCall(text: string): LawCall {
 }
 
 /** Split at the commas outside parentheses; a last piece without text doesn't count. */
-export function splitLawParameters(text: string): string[] {
+function splitLawParameters(text: string): string[] {
   const params: string[] = [];
   let depth = 0;
   let from = 0;

@@ -134,7 +134,7 @@ function readItems(lines: Lines, marker: RegExp) {
 }
 
 /** The cells of a table's line; "\|" is a bar in a cell. */
-export function splitTableRow(line: string): string[] {
+function splitTableRow(line: string): string[] {
   return line
     .trim()
     .replace(/^\|/, '')

@@ -3,7 +3,7 @@ import { latexToText } from './latexToText';
 import { type MathTypesetter, typesetMath } from './mathTypesetter';
 
 /** A part of a text: a formula without its "$" signs, or plain text. */
-export interface TextSegment {
+interface TextSegment {
   math: boolean;
   text: string;
   /** Punctuation that follows a formula and stays on its line. */

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { WarningText } from '../../kit/text/MutedText';
 import { DialogFooterSlot } from '../../widgets/FloatingWindow';
 
-export const BUILDER_STEPS = [
+const BUILDER_STEPS = [
   ['data', 'Data'],
   ['outcome', 'Outcome'],
   ['inputs', 'Inputs'],
@@ -12,7 +12,7 @@ export const BUILDER_STEPS = [
   ['prediction', 'Prediction'],
 ] as const;
 
-export type BuilderStepKey = (typeof BUILDER_STEPS)[number][0];
+type BuilderStepKey = (typeof BUILDER_STEPS)[number][0];
 
 /** What a step shows, or why it does not apply. */
 export type BuilderStep = { content: ReactNode } | { none: string };

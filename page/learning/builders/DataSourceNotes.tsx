@@ -84,7 +84,7 @@ export function DataSourceLine({ source, onClear }: { source: DataSourceInfo; on
 }
 
 /** "21 Dec 2026, 19:42"; null for a time that cannot be read. */
-export function formatImportTime(time: string | number | undefined): string | null {
+function formatImportTime(time: string | number | undefined): string | null {
   const date = new Date(time ?? Number.NaN);
   if (Number.isNaN(date.getTime())) return null;
   return date.toLocaleString('en-GB', {
@@ -93,7 +93,7 @@ export function formatImportTime(time: string | number | undefined): string | nu
   });
 }
 
-export function formatFileSize(size: number | undefined): string | null {
+function formatFileSize(size: number | undefined): string | null {
   if (size === undefined) return null;
   if (size < 1024) return `${size} bytes`;
   return size < 1024 ** 2 ? `${(size / 1024).toFixed(1)} KB` : `${(size / 1024 ** 2).toFixed(1)} MB`;

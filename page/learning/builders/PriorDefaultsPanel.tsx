@@ -138,7 +138,7 @@ function PriorSlotEditor({ slot, overrides, setOverride, meta }: PriorSlotEditor
   );
 }
 
-export function PriorExactnessBadge({ exact }: { exact: boolean }) {
+function PriorExactnessBadge({ exact }: { exact: boolean }) {
   const styles = useStyles();
   return (
     <AppTooltip

@@ -47,6 +47,6 @@ function renameNetworkOf(constructId: string, name: string) {
   if (network && name && name !== network.name) renameNetwork(network.id, name);
 }
 
-export function alsoUpdatedText(names: string[]): string {
+function alsoUpdatedText(names: string[]): string {
   return names.length ? ` Also updated, as they read the same data set: ${names.join(', ')}.` : '';
 }

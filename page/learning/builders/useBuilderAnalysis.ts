@@ -3,7 +3,7 @@ import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { type AnalysisOrder, analyseNetwork } from './analyseFlow';
 
 /** What to learn; the flow itself knows which construct it makes. */
-export type BuilderOrder = Omit<AnalysisOrder, 'constructId' | 'onMade'>;
+type BuilderOrder = Omit<AnalysisOrder, 'constructId' | 'onMade'>;
 
 /**
  * Runs the analysis of a form, one at a time. `makeOrder` throws a sentence for the user when something is still

@@ -31,7 +31,7 @@ const SERIES_SETS: Record<string, string> = {
   stochasticVolatility: VOLATILITIES,
 };
 
-export function timeSeriesCompareTip(model: string): string {
+function timeSeriesCompareTip(model: string): string {
   const set =
     SERIES_SETS[model] ??
     'AR(1), AR(2), ARMA(1, 1), local level, local and damped trend networks (and seasonal ones for a seasonal series)';

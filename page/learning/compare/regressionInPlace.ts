@@ -5,7 +5,7 @@ import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 
 /** Builds a regression anew as one of its alternatives; `missingText` is the error when that is not offered. */
-export async function applyGlmAlternative(
+async function applyGlmAlternative(
   networkId: string,
   alternativeId: string,
   missingText: string,

@@ -63,7 +63,7 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
 }
 
 /** The column has just this role, and the role just this column. */
-export function withRole(map: RoleMap, column: string, role: string): RoleMap {
+function withRole(map: RoleMap, column: string, role: string): RoleMap {
   const kept = Object.entries(map).filter(([key, name]) => key !== role && name !== column);
   return Object.fromEntries(role === 'unused' ? kept : [...kept, [role, column]]);
 }

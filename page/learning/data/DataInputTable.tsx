@@ -226,7 +226,7 @@ function ColumnRow({ row, roleWords, onRole, onTick }: ColumnRowProps) {
 }
 
 /** A column's distribution in a few bars. */
-export function DistributionGlyph({ dist, text }: { dist: number[]; text: boolean }) {
+function DistributionGlyph({ dist, text }: { dist: number[]; text: boolean }) {
   const styles = useStyles();
   if (!dist.length) return null;
   return (

@@ -8,7 +8,7 @@ import type { DataLayout } from '../data/DataLayoutChoice';
 import { EXAMPLE_ROWS, EXAMPLE_VALUES } from './dialogExamples';
 
 /** The kinds whose whole form is the dialog's own. */
-export const DIALOG_KINDS = [
+const DIALOG_KINDS = [
   'betaBinomial',
   'normal',
   'eventRate',

@@ -3,7 +3,7 @@ import { parseTrialBound } from '../../model/dataTables/roleCells';
 import { type DialogForm, hasRawValues } from './dialogForm';
 
 /** What the data make of a network, summed up and row by row. */
-export interface LayoutNodes {
+interface LayoutNodes {
   summaryNodes: number;
   rowNodes: number;
   rows: number;

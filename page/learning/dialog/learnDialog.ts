@@ -88,7 +88,7 @@ async function readNetworkBack(opening: number) {
 }
 
 /** The network's own prior; one given by its mean and spread reads as a mean and a sample size. */
-export function withReadPrior(form: DialogForm, prior: Partial<BetaBinomialSpec>): DialogForm {
+function withReadPrior(form: DialogForm, prior: Partial<BetaBinomialSpec>): DialogForm {
   const { priorParam = form.priorParam, priorTreatment = form.priorTreatment, concentration = 0 } = prior;
   const isSpread =
     form.priorParam === 'meanSpread' && priorParam === 'meanConc' && priorTreatment === 'fixed';

@@ -182,6 +182,6 @@ const METHODS: Partial<Record<DialogKind, Notes>> = {
 };
 
 /** "Normal(0.0, 1000.0)" gives "Normal"; "" for what is no law. */
-export function priorFamilyName(prior: string): string {
+function priorFamilyName(prior: string): string {
   return /^\s*([A-Za-z_]\w*)\s*\(/.exec(prior)?.[1] ?? '';
 }

@@ -28,7 +28,7 @@ export interface ScatterPoint {
 }
 
 /** One column across and another up. */
-export interface ScatterPanelData {
+interface ScatterPanelData {
   /** Those that don't stand out; none where they are counted. */
   points: ScatterPoint[];
   flagged: ScatterPoint[];
@@ -36,7 +36,7 @@ export interface ScatterPanelData {
 }
 
 /** Some of the points, in a cell that is named by its place from the top left. */
-export interface CountedCell {
+interface CountedCell {
   row: number;
   column: number;
   count: number;

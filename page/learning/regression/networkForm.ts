@@ -14,7 +14,7 @@ import type { RegressionColumns } from './regressionColumns';
 import type { RegressionForm } from './regressionForm';
 
 /** What the network will hold in place of the rows. */
-export interface NetworkForm {
+interface NetworkForm {
   /** One node holds every row. */
   isCollapsed: boolean;
   /** The user may choose between a summary and a node for each row. */

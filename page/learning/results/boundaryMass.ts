@@ -4,7 +4,7 @@ import { type PercentileGrid, percentileGrid } from '../../../common/results/per
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 
 /** Probability that is piled up against the ends of what is possible. */
-export interface BoundaryMass {
+interface BoundaryMass {
   /** The stretch that is looked at: a hundredth of the whole range. */
   width: number;
   /** The share within `width` of an end, where it is piled up there. */
@@ -59,11 +59,7 @@ function shareText(share: number) {
 }
 
 /** The distribution function between the percentiles of a grid, from bound to bound. */
-export function percentileCdf(
-  grid: PercentileGrid,
-  min: number,
-  max: number,
-): ((x: number) => number) | null {
+function percentileCdf(grid: PercentileGrid, min: number, max: number): ((x: number) => number) | null {
   const inner = grid
     .filter(([percent]) => percent > 0 && percent < 100)
     .map(([percent, value]) => [value, percent / 100] as const)

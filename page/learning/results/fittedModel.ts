@@ -90,7 +90,7 @@ export interface FittedLevel extends FittedTerm {
   reference?: true;
 }
 
-export type FigureScale = 'raw' | 'perSD';
+type FigureScale = 'raw' | 'perSD';
 
 export interface ClassicalFigures {
   estimate: number;

@@ -17,7 +17,7 @@ export function fittedIntervalText({ lo, hi }: { lo?: number; hi?: number }): st
 }
 
 /** Deviance, degrees of freedom, rows: large ones grouped and whole, others with two decimals at most. */
-export function fitStatisticText(value: unknown): string {
+function fitStatisticText(value: unknown): string {
   if (!isFiniteNumber(value)) return NO_FIGURE;
   const maximumFractionDigits = Math.abs(value) >= 100 ? 0 : 2;
   return withMinusSign(value.toLocaleString('en-GB', { maximumFractionDigits }));

@@ -1,7 +1,7 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 
-export interface LegendItem {
+interface LegendItem {
   /** "posterior", "prior", "median", "band" or "point" and its number. */
   key: string;
   label: string;

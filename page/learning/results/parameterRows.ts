@@ -100,7 +100,7 @@ export function hasFigure({ mean, states }: ParameterRow): boolean {
   return mean !== undefined || !!states;
 }
 
-export interface InputNode {
+interface InputNode {
   nodeId: string;
   name: string;
   /** What it is set to. */

@@ -16,7 +16,7 @@ interface OpenInterval {
   statistics: SummaryStatistics;
 }
 
-export interface FilledIntervals {
+interface FilledIntervals {
   intervals: Map<string, [lo: number, hi: number]>;
   /** Why the engine could give none. */
   note?: string;

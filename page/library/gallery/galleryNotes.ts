@@ -1,7 +1,7 @@
 import type { NetworkKindEntry } from './networkKinds';
 
 /** When to start a kind, and what comes of it. */
-export interface GalleryNote {
+interface GalleryNote {
   when: string;
   gives: string;
 }

@@ -31,13 +31,13 @@ const COLUMN_TYPES: Record<string, DataColumnType> = {
   ranked: 'ranked',
 };
 
-export function libraryColumnTypes(columns: LibraryColumn[]): Record<string, DataColumnType> {
+function libraryColumnTypes(columns: LibraryColumn[]): Record<string, DataColumnType> {
   const typed = columns.filter(({ type }) => Object.hasOwn(COLUMN_TYPES, type));
   return Object.fromEntries(typed.map(({ name, type }) => [name, COLUMN_TYPES[type]]));
 }
 
 /** What the columns are for in an analysis; null when the library does not say. */
-export function libraryDataRoles(columns: LibraryColumn[]): StatedDataRoles | null {
+function libraryDataRoles(columns: LibraryColumn[]): StatedDataRoles | null {
   const named = (role: string) => columns.filter((column) => column.role === role).map(({ name }) => name);
   const outcomes = named('outcome');
   const given = {

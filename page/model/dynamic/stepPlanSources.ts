@@ -87,7 +87,7 @@ export function linkedStepNode(
   };
 }
 
-export function calculateFirst(model: Model, node: Node, sourceNetwork: string): string {
+function calculateFirst(model: Model, node: Node, sourceNetwork: string): string {
   const source = networkName(model, sourceNetwork);
   return `${nameOfNode(node)} takes its value from ${source}: calculate ${source} first.`;
 }

@@ -17,7 +17,7 @@ import { type UnrolledNetwork, type WrittenOnce, writeEqualStepsOnce } from './s
 import { stepCount, writtenOutClash } from './writtenOutResult';
 
 /** More nodes than this are not written out. */
-export const UNROLL_NODE_LIMIT = 500;
+const UNROLL_NODE_LIMIT = 500;
 
 /** The networks that show the network written out over its steps. */
 export function unrolledViewsOf({ networks }: Model, networkId: string): Network[] {

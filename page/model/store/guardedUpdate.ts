@@ -15,7 +15,7 @@ import type { StoreState } from './storeState';
 export const UNDO_MERGE_WINDOW_MS = 1000;
 
 /** What an edit says of the figures of its model. Which of them it spoils, the store finds out by itself. */
-export interface FiguresChange {
+interface FiguresChange {
   /** What was done, for the modification log: with the network edited, or without one for a setting of them all. */
   why?: Change[];
   /** Only names and ids change: what was calculated stays so. */

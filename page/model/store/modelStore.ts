@@ -6,7 +6,7 @@ import { startState } from './storeState';
 
 export type { ModelStore } from './storeActions';
 
-export interface ModelStoreHandle extends Pick<StoreApi<ModelStore>, 'getState' | 'subscribe'> {
+interface ModelStoreHandle extends Pick<StoreApi<ModelStore>, 'getState' | 'subscribe'> {
   /** Writes past the guard: no lock, no undo step, no mark of a change. For view state, and for the few routines that say why. */
   setState(update: Partial<ModelStore> | ((state: ModelStore) => Partial<ModelStore>)): void;
 }

@@ -5,7 +5,7 @@ import { downstreamNetworks } from '../networks/networkOrder';
 import type { StoreTools } from './storeActions';
 import { caseById, networkById } from './storeModelHelpers';
 
-export interface ModificationLine {
+interface ModificationLine {
   text: string;
   /** Milliseconds since the epoch. */
   at: number;
@@ -15,7 +15,7 @@ export interface ModificationLine {
 export type ModificationLog = Record<string, ModificationLine[]>;
 
 /** A network's id and what the user is told of it. */
-export type LogLine = [networkId: string, text: string];
+type LogLine = [networkId: string, text: string];
 
 const MOST_LINES = 25;
 

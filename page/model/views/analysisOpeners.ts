@@ -80,6 +80,6 @@ export function openComparison(networkIds: readonly string[]): void {
 }
 
 /** Whether two lists hold the same ids, in any order. */
-export function sameMembers(a: readonly string[], b: readonly string[]): boolean {
+function sameMembers(a: readonly string[], b: readonly string[]): boolean {
   return a.length === b.length && a.every((id) => b.includes(id));
 }

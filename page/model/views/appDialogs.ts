@@ -21,7 +21,7 @@ export interface AppDialogRequest {
 }
 
 /** `id` is the answer. */
-export interface AppDialogChoice {
+interface AppDialogChoice {
   id: string;
   label: string;
   color?: string;

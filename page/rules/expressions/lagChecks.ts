@@ -9,7 +9,7 @@ import { type ScannedName, type Span, scanExpressionNames, withoutQuotedText } f
 type Lags = NonNullable<ExpressionCheckContext['dynamic']>;
 
 /** A read of an earlier step: the node, and how many steps back when it is not one. */
-export const PREVIOUS_CALL_PATTERN = /(?<!\w)Previous\s*\(\s*([A-Za-z_]\w*)\s*(?:,\s*(\d+)\s*)?\)/g;
+const PREVIOUS_CALL_PATTERN = /(?<!\w)Previous\s*\(\s*([A-Za-z_]\w*)\s*(?:,\s*(\d+)\s*)?\)/g;
 
 /** In a dynamic network, whether the steps that the expression reads are those that its links give it. */
 export function checkPreviousLags(

@@ -32,7 +32,7 @@ interface ObservedNodes {
 const indexes = new WeakMap<readonly Observation[], ObservedNodes>();
 
 /** Made once for each list. Values of constants and empty entries are no observations. */
-export function observedNodesIndex(observations: readonly Observation[]): ObservedNodes {
+function observedNodesIndex(observations: readonly Observation[]): ObservedNodes {
   let index = indexes.get(observations);
   if (index) return index;
   index = { taggedByNet: new Map(), untagged: new Set() };
@@ -54,7 +54,7 @@ export function networkCalcState(model: Model, network: Network, each: MaybeCase
   return isCalculated ? 'calculated' : 'needs';
 }
 
-export function networkCaseStatus(model: Model, network: Network, each: MaybeCase): NetworkCaseStatus {
+function networkCaseStatus(model: Model, network: Network, each: MaybeCase): NetworkCaseStatus {
   return { calc: networkCalcState(model, network, each), dataCount: networkDataCount(network, each) };
 }
 

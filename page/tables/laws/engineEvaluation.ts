@@ -8,7 +8,7 @@ import type {
 import { evaluateLaw } from '../../engine/routes/evaluateRoute';
 
 /** So long must the inputs rest before the engine is asked. */
-export const ENGINE_EVALUATE_DELAY_MS = 250;
+const ENGINE_EVALUATE_DELAY_MS = 250;
 
 export type EvaluationState =
   | { status: 'idle' | 'pending' | 'unavailable' }
@@ -62,7 +62,7 @@ export interface LawCurveSeries {
   points: { x: number; y: number }[];
 }
 
-export interface LawCurveState {
+interface LawCurveState {
   status: EvaluationState['status'];
   series: LawCurveSeries | null;
   /** As the engine gave it. */

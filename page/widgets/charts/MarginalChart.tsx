@@ -23,7 +23,7 @@ const OVERSHOOT = 6;
 /** The name by which the picture of a distribution is found on the page. */
 export const MARGINAL_CHART_LABEL = 'Marginal distribution';
 
-export type FramedMarginalChartProps = MarginalChartProps & { frame?: ChartFrame };
+type FramedMarginalChartProps = MarginalChartProps & { frame?: ChartFrame };
 
 /** A numeric distribution, beside those of other cases if given. */
 export const MarginalChart = memo(function MarginalChart(props: MarginalChartProps) {

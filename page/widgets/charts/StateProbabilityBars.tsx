@@ -8,7 +8,7 @@ import { ProbabilityText } from './ProbabilityText';
 import { barStyle } from './StateBars';
 import { useInk } from './useInk';
 
-export interface CaseBars {
+interface CaseBars {
   id: string;
   color: string;
   marginals?: readonly ResultValue[] | null;

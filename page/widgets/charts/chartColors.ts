@@ -23,7 +23,7 @@ export function mixColor(from: string, to: string, t: number): string {
   return `rgb(${a.map((channel, i) => Math.round(channel + (b[i] - channel) * t)).join(', ')})`;
 }
 
-export function mixColorClamped(from: string, to: string, t: number): string {
+function mixColorClamped(from: string, to: string, t: number): string {
   return mixColor(from, to, clamp(t, 0));
 }
 

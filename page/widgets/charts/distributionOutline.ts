@@ -18,7 +18,7 @@ export interface OutlineSpace {
 }
 
 /** A recognised law in a form that can be drawn; at most one of the three. */
-export interface ShapeOverlay {
+interface ShapeOverlay {
   tent?: { a: number; m: number; b: number; apex: number };
   rect?: { lo: number; hi: number; level: number };
   gaussian?: Curve;

@@ -11,7 +11,7 @@ export function figureText(x: Maybe): string {
   return isFiniteNumber(x) ? fiveSignificant(x) : NO_FIGURE;
 }
 
-export interface MeanFigure {
+interface MeanFigure {
   mean?: number | null;
   exact?: boolean;
   meanSe?: number | null;
@@ -23,7 +23,7 @@ export function meanWithError({ mean, exact, meanSe }: MeanFigure): string {
   return withErrorSuffix(figureText(mean), error);
 }
 
-export interface IntervalFigure {
+interface IntervalFigure {
   lo?: number | null;
   hi?: number | null;
   undefined?: boolean;

@@ -1,7 +1,7 @@
 import type { ChartFrame, ChartScales, MarginalChartProps } from './marginalChartScales';
 import { distinctDigits, formatAxisNumber, formatTick } from './numberFormats';
 
-export interface AxisTick {
+interface AxisTick {
   value: number;
   label: string;
   anchor: 'start' | 'middle' | 'end';

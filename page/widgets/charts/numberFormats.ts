@@ -12,13 +12,13 @@ import {
 } from '../../kit/charts/displayColours';
 
 /** Probabilities below it are written with an exponent. */
-export const SMALL_PROBABILITY = 0.001;
+const SMALL_PROBABILITY = 0.001;
 /** A logarithmic scale of densities reaches so many decades below its top. */
 export const LOG_DENSITY_DECADES = 8;
 /** The distribution, then the lines of its mean, median and mode. */
 export const CHART_MARKER_COLORS = [BRAND_BLUE, CHART_MEAN_COLOR, CHART_MEDIAN_COLOR, CHART_MODE_COLOR];
 
-export function toSuperscript(text: string): string {
+function toSuperscript(text: string): string {
   return text.replace(/[\d+-]/g, (character) => SUPERSCRIPTS[character]);
 }
 

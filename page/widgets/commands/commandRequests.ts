@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { RibbonGroup } from './command';
 
 /** What views ask of the ribbon, the palette and the analysis pages. The nonce tells a repeated request from the last. */
-export interface CommandRequests {
+interface CommandRequests {
   ribbonTab: { group: RibbonGroup; nonce: number } | null;
   paletteQuery: { query: string; nonce: number } | null;
   /** The analysis that a page is to run as soon as it shows, until `stop` cancels it. */

@@ -26,7 +26,7 @@ export function wrapSelection(
   return { text: before + marker + inner + marker + after, start: from, end: from + inner.length };
 }
 
-export type LinePrefix = 'heading' | 'bullet' | 'numbered';
+type LinePrefix = 'heading' | 'bullet' | 'numbered';
 
 const PREFIXES: Record<LinePrefix, { found: RegExp; written(line: number): string }> = {
   heading: { found: /^#{1,4}\s+/, written: () => '## ' },

@@ -3,13 +3,13 @@ import { nextImageId } from '../../model/networkEdits/notesAndPictures';
 import { useModelStore } from '../../model/store/modelStore';
 
 /** A picture kept as text, and how wide it is drawn. */
-export interface ShrunkPicture {
+interface ShrunkPicture {
   src: string;
   width: number;
 }
 
 /** The longest side of a picture that is put into a model. */
-export const IMAGE_MAX_SIDE = 1000;
+const IMAGE_MAX_SIDE = 1000;
 
 /** The most bytes of a picture among the model's pictures. */
 export const IMAGE_CAP_BYTES = 300_000;
@@ -27,7 +27,7 @@ interface ShrinkOptions {
   displayScale?: number;
 }
 
-export async function downscalePicture(
+async function downscalePicture(
   file: Blob,
   { maxSide = IMAGE_MAX_SIDE, displayScale }: ShrinkOptions = {},
 ): Promise<ShrunkPicture> {
@@ -101,7 +101,7 @@ export async function capImageDataUri(
   return null;
 }
 
-export function capPictureForModel(uri: string): Promise<string | null> {
+function capPictureForModel(uri: string): Promise<string | null> {
   return capImageDataUri(uri, async (scale, quality) => {
     try {
       const image = await decodedImage(uri);
@@ -126,7 +126,7 @@ export async function pickPictureFile(): Promise<ShrunkPicture | null> {
   }
 }
 
-export async function pickPictureSource(): Promise<string | null> {
+async function pickPictureSource(): Promise<string | null> {
   return (await pickPictureFile())?.src ?? null;
 }
 
@@ -142,7 +142,7 @@ function choosePictureFile(): Promise<File | null> {
 }
 
 /** Puts the picture among those of the open model and answers its id. */
-export function addModelImage(uri: string): string {
+function addModelImage(uri: string): string {
   const { model, putModelImage } = useModelStore.getState();
   const id = nextImageId(model);
   putModelImage(id, uri);
@@ -178,7 +178,7 @@ async function storeCapped(source: string): Promise<string | null> {
   return addModelImage(uri);
 }
 
-export function notifyPictureTooLarge() {
+function notifyPictureTooLarge() {
   useModelStore
     .getState()
     .showNotice('Picture not added', `It is too large even when shrunk. ${IMAGE_CAP_WORDS}`);

@@ -19,7 +19,7 @@ export interface DiagramNetwork extends Position {
 }
 
 /** The structure of the model as it is whenever the text is read. */
-export const LIVE = 'live';
+const LIVE = 'live';
 
 const LIVE_REFERENCE = `](structure:${LIVE})`;
 

@@ -40,10 +40,7 @@ const useStyles = makeStyles({
 });
 
 /** The picture of a kind; none for an ordinary network. */
-export function networkKindIcon(
-  { kind, learningType }: Pick<NetworkKindMark, 'kind' | 'learningType'>,
-  size = 14,
-) {
+function networkKindIcon({ kind, learningType }: Pick<NetworkKindMark, 'kind' | 'learningType'>, size = 14) {
   const Icon = (kind === 'learning' && LEARNING_ICONS[learningType ?? '']) || KIND_ICONS[kind];
   return Icon ? <Icon fontSize={size} aria-hidden /> : null;
 }

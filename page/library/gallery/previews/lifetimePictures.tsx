@@ -56,7 +56,7 @@ function SurvivalCurves({ rows, groups }: { rows: readonly LifetimeExampleRow[];
 }
 
 /** The share still working after each failure, and when the others were last seen. */
-export function survivalSteps(rows: readonly LifetimeExampleRow[]) {
+function survivalSteps(rows: readonly LifetimeExampleRow[]) {
   const units = rows
     .map(({ a, b }) => ({ time: Number(a), failed: b === '1' }))
     .sort((a, b) => a.time - b.time);

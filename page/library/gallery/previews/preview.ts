@@ -9,7 +9,7 @@ export interface Preview {
   marks: ReactNode;
 }
 
-export interface PreviewLegendItem {
+interface PreviewLegendItem {
   label: string;
   color: string;
   dashed?: boolean;
@@ -18,7 +18,7 @@ export interface PreviewLegendItem {
 }
 
 /** Blue, red, green and amber, as the frame of the picture sets them for the theme. */
-export const PREVIEW_COLORS = [
+const PREVIEW_COLORS = [
   'var(--previewBlue)',
   'var(--previewRed)',
   'var(--previewGreen)',

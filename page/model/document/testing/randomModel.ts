@@ -10,7 +10,7 @@ import type {
 import type { NodeResult, SummaryStatistics } from '../../../../common/document/resultTypes';
 import { STANDARD_PERCENTILE_KEYS } from '../pointPercentiles';
 
-export interface RandomModelSize {
+interface RandomModelSize {
   networks?: number;
   /** In each network. */
   nodes?: number;
