@@ -28,17 +28,22 @@ export function copiesOf(model: Model, networkIds: readonly string[]): Copies {
     if (!network) throw new Refusal('One of the networks is not in the model.');
     return network;
   });
-  const all = networks.length === 1 ? copiesInside(networks[0]) : copiesAlong(inLinkOrder(model, networks));
+  const { links = [] } = model;
+  const { all, byName } =
+    networks.length === 1
+      ? withNames(copiesInside(networks[0]))
+      : copiesAlong(inLinkOrder(model, networks), links);
   const steps = Math.max(0, ...all.map(({ step }) => step)) + 1;
   if (steps < 2) throw new Refusal('Nothing here repeats over time: no node has copies for several steps.');
-  const byName = new Map(all.map((copy) => [`${copy.network.id}\0${copy.node.id}`, copy]));
-  const named = (network: string, node: string) => byName.get(`${network}\0${node}`);
-  for (const link of model.links ?? []) {
+  const named = (network: string, node: string) => byName.get(placeOf(network, node));
+  for (const link of links) {
     const [source, target] = [
       named(link.sourceNetwork, link.sourceNode),
       named(link.targetNetwork, link.targetNode),
     ];
-    if (source && target) target.fed = link;
+    // A node that stands for one of an earlier network is named like that, and is not fed itself.
+    const isItself = target?.network.id === link.targetNetwork && target.node.id === link.targetNode;
+    if (source && isItself) target.fed = link;
   }
   return { steps, all, named };
 }
@@ -63,18 +68,126 @@ function copiesInside(network: Network): Copy[] {
   );
 }
 
-/** A network for each step. */
-function copiesAlong(networks: Network[]): Copy[] {
-  return networks.flatMap((network, step) =>
-    network.nodes.map((node): Copy => {
-      const stem = NUMBERED.exec(node.id)?.[1] ?? node.id;
-      const elsewhere = networks.some(
-        (other) => other !== network && other.nodes.some(({ id }) => id === node.id),
-      );
-      const alone = network.nodes.filter(({ id }) => (NUMBERED.exec(id)?.[1] ?? id) === stem).length === 1;
-      return { network, node, step, base: elsewhere || !alone ? node.id : stem };
+type Named = Pick<Copies, 'all'> & { byName: Map<string, Copy> };
+
+function withNames(all: Copy[]): Named {
+  return { all, byName: new Map(all.map((copy) => [placeOf(copy.network.id, copy.node.id), copy])) };
+}
+
+function placeOf(network: string, node: string) {
+  return `${network}\0${node}`;
+}
+
+const stemOf = (id: string) => NUMBERED.exec(id)?.[1] ?? id;
+
+interface Place {
+  network: Network;
+  node: Node;
+  place: string;
+}
+
+/** A network for each step, or for several; the first may hold what is fixed for the run. */
+function copiesAlong(networks: Network[], links: readonly NetworkLink[]): Named {
+  const places = networks.flatMap((network) =>
+    network.nodes.map((node): Place => ({ network, node, place: placeOf(network.id, node.id) })),
+  );
+  const origins = originsIn(networks, links);
+  const numbered = numberedAmong(places.filter(({ place }) => !origins.has(place)));
+  const hasFixed = startsWithFixed(networks, places, origins, numbered);
+  const standsFor = new Map(
+    places.flatMap(({ place }) => {
+      const origin = originOf(place, origins);
+      const isCopy = numbered.has(origin) || (hasFixed && origin.startsWith(placeOf(networks[0].id, '')));
+      return origin !== place && isCopy ? [[place, origin] as const] : [];
     }),
   );
+  const own = places.filter(({ place }) => !standsFor.has(place));
+  const start = Math.min(...numbered.values());
+  const perStep = new Set(
+    own
+      .filter(({ place }) => numbered.has(place))
+      .map(({ network, node }) => placeOf(network.id, stemOf(node.id))),
+  );
+  const { all, byName } = withNames(
+    own.map(({ network, node, place }): Copy => {
+      const stem = stemOf(node.id);
+      // Networks of several steps each: the numbers alone tell the step.
+      if (perStep.size < numbered.size)
+        return numbered.has(place)
+          ? { network, node, step: numbered.get(place)! - start, base: stem }
+          : { network, node, step: 0, base: node.id };
+      const isElsewhere = own.some((each) => each.network !== network && each.node.id === node.id);
+      const isAlone = own.every(
+        (each) => each.network !== network || each.node === node || stemOf(each.node.id) !== stem,
+      );
+      const step = Math.max(0, networks.indexOf(network) - (hasFixed ? 1 : 0));
+      return { network, node, step, base: isElsewhere || !isAlone ? node.id : stem };
+    }),
+  );
+  for (const [place, origin] of standsFor) byName.set(place, byName.get(origin)!);
+  return { all, byName };
+}
+
+/** Place → number of the nodes like x_1, x_2 and x_3 that are each in one network alone: one node at different steps. */
+function numberedAmong(own: readonly Place[]): Map<string, number> {
+  const idsOf = new Map<string, string[]>();
+  for (const { node } of own) idsOf.set(stemOf(node.id), [...(idsOf.get(stemOf(node.id)) ?? []), node.id]);
+  return new Map(
+    own.flatMap(({ node: { id }, place }) => {
+      const ids = idsOf.get(stemOf(id))!;
+      const isOne = stemOf(id) !== id && ids.length > 1 && ids.filter((each) => each === id).length === 1;
+      return isOne ? [[place, Number(NUMBERED.exec(id)![2])] as const] : [];
+    }),
+  );
+}
+
+/** Whether the first network is no step, but hands all that it holds to the steps directly. */
+function startsWithFixed(
+  [first, ...others]: Network[],
+  places: readonly Place[],
+  origins: ReadonlyMap<string, string>,
+  numbered: ReadonlyMap<string, number>,
+): boolean {
+  const copiesIn = ({ id }: Node) =>
+    places.filter(({ network, node }) => network !== first && node.id === id);
+  return (
+    others.length > 1 &&
+    first.nodes.every((node) => {
+      const place = placeOf(first.id, node.id);
+      return !numbered.has(place) && copiesIn(node).every((copy) => origins.get(copy.place) === place);
+    }) &&
+    first.nodes.some((node) => copiesIn(node).length > 0)
+  );
+}
+
+function originOf(place: string, origins: ReadonlyMap<string, string>): string {
+  const seen = new Set<string>();
+  let origin = place;
+  for (let next = origins.get(origin); next && !seen.has(next); next = origins.get(origin)) {
+    seen.add(next);
+    origin = next;
+  }
+  return origin;
+}
+
+/** What hands a node of another network on under the same name → that node, by their places. */
+function originsIn(networks: Network[], links: readonly NetworkLink[]): Map<string, string> {
+  const origins = new Map<string, string>();
+  const ids = new Set(networks.map(({ id }) => id));
+  for (const { sourceNetwork, sourceNode, targetNetwork, targetNode, type = 'Marginals' } of links) {
+    const isInside = ids.has(sourceNetwork) && ids.has(targetNetwork) && sourceNetwork !== targetNetwork;
+    const isSame = sourceNode === targetNode || sourceNode === `${targetNode}_carry`;
+    if (isInside && isSame && type.startsWith('Marginal'))
+      origins.set(placeOf(targetNetwork, targetNode), placeOf(sourceNetwork, sourceNode));
+  }
+  // An input cannot be read by a third network, so a node beside it passes its value on.
+  for (const { id, nodes } of networks)
+    for (const node of nodes) {
+      const input = node.id.replace(/_carry$/, '');
+      if (input !== node.id && origins.has(placeOf(id, input)))
+        origins.set(placeOf(id, node.id), placeOf(id, input));
+    }
+  return origins;
 }
 
 function inLinkOrder({ links = [] }: Model, networks: Network[]): Network[] {

@@ -116,3 +116,47 @@ test('reads a chain of networks through the nodes that hand values on, and keeps
     [1, 2, 3].map((at) => [network.id, 'order', at]),
   );
 });
+
+test('folds a chain whose nodes carry their step in their ids, as written-out networks do', () => {
+  const reads = (child: string, ...parents: string[]) => parents.map((parent) => ({ parent, child }));
+  const chain = [
+    { id: 'fixed', nodes: [node('a', 'Normal(1, 2)')], links: [] },
+    { id: 'n0', nodes: [node('x_0', 'Normal(0, 3)')], links: [] },
+    {
+      id: 'n1',
+      nodes: [node('x_0', 'Normal(0, 1)'), node('x_0_carry', 'Arithmetic(x_0)'), node('x_1', 'Normal(0, 3)')],
+      links: reads('x_0_carry', 'x_0'),
+    },
+    ...[2, 3].map((t) => {
+      const [before, earlier] = [`x_${t - 1}`, `x_${t - 2}`];
+      const own = node(`x_${t}`, `Normal(${before} + ${earlier} + a, 1)`);
+      const carry = t === 2 ? [node('x_1_carry', 'Arithmetic(x_1)')] : [];
+      const given = [before, earlier, 'a'].map((id) => node(id, 'Normal(0, 1)'));
+      return { id: `n${t}`, nodes: [...given, ...carry, own], links: reads(own.id, before, earlier, 'a') };
+    }),
+  ];
+  const links = [
+    ['fixed.a', 'n2.a'],
+    ['fixed.a', 'n3.a'],
+    ['n0.x_0', 'n1.x_0'],
+    ['n1.x_0_carry', 'n2.x_0'],
+    ['n1.x_1', 'n2.x_1'],
+    ['n2.x_1_carry', 'n3.x_1'],
+    ['n2.x_2', 'n3.x_2'],
+  ].map(([source, target]) => {
+    const [[sourceNetwork, sourceNode], [targetNetwork, targetNode]] = [source.split('.'), target.split('.')];
+    return { sourceNetwork, sourceNode, targetNetwork, targetNode };
+  });
+  const networks = chain.map((each) => ({ ...each, name: each.id }));
+  const ids = networks.map(({ id }) => id);
+  const { network, steps, notReady } = rolledUp({ networks, links } as unknown as Model, ids, undefined);
+  expect([steps, notReady]).toEqual([4, []]);
+  expect(network.nodes.map(({ id, timeRole }) => [id, timeRole])).toEqual([
+    ['a', 'static'],
+    ['x', 'dynamic'],
+  ]);
+  expect(network.nodes[1].configuration.table).toMatchObject({
+    expressions: ['Normal(Previous(x) + Previous(x, 2) + a, 1)'],
+    initialExpressions: ['Normal(0, 3)'],
+  });
+});

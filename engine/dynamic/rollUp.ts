@@ -57,7 +57,7 @@ export function rolledUp(model: Model, networkIds: readonly string[], data: Case
   }
 
   const { columns, rows } = timeTable(copies, nodes, inputs, data, notes);
-  const name = (networkIds.length > 1 ? first.name.replace(/[\s_-]*\d+$/, '') : '') || first.name;
+  const name = (networkIds.length > 1 ? withoutStep(first.name) : '') || first.name;
   const dbn: DbnSettings = { tableId, timeColumn: columns[0], horizon: 0 };
   return {
     network: { ...first, id, name, kind: 'dynamic', nodes, links, dbn, unrolledFrom: undefined },
@@ -105,7 +105,12 @@ function constantOf({ node: { configuration }, fed }: Copy): string | undefined 
 function baseName(own: Copy[]): string {
   const { node, base } = own[0];
   if (own.length === 1 || node.id === base) return node.name || base;
-  return (node.name || base).replace(/[\s_-]*\d+$/, '') || base;
+  return withoutStep(node.name || base) || base;
+}
+
+/** "Sales 3", and "Sales [March]" as written-out nodes are called. */
+function withoutStep(name: string): string {
+  return name.replace(/\s*\[[^\]]*\]$|[\s_-]*\d+$/, '');
 }
 
 /** The value that a name stands for, seen from a copy: the node and how many steps back. */

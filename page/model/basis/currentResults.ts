@@ -7,8 +7,11 @@ import { entryOf } from './entryOf';
 import { contentDigest } from './networkDigest';
 import { basesOfResults, resultsByNetwork } from './resultBases';
 
+/** What a run told of the figures of one network. */
+type ToldOfOne = Pick<Case, 'sharpen' | 'runStopReason'>;
+
 /** A network's results that a case does not show at present. */
-export interface RememberedResults {
+export interface RememberedResults extends ToldOfOne {
   basis: string;
   /** Stands for the network itself, whatever it reads and the case sets. */
   content: string;
@@ -16,9 +19,6 @@ export interface RememberedResults {
   diagnostics?: NetworkDiagnostics;
   engine?: EngineName;
   ess?: number;
-  /** What a run told of the network's figures. */
-  sharpen?: Case['sharpen'];
-  runStopReason?: Case['runStopReason'];
 }
 
 /** Case uid → network id → results, the last that were shown first. */
@@ -202,7 +202,7 @@ function withResults(
   const isSameBases = sameEntries(each.bases ?? {}, bases);
   if (!gone.size && !back.length) return isSameBases ? each : { ...each, bases };
   const { arcStrengths, diagnostics = {}, engine, ess, ...others } = each;
-  const { sharpen: sharpened, runStopReason: stopped, ...rest } = others;
+  const { sharpen: _sharpen, runStopReason: _reason, ...rest } = others;
   const isLeft = [...resultsByNetwork(each).keys()].some((id) => !gone.has(id));
   const left = isLeft ? each.results!.filter(({ network }) => !gone.has(network!)) : [];
   const results = [...left, ...back.flatMap(([, one]) => one.results)];
@@ -210,12 +210,15 @@ function withResults(
     ...Object.entries(diagnostics).filter(([id]) => !gone.has(id)),
     ...back.flatMap(([id, one]) => (one.diagnostics ? [[id, one.diagnostics] as const] : [])),
   ]);
-  // What a run told of one network's figures goes and comes with them.
-  const isStillTrue = ({ network = '' }: { network?: string }) => !gone.has(network);
-  const sharpen =
-    sharpened && isStillTrue(sharpened) ? sharpened : back.find(([, one]) => one.sharpen)?.[1].sharpen;
-  const runStopReason =
-    stopped && isStillTrue(stopped) ? stopped : back.find(([, one]) => one.runStopReason)?.[1].runStopReason;
+  /** It goes and comes with the figures. */
+  const toldOfOne = <Key extends keyof ToldOfOne>(key: Key): ToldOfOne[Key] => {
+    const { [key]: shown }: ToldOfOne = each;
+    if (shown && !gone.has(shown.network ?? '')) return shown;
+    const returning: ToldOfOne[] = back.map(([, one]) => one);
+    return returning.find((one) => one[key])?.[key];
+  };
+  const sharpen = toldOfOne('sharpen');
+  const runStopReason = toldOfOne('runStopReason');
   // What is told of the whole case goes with the results that are left, else with those that came back.
   const by = isLeft ? { engine, ess } : back[0]?.[1];
   return {

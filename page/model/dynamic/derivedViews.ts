@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { ConstructDataBinding } from '../../../common/document/learningTypes';
+import { tableReaders } from '../dataTables/tableReaders';
 import { seriesViewOutdated } from './stepKeys';
 
 /** The model without the networks, and without everything that belongs to them. */
@@ -29,14 +30,6 @@ export function withoutNetworksInModel(model: Model, networkIds: ReadonlySet<str
   };
 }
 
-/** A learning analysis reads the data table, or a network outside the ignored ones runs over it. */
-function tableInUse(model: Model, tableId: string, ignored: ReadonlySet<string> = new Set()): boolean {
-  return (
-    !!model.constructs?.some(({ dataTable }) => dataTable?.id === tableId) ||
-    model.networks.some(({ id, dbn }) => dbn?.tableId === tableId && !ignored.has(id))
-  );
-}
-
 /** The dynamic network that shows the time series of a learning network. */
 export function seriesViewNetworkOf({ networks }: Model, networkId: string): Network | undefined {
   return networks.find(({ seriesViewOf }) => seriesViewOf?.network === networkId);
@@ -49,12 +42,12 @@ export function withoutDerivedDbnViews(model: Model): Model {
   );
   const viewIds = new Set(views.map(({ id }) => id));
   const writtenOut = model.networks.filter(({ unrolledFrom }) => unrolledFrom);
+  const kept = withoutNetworksInModel(model, new Set([...viewIds, ...writtenOut.map(({ id }) => id)]));
   const tables = new Set(
     views.flatMap(({ dbn }) =>
-      dbn?.tableId && !tableInUse(model, dbn.tableId, viewIds) ? [dbn.tableId] : [],
+      dbn?.tableId && !tableReaders(kept, dbn.tableId).length ? [dbn.tableId] : [],
     ),
   );
-  const kept = withoutNetworksInModel(model, new Set([...viewIds, ...writtenOut.map(({ id }) => id)]));
   return tables.size ? { ...kept, dataTables: kept.dataTables?.filter(({ id }) => !tables.has(id)) } : kept;
 }
 

@@ -69,3 +69,19 @@ it('carries the links out of a chain over to the dynamic network', () => {
   expect(outputs).toEqual(['sales', 'cost']);
   expect(notes).toEqual(['gone in C is not a node of RUN: its link to PLAN is not carried over.']);
 });
+
+it('carries the links out of one network over from the steps of its nodes', () => {
+  const written = network('all', 'sales_1', 'sales_2', 'sales_3', 'cost_3', 'cost_2');
+  const model = modelOf(
+    [written, network('plan', 'p', 'q', 'r')],
+    'all.sales_2 > plan.p',
+    'all.sales_3 > plan.q',
+    'all.cost_3 > plan.r',
+  );
+  const { links } = matchDbnOutputsToTarget(model, network('run', 'sales', 'cost'), ['all']);
+  expect(links.map(({ sourceNode, targetNode, step }) => [sourceNode, targetNode, step])).toEqual([
+    ['sales', 'p', 2],
+    ['sales', 'q', 3],
+    ['cost', 'r', undefined],
+  ]);
+});

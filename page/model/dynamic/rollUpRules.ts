@@ -72,10 +72,13 @@ export function matchDbnOutputsToTarget(
 ): RollUpCarryOver {
   const chain = networkChainOrder(model, networkIds);
   const networkOf = (id: string) => networkById(model, id);
+  const only = chain.length === 1 ? networkOf(chain[0]) : undefined;
+  const inside = only && stepsInside(only);
+  const end = inside ? Math.max(0, ...inside.values()) : chain.length - 1;
   const notes: string[] = [];
   const carried = (model.links ?? []).flatMap((link) => {
-    const place = chain.indexOf(link.sourceNetwork);
-    if (place < 0 || chain.includes(link.targetNetwork)) return [];
+    if (!chain.includes(link.sourceNetwork) || chain.includes(link.targetNetwork)) return [];
+    const place = inside ? (inside.get(link.sourceNode) ?? end) : chain.indexOf(link.sourceNetwork);
     const source = networkOf(link.sourceNetwork);
     const name = source?.nodes.find(({ id }) => id === link.sourceNode)?.name || link.sourceNode;
     const node = matchingNode(dynamic, link.sourceNode, name);
@@ -89,9 +92,7 @@ export function matchDbnOutputsToTarget(
 
   // A node that was read before the chain's end serves single steps; the others' links hold for the whole run.
   const stepped = new Set(
-    carried
-      .filter(({ place, node }) => place < chain.length - 1 && node.timeRole !== 'static')
-      .map(({ node }) => node.id),
+    carried.filter(({ place, node }) => place < end && node.timeRole !== 'static').map(({ node }) => node.id),
   );
   const links = new Map(
     carried.map(({ link: { step: _step, ...link }, place, node }) => {
@@ -105,6 +106,16 @@ export function matchDbnOutputsToTarget(
     outputs: [...new Set(carried.map(({ node }) => node.id))],
     notes,
   };
+}
+
+/** Id → step, from 0, of the nodes of one network that carry it in their ids. */
+function stepsInside({ nodes }: Network): Map<string, number> {
+  const stems = nodes.map(({ id }) => nodeStem(id));
+  const isRepeated = (stem: string) => stems.indexOf(stem) !== stems.lastIndexOf(stem);
+  const copies = nodes.filter(({ id }) => nodeStem(id) !== id && isRepeated(nodeStem(id)));
+  const numberOf = (id: string) => Number(/\d+$/.exec(id)![0]);
+  const first = Math.min(...copies.map(({ id }) => numberOf(id)));
+  return new Map(copies.map(({ id }) => [id, numberOf(id) - first]));
 }
 
 function matchingNode({ nodes }: Network, id: string, name: string): Node | undefined {

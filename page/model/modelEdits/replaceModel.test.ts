@@ -15,13 +15,16 @@ test('a calculation that started by itself makes way for another model', async (
   expect(store.getState().calculating).toBe(false);
 });
 
-test('one that the user started stays, and the user is told', async () => {
-  const store = linkedStore();
-  store.setState({ calculating: true, calcIsAuto: false });
-  expect(await readyToReplaceModel(store)).toBe(false);
-  expect(store.getState().appDialog).toMatchObject({
-    kind: 'notice',
-    title: 'A calculation is running',
-    message: 'Wait for it to end, or cancel it, then try again.',
-  });
-});
+test.each([{ calculating: true }, { dbnCalculating: 'sales' }])(
+  'one that the user started stays, and the user is told: %o',
+  async (running) => {
+    const store = linkedStore();
+    store.setState({ ...running, calcIsAuto: false });
+    expect(await readyToReplaceModel(store)).toBe(false);
+    expect(store.getState().appDialog).toMatchObject({
+      kind: 'notice',
+      title: 'A calculation is running',
+      message: 'Wait for it to end, or cancel it, then try again.',
+    });
+  },
+);

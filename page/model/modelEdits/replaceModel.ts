@@ -20,7 +20,8 @@ export async function readyToReplaceModel(store: Store = useModelStore): Promise
 
 /** The same without a word to the user: false while a calculation that he started runs. */
 export async function automaticRunEnded(store: Store = useModelStore): Promise<boolean> {
-  while (isCalculating(store)) {
+  // A dynamic network that is calculated from its own bar leaves the model free for edits, but not for another model.
+  while (isCalculating(store) || store.getState().dbnCalculating) {
     if (!store.getState().calcIsAuto) return false;
     store.getState().calcCancel?.();
     await nextChange(store);
@@ -57,6 +58,7 @@ function nextChange(store: Store): Promise<void> {
       if (
         state.calculating === before.calculating &&
         state.calcSequence === before.calcSequence &&
+        state.dbnCalculating === before.dbnCalculating &&
         state.calcCancel === before.calcCancel
       )
         return;
