@@ -83,7 +83,8 @@ test('a question that came below a file dialog has the keyboard once that is clo
   await pressBelow(page.getByRole('button', { name: 'Home', exact: true }).first());
   const pages = page.getByRole('navigation', { name: 'File' });
   await pressBelow(pages.getByRole('button', { name: 'New model' }));
-  await page.getByRole('alertdialog').waitFor();
+  // Below the file dialog it has no role: screen readers are not to reach it yet.
+  await page.getByText('This model has unsaved changes').waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe('Cancel');
 });

@@ -257,7 +257,8 @@ export function sampleDensityCurve(
   const bins = marginalBins(resultValues, integer);
   if (!bins || !samples.length) return null;
   const shaped = !integer && hasMoments(result);
-  if (!canSmoothBins(bins) && !shaped) return null;
+  const isOneHump = canSmoothBins(bins);
+  if (!isOneHump && !shaped) return null;
 
   const points = bins.bins.filter(({ point, mass }) => point && mass > 0).map(({ x }) => x);
   const isAtPoint = (value: number) =>
@@ -267,7 +268,7 @@ export function sampleDensityCurve(
 
   // Bins of a few draws each have humps by chance.
   const isRough = !integer && effectiveN < DRAWS_IN_BIN * continuousBins(bins).length;
-  const smooth = canSmoothBins(bins) || (isRough && !isFlatPlateau(bins));
+  const smooth = isOneHump || (isRough && !isFlatPlateau(bins));
   const curve = smooth ? continuousCurve(bins, spread, effectiveN, resultValues, integer) : undefined;
   if (!curve && !shaped) return null;
   const error = summaryStatistics?.particleSamplingError ?? 0;

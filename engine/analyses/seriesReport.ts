@@ -106,16 +106,17 @@ function courseOf(
   }
 
   const ahead: SeriesBand[][] = data.names.map(() => Array.from({ length: rows }, () => []));
-  const inOnePass = few.map((values) => {
-    stop.check();
-    return model.oneStep?.(values, random);
-  });
-  if (model.oneStep)
+  if (model.oneStep) {
+    const drawn = few.map((values) => {
+      stop.check();
+      return model.oneStep!(values, random);
+    });
     for (let row = FIRST_ROW; row < rows; row++)
       ahead[0][row] = drawnBand(
-        inOnePass.map((next) => next![row]),
+        drawn.map((next) => next[row]),
         back,
       );
+  }
   // Else each row needs a pass over those before it, so long series are followed at their end.
   const followed = model.oneStep
     ? 0

@@ -82,8 +82,8 @@ async function belongsToOtherRun(file: string): Promise<boolean> {
     // Fails for a process that has ended, and for one of another user, which can't be ours.
     process.kill(owner, 0);
     // The ids are given anew after each start of the computer, which Windows' fast start does not count as one.
-    if (process.platform === 'win32' && !(await isModellerOnWindows(owner))) return false;
-    return (await stat(file)).mtimeMs > Date.now() - 1000 * uptime();
+    if ((await stat(file)).mtimeMs <= Date.now() - 1000 * uptime()) return false;
+    return process.platform !== 'win32' || (await isModellerOnWindows(owner));
   } catch {
     return false;
   }

@@ -8,6 +8,7 @@ import {
   valuesFitSupport,
 } from '../../../common/learning/fitFamilies';
 import { NEW_GROUP } from '../../../common/learning/groupIds';
+import { isHeld } from '../../../common/learning/heldRows';
 import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
@@ -26,7 +27,7 @@ import {
   type RowGroup,
   sum,
 } from './groups';
-import { heldPosterior, heldToken, isHeld } from './heldValues';
+import { heldPosterior, heldToken } from './heldValues';
 import type { KindRules } from './kindRules';
 import { mixtureClassical, mixtureLaw } from './mixtureFit';
 import { buildMixture, mixturePosterior, mixturePriors } from './normalMixture';

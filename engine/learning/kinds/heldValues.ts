@@ -14,8 +14,6 @@ import { type SolvedPart, solvedPart } from '../solvedPart';
 import { dataToken } from '../tokens';
 import type { KindPosterior, KindRules } from './kindRules';
 
-export { isHeld } from '../../../common/learning/heldRows';
-
 export function heldToken(kind: LearningKind, spec: LearningSpec): string {
   return dataToken(kind, spec, `${(spec.rows as unknown[]).length} values`);
 }

@@ -1,5 +1,6 @@
 import type { LifetimeSpec } from '../../../common/document/learningTypes';
 import { logFactorial } from '../../../common/laws/specialFunctions';
+import { isHeld } from '../../../common/learning/heldRows';
 import { LIFETIME_LAWS } from '../../../common/learning/lifetimeLaws';
 import type { Alternative, ClassicalFitRecord, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
@@ -18,7 +19,7 @@ import {
   predictedParameter,
   sum,
 } from './groups';
-import { heldPosterior, heldToken, isHeld } from './heldValues';
+import { heldPosterior, heldToken } from './heldValues';
 import type { KindRules } from './kindRules';
 import { rateModel, ratePriorOf, rateSlots } from './ratePriors';
 

@@ -1,6 +1,6 @@
 import type { DistributionFitSpec } from '../../../common/document/learningTypes';
 import type { ClassicalFitRecord } from '../../../common/routes/learningRouteTypes';
-import { deviationOf } from '../../numeric/moments';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import { inverse } from '../../numeric/optimise';
 import { Refusal } from '../../work/refusal';
 import { neverStop, type Stop } from '../../work/stop';
@@ -77,7 +77,7 @@ function cutAt(sorted: Float64Array, count: number, cut: number): Classes {
   );
   return {
     weights: parts.map(({ length }) => length / sorted.length),
-    means: parts.map((part) => part.reduce((sum, value) => sum + value, 0) / part.length),
+    means: parts.map(meanOf),
     sigmas: parts.map((part) => deviationOf(part) || deviationOf(sorted) / count),
   };
 }

@@ -47,7 +47,7 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
   // Nobody who is still drawing the network wants to be told so after each change.
   const { model: planned } = useModelStore.getState();
   const isReady = (id: string) => canBePlanned(planned, networkById(planned, id)!);
-  if (auto && !(stage.kind === 'dbn' ? [stage.id] : stage.dbnIds).every(isReady)) return 'failed';
+  if (auto && !dynamicNetworksOfStage(stage).every(isReady)) return 'failed';
   const missing = missingDataProblem(networksOfStage(stage));
   if (missing) {
     useModelStore.getState().setCalcError(missing);

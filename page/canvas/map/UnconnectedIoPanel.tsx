@@ -1,15 +1,13 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { DismissRegular, PlugDisconnectedRegular } from '@fluentui/react-icons';
 import { Panel } from '@xyflow/react';
-import { useLayoutEffect, useRef } from 'react';
-import { onEscape } from '../../kit/blocks/onEscape';
 import { RoleTag } from '../../kit/blocks/RoleTag';
-import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
 import { IconButton } from '../../kit/controls/IconButton';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import type { UnlinkedNode } from '../../model/links/networkLinkRules';
 import { useModelStore } from '../../model/store/modelStore';
+import { useKeyboardPanel } from './useKeyboardPanel';
 
 const useStyles = makeStyles({
   panel: {
@@ -69,19 +67,9 @@ interface UnconnectedIoPanelProps {
 /** Inputs and outputs that no link serves. */
 export function UnconnectedIoPanel({ entries, onClose }: UnconnectedIoPanelProps) {
   const styles = useStyles();
-  const frame = useRef<HTMLDivElement>(null);
-  useFocusReturn(frame);
-  useLayoutEffect(() => frame.current?.focus({ preventScroll: true }), []);
+  const keyboard = useKeyboardPanel(onClose);
   return (
-    <Panel
-      ref={frame}
-      position="top-right"
-      className={styles.panel}
-      role="dialog"
-      aria-label="Unconnected I/O"
-      tabIndex={-1}
-      onKeyDown={onEscape(onClose)}
-    >
+    <Panel {...keyboard} position="top-right" className={styles.panel} aria-label="Unconnected I/O">
       <div className={styles.head}>
         <PlugDisconnectedRegular className={mergeClasses(styles.icon, entries.length > 0 && styles.found)} />
         <span>Unconnected I/O{entries.length > 0 && ` (${entries.length})`}</span>

@@ -29,18 +29,19 @@ const modelKey = () => ensureModelId(openModel());
 
 /** Keeps the open model as it is now, also when nothing has changed since the last version. */
 export async function saveVersion(note = ''): Promise<VersionRecord> {
-  const { key, slices, record } = await versionOf(openModel());
+  const model = openModel();
+  const { key, record } = await versionOf(model);
   const noted = { ...record, note: note.trim() || undefined };
-  await writeVersion(key, noted, slices);
+  await writeVersion(key, noted, await versionSlices(model));
   return noted;
 }
 
 /** Keeps the model as it is now, unless the last version is the same. */
 export async function autoVersion(model = openModel()): Promise<void> {
-  const { key, slices, record } = await versionOf(model);
+  const { key, record } = await versionOf(model);
   const [newest] = await readVersionIndex(key);
   if (newest?.hash === record.hash) return;
-  await writeVersion(key, record, slices);
+  await writeVersion(key, record, await versionSlices(model));
   const unnoted = (await readVersionIndex(key)).filter(({ note }) => !note);
   for (const { id } of unnoted.slice(AUTO_VERSIONS_KEPT)) await removeVersion(key, id);
 }
@@ -95,13 +96,14 @@ export async function restoreVersion(versionId: string): Promise<boolean> {
 
 /** The open model as a version of it would read, to be compared with one. */
 export async function currentAsVersion(): Promise<Model> {
-  return parseModelText((await versionOf(openModel())).slices.join(''));
+  return parseModelText((await versionSlices(openModel())).join(''));
 }
+
+const versionSlices = (model: Model) => modelTextSlices(stripResultsForSnapshot(model));
 
 async function versionOf(model: Model) {
   const { account } = useModelStore.getState();
   const key = ensureModelId(model);
-  const slices = await modelTextSlices(stripResultsForSnapshot(model));
   const record: VersionRecord = {
     id: newUuid(),
     at: Date.now(),
@@ -110,5 +112,5 @@ async function versionOf(model: Model) {
     hash: await sha256Hex(await serializeModelSliced(withoutResults(model))),
     counts: modelCounts(model),
   };
-  return { key, slices, record };
+  return { key, record };
 }

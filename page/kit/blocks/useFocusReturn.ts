@@ -49,12 +49,17 @@ function isFocusLost() {
 
 const hasGone = (element: HTMLElement | undefined) => !element?.isConnected || element.matches(':disabled');
 
+/** By which a control with the focus goes. */
+const CHANGES = { subtree: true, childList: true, attributeFilter: ['disabled'] };
+
 /** For a dialog that nobody can work beside: when the control with the focus goes, another one gets it. */
 export function useFocusKept(frame: RefObject<HTMLElement | null>) {
   useEffect(() => {
+    const dialog = frame.current;
+    if (dialog?.ariaModal !== 'true') return;
     // Between two controls nothing has the focus for a moment, and a control that is left may change the page.
     const observer = new MutationObserver(() => hasGone(trail[0]) && returnFocus(trail));
-    const changes = { subtree: true, childList: true, attributeFilter: ['disabled'] };
+    observer.observe(dialog, CHANGES);
     // The host's dialogs stand beside the page's body. What opened below one could not take the focus, and the
     // browser gives it to what had it before, which may be covered now.
     const leave = ({ target }: FocusEvent) => {
@@ -65,10 +70,7 @@ export function useFocusKept(frame: RefObject<HTMLElement | null>) {
         returnFocus(trail);
       });
     };
-    if (frame.current?.ariaModal === 'true') {
-      observer.observe(frame.current, changes);
-      document.addEventListener('focusout', leave);
-    }
+    document.addEventListener('focusout', leave);
     return () => {
       observer.disconnect();
       document.removeEventListener('focusout', leave);
@@ -86,19 +88,20 @@ const taken = new WeakSet<Event>();
 export function useFocusOnwards(next: RefObject<HTMLElement | null>): RefCallback<HTMLElement> {
   return useCallback(
     (part) => {
+      if (!part) return;
       let inside: EventTarget | null = null;
       const enter = (event: FocusEvent) => {
         inside = taken.has(event) ? null : event.target;
         taken.add(event);
       };
       const observer = new MutationObserver(() => {
-        if (inside && inside === trail[0] && hasGone(trail[0]) && isFocusLost())
+        if (inside === trail[0] && hasGone(trail[0]) && isFocusLost())
           next.current?.focus({ preventScroll: true });
       });
-      part?.addEventListener('focusin', enter);
-      if (part) observer.observe(part, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+      part.addEventListener('focusin', enter);
+      observer.observe(part, CHANGES);
       return () => {
-        part?.removeEventListener('focusin', enter);
+        part.removeEventListener('focusin', enter);
         observer.disconnect();
       };
     },

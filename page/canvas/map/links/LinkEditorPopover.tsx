@@ -1,12 +1,9 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { Panel } from '@xyflow/react';
-import { useLayoutEffect, useRef } from 'react';
 import type { NetworkLink } from '../../../../common/document/documentTypes';
 import { linkMechanismSentence } from '../../../calculation/architecture/linkKindTexts';
 import { DbnLinkStepPicker } from '../../../calculation/dynamicReport/DbnLinkStepPicker';
 import { LinkKindChooser } from '../../../inspector/network/LinkKindChooser';
-import { onEscape } from '../../../kit/blocks/onEscape';
-import { useFocusReturn } from '../../../kit/blocks/useFocusReturn';
 import { AppTooltip } from '../../../kit/controls/Tooltips';
 import { summaryOfLink } from '../../../model/links/linkStatistics';
 import { isBuildMode } from '../../../model/storage/appSettings';
@@ -14,6 +11,7 @@ import { useModelStore } from '../../../model/store/modelStore';
 import { caseById, networkById, sameNetworkLink } from '../../../model/store/storeModelHelpers';
 import { linkRoutingNote } from '../../../rules/links/linkWords';
 import { mapModelOf } from '../mapModel';
+import { useKeyboardPanel } from '../useKeyboardPanel';
 
 const useStyles = makeStyles({
   box: {
@@ -56,9 +54,7 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
   const particle = useModelStore((state) => state.particle);
   const caseId = useModelStore((state) => state.activeCaseId);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
-  const frame = useRef<HTMLDivElement>(null);
-  useFocusReturn(frame);
-  useLayoutEffect(() => frame.current?.focus({ preventScroll: true }), []);
+  const keyboard = useKeyboardPanel(onClose);
   const stored = model.links?.find((each) => sameNetworkLink(each, link));
   if (!stored) return null;
   const { sourceNetwork, sourceNode, targetNetwork, targetNode, type, percentile, passState, step } = stored;
@@ -77,15 +73,7 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
     onClose();
   };
   return (
-    <Panel
-      ref={frame}
-      position="top-center"
-      className={styles.box}
-      role="dialog"
-      aria-label="Link"
-      tabIndex={-1}
-      onKeyDown={onEscape(onClose)}
-    >
+    <Panel {...keyboard} position="top-center" className={styles.box} aria-label="Link">
       <div className={styles.title}>Link</div>
       <div className={styles.muted}>
         {source.network} · {source.node} → {target.network} · {target.node}
