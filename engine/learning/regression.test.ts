@@ -1,11 +1,12 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { LearningKind } from '../../common/document/learningTypes';
+import type { GlmSpec, LearningKind } from '../../common/document/learningTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { ConstructDescription } from '../../common/routes/learningRouteTypes';
 import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
+import { regressionAlternatives } from './regression/alternatives';
 
 let engine: TestEngine;
 beforeAll(async () => {
@@ -358,6 +359,23 @@ describe('many rows', () => {
     ]);
     for (const { spec: other } of told.alternatives!)
       expect((await build('glm', other!)).nodes.length).toBeGreaterThan(1);
+  });
+
+  test('keep the plots of two blocks apart when the blocks are left out', () => {
+    const field = {
+      ...{ family: 'gaussian', link: 'identity', covariates: [] },
+      factors: [
+        { name: 'block', effect: 'random' },
+        { name: 'plot', effect: 'random', nestedIn: 'block' },
+      ],
+      rows: ['A', 'B'].flatMap((block) =>
+        ['1', '2'].map((plot, i) => ({ x: [], y: i, levels: [block, plot] })),
+      ),
+    } as unknown as GlmSpec;
+    const { spec: without } = regressionAlternatives(field).find(({ id }) => id === 'withoutFactor:block')!;
+    const { factors, rows: left } = without as GlmSpec;
+    expect(factors).toEqual([{ name: 'plot', effect: 'random' }]);
+    expect(left.map(({ levels }) => levels)).toEqual([['A / 1'], ['A / 2'], ['B / 1'], ['B / 2']]);
   });
 });
 

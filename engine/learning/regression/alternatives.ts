@@ -1,18 +1,23 @@
 import type { GlmFactor, GlmRow, GlmSpec } from '../../../common/document/learningTypes';
 import { DEFAULT_LINKS } from '../../../common/learning/regressionKinds';
-import { regressionRows } from '../../../common/learning/regressionRows';
+import {
+  mainFactors,
+  nestedLevel,
+  parentFactor,
+  regressionRows,
+} from '../../../common/learning/regressionRows';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 
 /** What a regression could be instead: other regressors, factors or links on the same outcome, all from the same rows. */
 export function regressionAlternatives(given: GlmSpec): Alternative[] {
   const spec = withUsedRows(given);
-  const { covariates = [], factors = [], family } = spec;
+  const { covariates = [], family } = spec;
   // A column with a blank would leave its row out, and fewer rows are always the likelier ones.
   const leftOut = (spec.leftOut ?? []).filter(({ values }) => values.every(Number.isFinite));
   const leftOutFactors = (spec.leftOutFactors ?? []).filter(({ levels }) =>
     levels.every((level) => String(level ?? '').trim()),
   );
-  const main = factors.filter(({ interaction }) => !interaction);
+  const main = mainFactors(spec);
   const regressor = (id: string, label: string, description: string, own: GlmSpec): Alternative => ({
     id,
     type: 'regressor',
@@ -140,27 +145,38 @@ function withEffect(spec: GlmSpec, name: string, effect: GlmFactor['effect']): G
 }
 
 function withoutFactor(spec: GlmSpec, name: string): GlmSpec {
-  const main = spec.factors!.filter(({ interaction }) => !interaction);
+  const main = mainFactors(spec);
   const at = main.findIndex((factor) => factor.name === name);
-  const levels = spec.rows.map((row) => row.levels?.[at] ?? null);
-  const without = (row: GlmRow) => ({ ...row, levels: row.levels?.filter((_, i) => i !== at) });
+  const { nestedIn: above } = main[at];
+  // Plot 1 of one block stays another plot than plot 1 of the next.
+  const isInside = main.map((_, i) => parentFactor(main, i) === at);
+  const without = (levels: GlmRow['levels']) =>
+    levels
+      ?.map((own, i) =>
+        isInside[i] && own && levels[at] ? nestedLevel(String(levels[at]), String(own)) : own,
+      )
+      .filter((_, i) => i !== at);
   const factors = spec
     .factors!.filter((factor) => factor.name !== name && !factor.interaction?.includes(name))
-    .map(({ nestedIn, ...factor }) => ({ ...factor, ...(nestedIn && nestedIn !== name && { nestedIn }) }));
+    .map(({ nestedIn, ...factor }) => {
+      const parent = nestedIn === name ? above : nestedIn;
+      return { ...factor, ...(parent && { nestedIn: parent }) };
+    });
   return {
     ...spec,
     factors,
-    rows: spec.rows.map(without),
-    leftOutFactors: [...(spec.leftOutFactors ?? []), { factor: main[at], levels }],
-    ...(spec.predict?.levels && {
-      predict: { ...spec.predict, levels: spec.predict.levels.filter((_, i) => i !== at) },
-    }),
+    rows: spec.rows.map((row) => ({ ...row, levels: without(row.levels) })),
+    leftOutFactors: [
+      ...(spec.leftOutFactors ?? []),
+      { factor: main[at], levels: spec.rows.map(({ levels }) => levels?.[at] ?? null) },
+    ],
+    ...(spec.predict?.levels && { predict: { ...spec.predict, levels: without(spec.predict.levels) } }),
   };
 }
 
 function withFactor(spec: GlmSpec, name: string): GlmSpec {
   const entry = spec.leftOutFactors!.find(({ factor }) => factor.name === name)!;
-  const main = (spec.factors ?? []).filter(({ interaction }) => !interaction);
+  const main = mainFactors(spec);
   return {
     ...spec,
     factors: [...main, entry.factor, ...(spec.factors ?? []).filter(({ interaction }) => interaction)],
