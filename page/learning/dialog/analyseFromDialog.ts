@@ -4,10 +4,9 @@ import { useModelStore } from '../../model/store/modelStore';
 import { analyseNetwork } from '../builders/analyseFlow';
 import { bindBuilderData } from '../builders/builderData';
 import { dialogProblem } from './dialogChecks';
-import { type DialogState, dialogName, specWithTable } from './dialogData';
+import { type DialogState, dialogName } from './dialogData';
 import { dialogSpec } from './dialogSpec';
 import { useLearnDialog } from './learnDialog';
-import { dataOfSpec } from './storedForm';
 
 const store = useModelStore.getState;
 
@@ -21,7 +20,7 @@ export async function analyseFromDialog(meanProblem?: string): Promise<void> {
   try {
     await analyseNetwork({
       kind: state.form.kind,
-      spec: specToBuild(state),
+      spec: dialogSpec(state.form),
       constructId: state.editId,
       name: dialogName(state, store().model).inEffect,
       onMade: (editId) => useLearnDialog.setState({ editId }),
@@ -33,16 +32,6 @@ export async function analyseFromDialog(meanProblem?: string): Promise<void> {
   } finally {
     useLearnDialog.setState({ busy: false });
   }
-}
-
-/** The table may say more than the form holds, as the columns by which a population is split. */
-function specToBuild(state: DialogState) {
-  const spec = dialogSpec(state.form);
-  if (!state.data) return spec;
-  const { kind } = state.form;
-  const read = specWithTable(state, store().model);
-  const isSame = JSON.stringify(dataOfSpec(kind, read)) === JSON.stringify(dataOfSpec(kind, spec));
-  return isSame ? read : spec;
 }
 
 /** Lets the new or changed construct read the dialog's data; answers the other networks that were built again. */

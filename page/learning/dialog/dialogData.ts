@@ -131,7 +131,7 @@ function tableName(state: DialogState, model: Model) {
 }
 
 /** The specification with the data of the table. */
-export function specWithTable(state: DialogState, model: Model): LearningSpec {
+function specWithTable(state: DialogState, model: Model): LearningSpec {
   const construct = dialogConstruct(state, model);
   const { table, map, rows } = state.data!;
   return injectDataTable(construct, construct.spec, state.draft ?? table, map, rows);

@@ -20,6 +20,7 @@ test.each<[DialogKind, string | undefined, Partial<DialogForm>]>([
   ['betaBinomial', 'failureOnDemand', {}],
   ['betaBinomial', undefined, { priorParam: 'meanSpread', priorTreatment: 'learned', pooling: 'perGroup' }],
   ['betaBinomial', undefined, { rows: rows(['A', '15..30', '≥4']), layout: 'rows' }],
+  ['betaBinomial', undefined, { splitBy: ['site'], rows: [{ group: 'A', a: '9', b: '2', splits: ['Ems'] }] }],
   ['normal', undefined, { spreadForm: 'sd' }],
   ['normal', undefined, { withinVar: 'common', groups: [{ group: 'A', values: [1, 2] }] }],
   ['eventRate', 'unitRates', {}],

@@ -32,6 +32,8 @@ export interface FormRow {
   group: string;
   a: string;
   b: string;
+  /** One per column of `splitBy`. */
+  splits?: string[];
 }
 
 /** The measurements of a group. */
@@ -119,6 +121,8 @@ export interface DialogForm {
   /** Laws in place of the engine's defaults. */
   overrides: Record<string, string>;
   rows: FormRow[];
+  /** The columns that split the populations of a probability. */
+  splitBy?: string[];
   /** The data of a distribution fit, and of an average whose spread is learned. */
   groups: RawGroup[];
   layout: DataLayout;
@@ -158,7 +162,13 @@ export function formForKind(before: DialogForm, kind: DialogKind, preset?: strin
   const common: DialogForm = {
     ...before,
     ...{ kind, preset: undefined, family: '', overrides: {}, typed: [], source: undefined },
-    ...{ withinVar: 'known', spreadForm: 'precision', betweenSpread: WEAK, sigmaSpread: WEAK },
+    ...{
+      splitBy: undefined,
+      withinVar: 'known',
+      spreadForm: 'precision',
+      betweenSpread: WEAK,
+      sigmaSpread: WEAK,
+    },
     ...{ pooling: 'shared', priorTreatment: 'fixed', layout: 'summary', predict: NO_PREDICTION, groups: [] },
     texts: { ...before.texts, 'normal.sigmaPrior': FIELD_STARTS['normal.sigmaPrior'], ...startTextsOf(kind) },
   };

@@ -73,10 +73,12 @@ const SPECS: Record<DialogKind, (form: DialogForm) => LearningSpec> = {
     ...pooled(form),
     priorParam: form.priorParam,
     ...shownPriors(form),
-    rows: form.rows.map(({ group, a, b }) => {
+    rows: form.rows.map(({ group, a, b, splits = [] }) => {
       const [{ n, nBound }, { n: x, nBound: xBound }] = [a, b].map(parseTrialBound);
-      return { group, n, x, ...(nBound && { nBound }), ...(xBound && { xBound }) };
+      const columns = Object.fromEntries(splits.map((value, i) => [form.splitBy?.[i], value]));
+      return { ...columns, group, n, x, ...(nBound && { nBound }), ...(xBound && { xBound }) };
     }),
+    ...(form.splitBy?.length && { splitBy: form.splitBy }),
     compact: isCompact(form),
   }),
   normal(form) {

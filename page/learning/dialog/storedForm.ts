@@ -136,7 +136,7 @@ const OWN_CHOICES: Partial<Record<DialogKind, OwnChoices>> = {
   }),
 };
 
-type FormData = Partial<Pick<DialogForm, 'rows' | 'groups'>>;
+type FormData = Partial<Pick<DialogForm, 'rows' | 'groups' | 'splitBy'>>;
 
 /** The data of a specification as the form holds them. */
 export function dataOfSpec(kind: DialogKind, spec: LearningSpec): FormData {
@@ -144,10 +144,12 @@ export function dataOfSpec(kind: DialogKind, spec: LearningSpec): FormData {
 }
 
 const DATA: Record<DialogKind, (spec: never) => FormData> = {
-  betaBinomial: ({ rows = [] }: BetaBinomialSpec) => ({
-    rows: rows.map(({ group, n, x, nBound, xBound }) =>
-      formRow(group, trialBoundText(n, nBound), trialBoundText(x, xBound)),
-    ),
+  betaBinomial: ({ rows = [], splitBy }: BetaBinomialSpec) => ({
+    splitBy,
+    rows: rows.map(({ group, n, x, nBound, xBound, ...columns }) => ({
+      ...formRow(group, trialBoundText(n, nBound), trialBoundText(x, xBound)),
+      ...(splitBy && { splits: splitBy.map((column) => String(columns[column] ?? '')) }),
+    })),
   }),
   normal: ({ withinVar = 'known', rows = [] }: NormalSpec) =>
     withinVar === 'known'
