@@ -8,6 +8,8 @@ export interface ParentEntry {
   id: string;
   name: string;
   states: string[];
+  /** How many steps back the node reads the parent; nothing within the step. */
+  lag?: number;
 }
 
 /** One column of a probability grid. */
@@ -36,7 +38,11 @@ export function nodeParents(network: Network | null | undefined, node: Node): No
 
 /** The parents whose states span the columns of the node's grid. */
 export function parentStates(network: Network, node: Node): ParentEntry[] {
-  return linkedParents(network, node).map(parentEntry);
+  const links = parentLinksOf(network, node.id);
+  return linkedParents(network, node).map((parent, i) => {
+    const { lag } = links[i];
+    return { ...parentEntry(parent), ...(lag && { lag }) };
+  });
 }
 
 /** The parents that a partition or a rule may test. */

@@ -113,6 +113,8 @@ export interface FoldedRun {
   /** The networks that it stands for. */
   replaces: string[];
   steps: number;
+  /** What other networks read of them: the node that stands for it, and its step from 1. */
+  read?: { sourceNetwork: string; sourceNode: string; node: string; step: number }[];
   /** How the run was read. */
   notes?: string[];
   /** What the calculation of dynamic networks does not take. */

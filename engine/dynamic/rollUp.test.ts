@@ -143,14 +143,29 @@ test('folds a chain whose nodes carry their step in their ids, as written-out ne
     ['n1.x_1', 'n2.x_1'],
     ['n2.x_1_carry', 'n3.x_1'],
     ['n2.x_2', 'n3.x_2'],
+    ['fixed.a', 'plan.p'],
+    ['n2.x_1', 'plan.q'],
+    ['n2.x_2', 'plan.r'],
   ].map(([source, target]) => {
     const [[sourceNetwork, sourceNode], [targetNetwork, targetNode]] = [source.split('.'), target.split('.')];
     return { sourceNetwork, sourceNode, targetNetwork, targetNode };
   });
   const networks = chain.map((each) => ({ ...each, name: each.id }));
   const ids = networks.map(({ id }) => id);
-  const { network, steps, notReady } = rolledUp({ networks, links } as unknown as Model, ids, undefined);
+  const plan = {
+    id: 'plan',
+    name: 'Plan',
+    nodes: ['p', 'q', 'r'].map((id) => node(id, 'Normal(0, 1)')),
+    links: [],
+  };
+  const model = { networks: [...networks, plan], links } as unknown as Model;
+  const { network, steps, notReady, read } = rolledUp(model, ids, undefined);
   expect([steps, notReady]).toEqual([4, []]);
+  expect(read!.map((each) => [each.node, each.step])).toEqual([
+    ['a', 1],
+    ['x', 2],
+    ['x', 3],
+  ]);
   expect(network.nodes.map(({ id, timeRole }) => [id, timeRole])).toEqual([
     ['a', 'static'],
     ['x', 'dynamic'],

@@ -69,6 +69,11 @@ export function rolledUp(model: Model, networkIds: readonly string[], data: Case
       return { ...link, targetNetwork: id, targetNode: base, ...step };
     }),
     replaces: [...networkIds],
+    read: (model.links ?? []).flatMap(({ sourceNetwork, sourceNode, targetNetwork }) => {
+      if (!networkIds.includes(sourceNetwork) || networkIds.includes(targetNetwork)) return [];
+      const source = originOf(copies, sourceNetwork, sourceNode);
+      return source ? [{ sourceNetwork, sourceNode, node: source.base, step: source.step + 1 }] : [];
+    }),
     dataTable: { id: tableId, name: `${name} over time`, columns, rows },
     notes: [...notes],
     notReady: [...notReady],
@@ -115,10 +120,16 @@ function withoutStep(name: string): string {
 
 /** The value that a name stands for, seen from a copy: the node and how many steps back. */
 function readFrom(copies: Copies, { network, step }: Copy, id: string, fixed: ReadonlySet<string>) {
-  let source = copies.named(network.id, id);
+  const source = originOf(copies, network.id, id);
+  return source && { base: source.base, lag: fixed.has(source.base) ? 0 : step - source.step };
+}
+
+/** The copy whose value a node has: itself, or the one that is handed on to it. */
+function originOf(copies: Copies, network: string, node: string): Copy | undefined {
+  let source = copies.named(network, node);
   while (source?.fed && isHandedOn(copies, source))
     source = copies.named(source.fed.sourceNetwork, source.fed.sourceNode);
-  return source && { base: source.base, lag: fixed.has(source.base) ? 0 : step - source.step };
+  return source;
 }
 
 function parentLinks(

@@ -41,9 +41,10 @@ export function foldedRunLines(model: Model, { network, dataTable, links }: Fold
 /** What happens to the rest of the model when the new network takes the place of the old ones. */
 export function replacementTexts(
   model: Model,
-  { network, replaces }: FoldedRun,
+  run: FoldedRun,
 ): { links: string[]; notes: string[]; removed: string[] } {
-  const { links, notes } = matchDbnOutputsToTarget(model, network, replaces);
+  const { network, replaces } = run;
+  const { links, notes } = matchDbnOutputsToTarget(model, network, replaces, run);
   const { removed } = removeNetworkReferences(model, new Set(replaces));
   return {
     links: linkTexts(model, network, links, 'out'),

@@ -85,3 +85,24 @@ it('carries the links out of one network over from the steps of its nodes', () =
     ['cost', 'r', undefined],
   ]);
 });
+
+it('links by the steps that the engine found, where the networks hold several or none', () => {
+  const chain = [network('fixed', 'a'), network('n1', 'x_0', 'x_1'), network('n2', 'x_2', 'x_3')];
+  const model = modelOf(
+    [...chain, network('plan', 'p', 'q')],
+    'fixed > n1',
+    'n1 > n2',
+    'n1.x_1 > plan.p',
+    'n2.x_3 > plan.q',
+  );
+  const read = [
+    { sourceNetwork: 'n1', sourceNode: 'x_1', node: 'x', step: 2 },
+    { sourceNetwork: 'n2', sourceNode: 'x_3', node: 'x', step: 4 },
+  ];
+  const ids = chain.map(({ id }) => id);
+  const { links } = matchDbnOutputsToTarget(model, network('run', 'a', 'x'), ids, { read, steps: 4 });
+  expect(links.map(({ targetNode, step }) => [targetNode, step])).toEqual([
+    ['p', 2],
+    ['q', 4],
+  ]);
+});

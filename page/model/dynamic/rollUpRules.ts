@@ -1,4 +1,5 @@
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import type { FoldedRun } from '../../../common/routes/dynamicTypes';
 import { networkById } from '../store/storeModelHelpers';
 
 /** "sales" of "sales_12" and "sales12"; any other id as it is. */
@@ -64,24 +65,37 @@ interface RollUpCarryOver {
   notes: string[];
 }
 
-/** The links that led out of a chain of networks, led out of the dynamic network that takes its place. */
+/**
+ * The links that led out of a chain of networks, led out of the dynamic network that takes its place. Where the engine
+ * does not tell which step a node belongs to, the networks' order and the nodes' ids do.
+ */
 export function matchDbnOutputsToTarget(
   model: Model,
   dynamic: Network,
   networkIds: readonly string[],
+  { read = [], steps }: Partial<Pick<FoldedRun, 'read' | 'steps'>> = {},
 ): RollUpCarryOver {
   const chain = networkChainOrder(model, networkIds);
   const networkOf = (id: string) => networkById(model, id);
   const only = chain.length === 1 ? networkOf(chain[0]) : undefined;
   const inside = only && stepsInside(only);
-  const end = inside ? Math.max(0, ...inside.values()) : chain.length - 1;
+  const end = (steps ?? (inside ? Math.max(0, ...inside.values()) + 1 : chain.length)) - 1;
   const notes: string[] = [];
   const carried = (model.links ?? []).flatMap((link) => {
     if (!chain.includes(link.sourceNetwork) || chain.includes(link.targetNetwork)) return [];
-    const place = inside ? (inside.get(link.sourceNode) ?? end) : chain.indexOf(link.sourceNetwork);
+    const told = read.find(
+      ({ sourceNetwork, sourceNode }) =>
+        sourceNetwork === link.sourceNetwork && sourceNode === link.sourceNode,
+    );
+    const place = told
+      ? told.step - 1
+      : inside
+        ? (inside.get(link.sourceNode) ?? end)
+        : chain.indexOf(link.sourceNetwork);
     const source = networkOf(link.sourceNetwork);
     const name = source?.nodes.find(({ id }) => id === link.sourceNode)?.name || link.sourceNode;
-    const node = matchingNode(dynamic, link.sourceNode, name);
+    const node =
+      dynamic.nodes.find(({ id }) => id === told?.node) ?? matchingNode(dynamic, link.sourceNode, name);
     if (node) return [{ link, place, node }];
     const target = networkOf(link.targetNetwork)?.name || link.targetNetwork;
     notes.push(

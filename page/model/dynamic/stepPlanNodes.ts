@@ -3,7 +3,7 @@ import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { StepNode } from '../../../common/routes/dynamicTypes';
 import { renameIdentifiers } from '../tables/identifierRenames';
-import { lagOf, lagsByParent } from './lagRules';
+import { laggedParentText, lagOf, lagsByParent } from './lagRules';
 
 /** A part of the plan, or why there is none. */
 export type Planned<T> = { value: T } | { problem: string };
@@ -84,7 +84,7 @@ function probabilityNode(network: Network, node: Node, fixed: boolean): Planned<
     return {
       problem: `${nameOfNode(node)} reads an earlier step: give its probabilities at the first step.`,
     };
-  const parents = links.map((link) => laggedReference(link.parent, lagOf(link)));
+  const parents = links.map((link) => laggedParentText(link.parent, lagOf(link)));
   return { value: { id, role: 'dynamic', ...statesOf(node), parents, probabilities, ...first } };
 }
 
@@ -122,7 +122,7 @@ function partitionedNode(network: Network, node: Node): Planned<StepNode> {
     value: {
       id: node.id,
       role: 'dynamic',
-      partitions: partitions.map((parent) => laggedReference(parent, nearestLag(parent))),
+      partitions: partitions.map((parent) => laggedParentText(parent, nearestLag(parent))),
       expressions,
       ...first.value,
       ...(isDiscreteNode(node) && statesOf(node)),
@@ -165,10 +165,4 @@ function partitionsOf(node: Node): Planned<{ partitions: string[]; expressions: 
   return partitions.length && written.length && written.every(Boolean)
     ? { value: { partitions, expressions: written } }
     : { problem: `${nameOfNode(node)}: give every partition an expression.` };
-}
-
-/** A parent as the engine reads it at a lag. */
-function laggedReference(id: string, lag: number) {
-  if (lag === 0) return id;
-  return lag === 1 ? `Previous(${id})` : `Previous(${id}, ${lag})`;
 }

@@ -11,7 +11,8 @@ import { shownAlone } from './generatedNetworkEdits';
 import { withoutGeneratedBy, withoutNetworksAndTheirs } from './removedNetworks';
 
 /** Networks written out step by step, as the engine folds them into one dynamic network. */
-export type RollUp = Pick<FoldedRun, 'network' | 'dataTable' | 'links' | 'replaces'>;
+export type RollUp = Pick<FoldedRun, 'network' | 'dataTable' | 'links' | 'replaces'> &
+  Partial<Pick<FoldedRun, 'read' | 'steps'>>;
 
 export interface RollUpActions {
   /**
@@ -41,9 +42,10 @@ export function rollUpActions({ get, generatedUpdate }: StoreTools): RollUpActio
 
 function withRollUp(
   model: Model,
-  { network: built, dataTable, links, replaces }: RollUp,
+  rollUp: RollUp,
   replaced: ReadonlySet<string>,
 ): { model: Model; id: string; removed: RemovedReferences } {
+  const { network: built, dataTable, links, replaces } = rollUp;
   const others = model.networks.filter(({ id }) => !replaced.has(id));
   const table: DataTable = {
     id: numberedId(dataTable.id, new Set(model.dataTables?.map(({ id }) => id))),
@@ -63,7 +65,7 @@ function withRollUp(
     ...(mapPosition && { mapPosition }),
   };
   const carried = replaced.size
-    ? matchDbnOutputsToTarget(model, network, replaces)
+    ? matchDbnOutputsToTarget(model, network, replaces, rollUp)
     : { links: [], outputs: [] };
   const { model: kept, removed } = withoutReplaced(model, replaced);
   const staying = new Set(kept.networks.map(({ id }) => id));
