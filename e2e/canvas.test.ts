@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
-import { dropFile, press, titleShows } from './workbenchPage';
+import { dropFile, press, section, titleShows } from './workbenchPage';
 
 const node = (id: string, name: string, x: number) => ({
   id,
@@ -19,13 +19,14 @@ const model = {
     {
       id: 'flood',
       name: 'Flood risk (east)',
+      kind: 'causal',
       // So far apart that they are never in view together at full size.
       nodes: [node('rain', 'Rain', 0), node('pump', 'Pump', 4000)],
       links: [{ parent: 'rain', child: 'pump' }],
     },
   ],
   links: [],
-  dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+  dataSets: ['Case 1', 'Case 2'].map((id) => ({ id, observations: [], results: [] })),
 };
 
 test('a node is observed from its menu, and a picture holds the whole network', async () => {
@@ -49,6 +50,16 @@ test('a node is observed from its menu, and a picture holds the whole network', 
   await press(application, 'Version history');
   await page.getByRole('button', { name: 'Save version' }).press('Delete');
   await page.keyboard.press('Escape');
+  await card.waitFor();
+
+  // Nor does one that takes away what has the focus.
+  await card.click({ button: 'right' });
+  await choose('Set do() intervention').hover();
+  await choose('Case 1').hover();
+  await choose('do( Rain = Yes )').click();
+  const badge = (await section(application, 'Observation')).getByRole('button', { name: /do\( Rain/ });
+  await badge.press('Delete');
+  await expect.poll(() => badge.count()).toBe(0);
   await card.waitFor();
 
   await press(application, 'Export network as image');

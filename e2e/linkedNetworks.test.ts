@@ -31,6 +31,7 @@ const model = {
   ],
   groups: [{ id: 'g', label: 'Ground', members: ['site'] }],
   links: [],
+  annotations: [{ id: 'note', position: { x: 0, y: -160 }, text: 'Who pays for the delay?' }],
   dataSets: [{ id: 'Case 1', observations: [], results: [] }],
   settings: { engine: 'dd' },
 };
@@ -43,15 +44,21 @@ test('two networks are linked on the map, and one reads what the other passes', 
   await dropFile(application, path);
   await titleShows(application, 'Works.cmpx');
   await press(application, 'Model');
+  await card(application, 'Costs').waitFor();
+  expect(await page.locator('.react-flow__node.selected').count()).toBe(0);
 
   const port = (name: string) => page.locator('.react-flow__handle').and(page.getByLabel(name));
   const editor = page.getByRole('dialog', { name: 'Link' });
+  await card(application, 'Costs').click({ position: { x: 40, y: 12 } });
   // The view may still be moving when the first line is drawn.
   await until('the link is drawn', async () => {
     await drag(port('Output: Delay (delay)'), port('Input: Days lost (days)'));
     return editor.isVisible();
   });
   await editor.getByText('Site · Delay → Costs · Days lost').waitFor();
+  // While the editor has the keyboard, no key deletes what is selected on the map.
+  await page.keyboard.press('Delete');
+  expect(await card(application, 'Costs').count()).toBe(1);
   await editor.getByRole('radio', { name: 'Statistic Pass one number' }).click();
   await editor.getByRole('button', { name: 'Done' }).click();
   await calculate(application);

@@ -145,3 +145,20 @@ test('a folder that is gone is told of, and closing right after a save waits for
   expect(await application.ended).toBe(0);
   expect(networksIn(path)).toBe(2);
 });
+
+test('a workbench that fails to draw keeps the unsaved work, and its window can be closed', async () => {
+  const application = await startApplication();
+  await startNetwork(application, 'New model');
+  await application.page.evaluate(() =>
+    Object.defineProperty(document, 'title', {
+      set() {
+        throw new Error('A fault');
+      },
+    }),
+  );
+  await startNetwork(application, 'Add network');
+  await application.page.getByText('Something went wrong').waitFor();
+  await application.closeWindow();
+  expect(await application.ended).toBe(0);
+  await asks(await application.startAgain(), 'Recover unsaved work?');
+});

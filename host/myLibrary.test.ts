@@ -91,7 +91,7 @@ it('refuses every path that leads out of the library or the item', async () => {
     expect(await host.invoke('userlib:saveItem', { slug, remove: [file] })).toEqual({ ok: false, message });
   }
   expect(await host.invoke('userlib:deleteItem', { slug: '.' })).toMatchObject({ ok: false });
-  expect(library.yourLibraryPath('../x')).toBe(join(dir, '.._x'));
+  expect(await library.yourLibraryPath('../x')).toBe(join(dir, '.._x'));
   expect(readFileSync(join(dir, 'item.json'), 'utf8')).toBe('outside');
   expect(await slugs()).toEqual(['dam', 'other']);
 });

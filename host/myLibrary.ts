@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type {
@@ -8,6 +8,7 @@ import type {
   UserLibrarySaved,
 } from '../common/bridge/bridgeTypes';
 import { safeFolderName } from '../common/files/folderNames';
+import { exists, isFolder } from './files/exists';
 import { folderContains } from './files/folderContains';
 import { loggedFailure } from './files/loggedFailure';
 import { writeFileWhole } from './files/writeFileWhole';
@@ -46,9 +47,9 @@ export function myLibraryNotice(): string | undefined {
 }
 
 /** The folder of an item, or a file inside it; fails when that would lie outside. */
-export function yourLibraryPath(slug: string, file?: string): string {
+export async function yourLibraryPath(slug: string, file?: string): Promise<string> {
   const base = resolve(yourLibraryDir());
-  const name = isFolderIn(base, slug) ? slug : safeFolderName(String(slug ?? ''));
+  const name = (await isFolderIn(base, slug)) ? slug : safeFolderName(String(slug ?? ''));
   if (/^\.*$/.test(name)) throw new Error('Refused: not an item name.');
   const folder = resolve(base, name);
   if (!folderContains(base, folder)) throw new Error('Refused: outside My Library.');
@@ -59,8 +60,9 @@ export function yourLibraryPath(slug: string, file?: string): string {
 }
 
 /** Folders that the user made or copied there may have names that the modeller itself wouldn't give. */
-function isFolderIn(base: string, name: string): boolean {
-  return existsSync(base) && readdirSync(base).includes(name) && isFolder(join(base, name));
+async function isFolderIn(base: string, name: string): Promise<boolean> {
+  const names = await readdir(base).catch((): string[] => []);
+  return names.includes(name) && isFolder(join(base, name));
 }
 
 function chosenDir(): { dir: string; notice?: string } | undefined {
@@ -76,7 +78,7 @@ function chosenDir(): { dir: string; notice?: string } | undefined {
 function defaultDir(): { dir: string; notice?: string } {
   const dir = join(appPaths().home, 'Zorvik vedodive', 'My Library');
   const earlier = join(appPaths().home, 'Zorvik vedodive', 'Your Library');
-  if (!isFolder(earlier)) return { dir };
+  if (!statSync(earlier, { throwIfNoEntry: false })?.isDirectory()) return { dir };
   if (existsSync(dir)) {
     return {
       dir,
@@ -95,10 +97,6 @@ function defaultDir(): { dir: string; notice?: string } {
       notice: `Your Library is now My Library, but its folder could not be renamed (${(error as Error).message}); your items stay in ${earlier}.`,
     };
   }
-}
-
-function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }
 
 function choiceFile() {
@@ -121,10 +119,10 @@ async function chooseDir(platform: Platform, page: PageLoad): Promise<{ dir: str
 async function listItems(): Promise<{ dir: string; items: UserLibraryEntry[] }> {
   const dir = yourLibraryDir();
   const items: UserLibraryEntry[] = [];
-  if (!existsSync(dir)) return { dir, items };
+  if (!(await exists(dir))) return { dir, items };
   try {
     for (const slug of await readdir(dir)) {
-      if (!existsSync(join(dir, slug, 'item.json'))) continue;
+      if (!(await exists(join(dir, slug, 'item.json')))) continue;
       try {
         items.push(await readItem(dir, slug));
       } catch (error) {
@@ -144,7 +142,7 @@ async function readItem(dir: string, slug: string): Promise<UserLibraryEntry> {
   return {
     slug,
     item: item as Record<string, unknown>,
-    story: existsSync(story) ? await readFile(story, 'utf8') : '',
+    story: (await exists(story)) ? await readFile(story, 'utf8') : '',
   };
 }
 
@@ -154,7 +152,7 @@ async function readItemFile(request: {
   binary?: boolean;
 }): Promise<string | null> {
   try {
-    const path = yourLibraryPath(request.slug, String(request.file ?? ''));
+    const path = await yourLibraryPath(request.slug, String(request.file ?? ''));
     return await readFile(path, request.binary === true ? 'base64' : 'utf8');
   } catch (error) {
     console.error('[userlib:readFile] failed', error);
@@ -166,7 +164,7 @@ async function saveItem(request: SaveItemRequest): Promise<UserLibrarySaved> {
   const { slug, create } = request;
   try {
     const dir = yourLibraryDir();
-    const folder = yourLibraryPath(slug);
+    const folder = await yourLibraryPath(slug);
     await mkdir(create ? dir : folder, { recursive: true });
     if (create && !(await makeNew(folder))) {
       return { ok: false, exists: true, message: `My Library already has a folder “${slug}”.` };
@@ -187,9 +185,9 @@ async function saveItem(request: SaveItemRequest): Promise<UserLibrarySaved> {
 async function changeFiles({ slug, files = {}, remove = [] }: SaveItemRequest) {
   for (const [name, { text = '', base64 }] of Object.entries(files)) {
     const data = base64 === undefined ? text : Buffer.from(base64, 'base64');
-    await writeFileWhole(yourLibraryPath(slug, name), data);
+    await writeFileWhole(await yourLibraryPath(slug, name), data);
   }
-  for (const name of remove) await rm(yourLibraryPath(slug, name), { force: true });
+  for (const name of remove) await rm(await yourLibraryPath(slug, name), { force: true });
 }
 
 /** False when there is one of that name already, also in other letter case where the system sees no difference. */
@@ -205,8 +203,8 @@ async function makeNew(folder: string): Promise<boolean> {
 
 async function deleteItem({ slug }: { slug: string }): Promise<DoneOrMessage> {
   try {
-    const folder = yourLibraryPath(slug);
-    if (!existsSync(join(folder, 'item.json'))) {
+    const folder = await yourLibraryPath(slug);
+    if (!(await exists(join(folder, 'item.json')))) {
       return { ok: false, message: `My Library has no item in a folder “${slug}”.` };
     }
     await rm(folder, { recursive: true });

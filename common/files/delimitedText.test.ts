@@ -43,6 +43,26 @@ test.each([
     ],
   ],
   ['commas beside semicolons', 'name,codes\nx,a;b', ['name', 'codes'], [['x', 'a;b']]],
+  [
+    'line breaks in quoted cells',
+    'site,"Flow\n(m³/s)"\n"a ""b""\n\nc",5\n"d, e",6',
+    ['site', 'Flow (m³/s)'],
+    [
+      ['a "b"  c', '5'],
+      ['d, e', '6'],
+    ],
+  ],
+  [
+    'stray quotes within their lines',
+    'pipe,n\n"5 inch,1\n"6 inch",2\n7" wide,3\n8,4',
+    ['pipe', 'n'],
+    [
+      ['5 inch,1', ''],
+      ['6 inch', '2'],
+      ['7 wide,3', ''],
+      ['8', '4'],
+    ],
+  ],
   ['columns of one name', 'a,a (2),a,a\n1,2,3,4', ['a', 'a (2)', 'a (3)', 'a (4)'], [['1', '2', '3', '4']]],
 ])('reads %s', (_, text, columns, rows) => {
   expect(parseDelimitedText(text)).toEqual({ columns, rows });

@@ -6,13 +6,10 @@ export interface DelimitedTable {
 
 /**
  * The table in a text whose cells are separated by tabs, commas or semicolons, with or without a header row; undefined
- * for a blank text. Lines are split before quotes are read, so a quoted cell cannot hold a line break.
+ * for a blank text.
  */
 export function parseDelimitedText(text: string): DelimitedTable | undefined {
-  const lines = text
-    .replaceAll('\r', '')
-    .split('\n')
-    .filter((line) => line.trim() !== '');
+  const lines = rowTexts(text.replaceAll('\r', '')).filter((line) => line.trim() !== '');
   if (lines.length === 0) return undefined;
   const cells = cellsOf(lines);
   const width = cells.reduce((widest, row) => Math.max(widest, row.length), 0);
@@ -21,6 +18,53 @@ export function parseDelimitedText(text: string): DelimitedTable | undefined {
     columns: differentNames(Array.from({ length: width }, (_, i) => header[i] || `column ${i + 1}`)),
     rows: (header.length > 0 ? cells.slice(1) : cells).map((row) => padded(row, width)),
   };
+}
+
+const QUOTED_CELL = /\s*"[^"]*(?:""[^"]*)*"\s*(?:[,;]|$)/y;
+const OPEN_CELL = /\s*"[^"]*(?:""[^"]*)*$/y;
+const PLAIN_CELL = /(?!\s*")[^,;]*(?:[,;]|$)/y;
+
+/** The lines; those between which a quoted cell goes on, as spreadsheets write a long heading, are one. */
+function rowTexts(text: string): string[] {
+  const lines = text.split('\n');
+  if (!text.includes('"') || lines.find((line) => line.trim() !== '')?.includes('\t')) return lines;
+  const rows: string[] = [];
+  for (let at = 0; at < lines.length; at++) {
+    const last = hasOddQuote(lines[at]!) && endsInCell(lines[at]!) ? endOfCell(lines, at) : at;
+    rows.push(last > at ? lines.slice(at, last + 1).join(' ') : lines[at]!);
+    at = last;
+  }
+  return rows;
+}
+
+/** Quick, and true for every line at whose end a cell is open. */
+function hasOddQuote(line: string): boolean {
+  let odd = false;
+  for (let at = line.indexOf('"'); at >= 0; at = line.indexOf('"', at + 1)) odd = !odd;
+  return odd;
+}
+
+/** The line in which the cell ends that is open after this one; this one when its quote is a stray one. */
+function endOfCell(lines: string[], from: number): number {
+  for (let at = from + 1; at < lines.length; at++) {
+    const isOpen = endsInCell(`"${lines[at]}`);
+    if (isOpen === undefined) return from;
+    if (!isOpen) return at;
+  }
+  return from;
+}
+
+/** Whether a quoted cell is open at the end of the line; undefined where one ends in the middle of a text. */
+function endsInCell(line: string): boolean | undefined {
+  for (let at = 0; at < line.length; ) {
+    const cell = [OPEN_CELL, QUOTED_CELL, PLAIN_CELL].find((pattern) => {
+      pattern.lastIndex = at;
+      return pattern.test(line);
+    });
+    if (!cell || cell === OPEN_CELL) return cell && true;
+    at = cell.lastIndex;
+  }
+  return false;
 }
 
 /** Columns are known by their names: the second "a" becomes "a (2)". */

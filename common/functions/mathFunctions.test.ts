@@ -118,6 +118,7 @@ const KNOWN: Record<string, [formula: string, result: number][]> = {
     ['cpk(10, 4, 8, 1) + 10 * cp(10, 4, 1)', 2 / 3 + 10],
     ['cpm(10, 4, 8, 4, 5)', 0.2],
     ['ppmDefective(3, -3, 0, 1)', 2699.79606],
+    ['yieldNormal(3, -3, 0, 1) + yieldNormal(-3, 3, 0, 1)', 0],
     ['ppmDefective(8, -8, 0, 1) * 1e9', 1.2442],
     ['sigmaLevel(3.4)', 5.99985],
     ['dpmo(3, 100, 10)', 3000],

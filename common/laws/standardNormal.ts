@@ -25,7 +25,7 @@ export function standardNormalDensity(z: number) {
 export function standardNormalMass(from: number, to: number) {
   const width = to - from;
   const middle = (from + to) / 2;
-  if (width * Math.max(1, Math.abs(middle)) < 1e-3)
+  if (Math.abs(width) * Math.max(1, Math.abs(middle)) < 1e-3)
     return standardNormalDensity(middle) * width * (1 + ((middle * middle - 1) * width * width) / 24);
   return from > 0
     ? standardNormalCdf(-from) - standardNormalCdf(-to)

@@ -1,6 +1,12 @@
 import { expect, it } from 'vitest';
 import { buildMarginalBins } from './marginalBins';
-import { gridValueAt, percentileOfValue, quantileAt, valueAtPercentile } from './percentileReading';
+import {
+  binsOrGridPercentile,
+  gridValueAt,
+  percentileOfValue,
+  quantileAt,
+  valueAtPercentile,
+} from './percentileReading';
 import {
   distributionScale,
   formatRelativeToScale,
@@ -58,4 +64,7 @@ it('counts a value with all the probability that it holds', () => {
   expect([0, 1, 1.5, 2].map((value) => Math.round(percentileOfValue(value, { bins: whole }).pct!))).toEqual([
     5, 20, 20, 100,
   ]);
+  // A grid knows them only to its nearest percent.
+  const coarse = { percentiles: { '5': 0, '50': 2, '95': 2 } };
+  expect(binsOrGridPercentile(whole.bins, 1.5, coarse as never).pct).toBeCloseTo(20);
 });

@@ -153,6 +153,7 @@ export function binsOrGridPercentile(
   value: number,
   statistics: Statistics,
 ): PercentileRead {
-  if (percentileGrid(statistics).length) return percentileOfValue(value, { statistics });
+  const isWhole = bins.every(({ whole }) => whole);
+  if (!isWhole && percentileGrid(statistics).length) return percentileOfValue(value, { statistics });
   return { pct: binsPercentile({ bins }, value), source: 'bins' };
 }

@@ -32,14 +32,14 @@ export function withNumber(
   { figure, target, name }: ReadNumber,
   read: ReadableNode,
 ): CaseSetting {
-  const value = figureOf(
-    read,
-    figure.function,
-    figure.args.map((arg) => argumentOf(arg, setting, target)),
-  );
+  const args = figure.args.map((arg) => argumentOf(arg, setting, target));
+  const value = figureOf(read, figure.function, args);
   if (Number.isNaN(value)) {
+    const reads = `“${target.name}” reads the ${WORDS[figure.function] ?? figure.function}`;
     throw new Refusal(
-      `“${target.name}” reads the ${WORDS[figure.function] ?? figure.function} of “${read.node.name}”, which has none.`,
+      typeof args[0] === 'string'
+        ? `${reads} “${args[0]}” of “${read.node.name}”, which has no such state.`
+        : `${reads} of “${read.node.name}”, which has none.`,
     );
   }
   const key = nodeKey(target);
@@ -54,8 +54,15 @@ export function withNumber(
 
 const WORDS: Record<string, string> = {
   sd: 'standard deviation',
-  pstate: 'probability of a state',
+  pstate: 'probability of the state',
+  pTrue: 'probability of a true state',
+  pFalse: 'probability of a false state',
+  pgt: 'probability of greater values',
+  plt: 'probability of smaller values',
+  pbetween: 'probability of a range',
   valueAtRisk: 'value at risk',
+  condValueAtRisk: 'conditional value at risk',
+  nps: 'Net Promoter Score',
 };
 
 function fixedAt({ states, name }: ModelNode, value: number): HardFinding {

@@ -75,7 +75,8 @@ function findingOf(node: ModelNode, { entries }: Observation, refuse: () => neve
   const weights = Float64Array.from(states.labels, (_, i) =>
     ranges.reduce((sum, range) => sum + range.weight * shareInside(node, states, i, range), 0),
   );
-  return { kind: 'likelihood', weights };
+  // As a single value that is in no state.
+  return weights.some((weight) => weight > 0) ? { kind: 'likelihood', weights } : undefined;
 }
 
 function weightOf({ weight = 1 }: ObservationEntry) {

@@ -1,3 +1,5 @@
+import { counted } from '../../common/text/countTexts';
+
 /**
  * Reads a stored grid (a row per state, a column per combination of parent states) into cells by column, each column
  * divided by its sum. Gives a sentence's end in place of cells that cannot be used.
@@ -11,11 +13,12 @@ export function gridCells(
   const rows = Array.isArray(probabilities) ? probabilities : [];
   const count = states.length;
   if (!rows.length) return 'its probability table is empty';
-  if (rows.length !== count) return `its probability table has ${rows.length} rows for ${count} states`;
+  if (rows.length !== count)
+    return `its probability table has ${counted(rows.length, 'row')} for ${count} states`;
   const short = rows.findIndex((row) => !Array.isArray(row) || row.length !== columns);
   if (short >= 0) {
     const length = Array.isArray(rows[short]) ? rows[short].length : 0;
-    return `its probability table has ${length} columns where its parents make ${columns}`;
+    return `its probability table has ${counted(length, 'column')} where its parents make ${columns}`;
   }
   const cells = new Float64Array(columns * count);
   for (let column = 0; column < columns; column++) {

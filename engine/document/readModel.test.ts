@@ -113,7 +113,7 @@ describe('tables', () => {
       },
       'its probabilities where Node w = Yes are all 0',
     ],
-    [{ type: 'Manual', probabilities: [[1], [0]] }, '1 columns where its parents make 2'],
+    [{ type: 'Manual', probabilities: [[1], [0]] }, '1 column where its parents make 2'],
     [
       {
         type: 'Manual',
@@ -254,6 +254,7 @@ describe('findings', () => {
     ['size', [{ value: '2.50' }], { kind: 'state', state: 1 }],
     ['bins', [{ value: 10 }], { kind: 'state', state: 2, value: 10 }],
     ['bins', [{ value: '', censoring: { min: 5 } }], [0, 0.5, 1]],
+    ['bins', [{ value: '20 - 30' }], undefined],
     ['count', [{ value: '0 - 2' }], [1, 0.5]],
     ['free', [{ value: '3.5' }], { kind: 'value', value: 3.5 }],
     ['free', [{ value: '-2 - -1' }], { kind: 'ranges', ranges: [{ lower: -2, upper: -1, weight: 1 }] }],

@@ -1,3 +1,4 @@
+import { trueStateIndex } from '../../common/document/booleanStates';
 import type { ModelNode } from '../document/networkModel';
 import { stateNamed } from '../document/states';
 import type { Distribution } from './distribution';
@@ -40,9 +41,14 @@ const FIGURES: Record<string, Figure | undefined> = {
     const anyCase = labels.findIndex((label) => label.trim().toLowerCase() === text.trim().toLowerCase());
     return shares?.[position >= 0 ? position : anyCase] ?? Number.NaN;
   },
-  pTrue: ({ node, shares }) => shares?.[node.states?.trueState ?? 1] ?? Number.NaN,
-  pFalse: ({ node, shares }) => (shares ? 1 - (shares[node.states?.trueState ?? 1] ?? 0) : Number.NaN),
+  pTrue: trueShare,
+  pFalse: (read) => 1 - trueShare(read),
 };
+
+/** NaN for a node without a true state. */
+function trueShare({ node, shares }: ReadableNode) {
+  return shares?.[trueStateIndex(node.states?.labels ?? [])] ?? Number.NaN;
+}
 
 function below(distribution: Distribution | undefined, x: number) {
   if (!distribution) return Number.NaN;

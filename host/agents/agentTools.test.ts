@@ -59,7 +59,7 @@ function startHost({ agentMode = false } = {}) {
     platform: platform as unknown as Platform,
     log: (line) => log.push(line),
     agentMode,
-    refusedPath: (path) => path.includes('library'),
+    refusedPath: async (path) => path.includes('library'),
     refusal: consent.refusal,
     owner: { id: 'modeller', name: 'Modeller', version: '1', launch: { command: 'node', args: ['--mcp'] } },
   });

@@ -21,7 +21,7 @@ interface AgentToolsOptions {
   /** Started for AI apps: the window is hidden until a tool shows it. */
   agentMode: boolean;
   /** Whether a path is one that the modeller never writes. */
-  refusedPath(path: string): boolean;
+  refusedPath(path: string): Promise<boolean>;
   refusal(caller: ToolCall['caller']): Promise<string | undefined>;
   /** Names this modeller to AI apps while it does not run; absent where it shall not be started by them. */
   owner?: Parameters<typeof writeAppManifest>[0]['owner'];

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs';
 import { link, rm } from 'node:fs/promises';
 import { dirname, extname, isAbsolute } from 'node:path';
 import type { ModelFileText } from '../../common/bridge/bridgeTypes';
+import { exists } from '../files/exists';
 import { noteStamp } from '../files/fileStamps';
 import { writeNew } from '../files/writeFileWhole';
 
@@ -11,21 +11,21 @@ let count = 0;
 export async function saveNewModel(
   path: string,
   contents: ModelFileText,
-  refusedPath: (path: string) => boolean,
+  refusedPath: (path: string) => Promise<boolean>,
 ): Promise<{ path: string } | { error: string }> {
   if (!isAbsolute(path)) return { error: 'The path must be absolute.' };
   if (extname(path).toLowerCase() !== '.cmpx') return { error: 'The file must end in .cmpx.' };
-  if (refusedPath(path)) {
+  if (await refusedPath(path)) {
     return { error: `${path} is in a model library, which the modeller never writes to.` };
   }
   const folder = dirname(path);
-  if (!existsSync(folder)) return { error: `The folder ${folder} does not exist.` };
+  if (!(await exists(folder))) return { error: `The folder ${folder} does not exist.` };
   try {
     await writeNewFile(path, contents);
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
-    const exists = `${path} already exists, and the modeller never writes over a file: choose a new name.`;
-    return { error: code === 'EEXIST' ? exists : `Could not write ${path}: ${message}` };
+    const taken = `${path} already exists, and the modeller never writes over a file: choose a new name.`;
+    return { error: code === 'EEXIST' ? taken : `Could not write ${path}: ${message}` };
   }
   await noteStamp(path);
   return { path };

@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { DataFileFailure, DataFileInfo, DataFilePayload } from '../../common/bridge/bridgeTypes';
 import { dataFileFormatOf } from '../../common/files/dataFileFormats';
 import { errorSentence } from '../../common/files/systemErrors';
 import { textOfBytes } from '../../common/files/textOfBytes';
-import type { FileFilter, PageLoad, Platform } from '../platform/index';
+import { type FileFilter, isDiskSilent, type PageLoad, type Platform } from '../platform/index';
+import { exists } from './exists';
 import { ALL_FILES, chooseSavePath, rememberDir, saveDefaultPath } from './saveDialogs';
 import { writeFileWhole } from './writeFileWhole';
 
@@ -66,9 +66,10 @@ async function pickDataFile(platform: Platform, page: PageLoad) {
 }
 
 async function readFirst(candidates: string[]): Promise<DataFileInfo | DataFileFailure> {
-  const path = candidates.find((candidate) => candidate && existsSync(candidate));
-  if (!path) return { ok: false, missing: true, message: 'File not found' };
-  return dataFileInfo(path).catch(failureAt(path));
+  for (const path of candidates)
+    if (path && !(await isDiskSilent(path)) && (await exists(path)))
+      return dataFileInfo(path).catch(failureAt(path));
+  return { ok: false, missing: true, message: 'File not found' };
 }
 
 function failureAt(path: string) {

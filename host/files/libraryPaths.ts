@@ -1,6 +1,7 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { yourLibraryDir } from '../myLibrary';
+import { exists } from './exists';
 import { folderContains } from './folderContains';
 
 const LIBRARY_INDEXES = ['catalogue.json', 'library-index.json'];
@@ -13,28 +14,28 @@ export function modelLibraryDir(): string {
 }
 
 /** Whether a file belongs to a read-only library; My Library is the user's own and never counts. */
-export function isLibraryPath(path: string): boolean {
+export async function isLibraryPath(path: string): Promise<boolean> {
   if (!path) return false;
   try {
     const file = resolve(path);
     if (contains(yourLibraryDir(), file)) return false;
-    return liesInLibrary(file) || liesInLibrary(realPath(file));
+    return (await liesInLibrary(file)) || (await liesInLibrary(await realPath(file)));
   } catch {
     return false;
   }
 }
 
 /** Where symbolic links lead to, also for a file that is yet to be written. */
-function realPath(file: string): string {
-  return existsSync(file) ? realpathSync(file) : join(realpathSync(dirname(file)), basename(file));
+async function realPath(file: string): Promise<string> {
+  return realpath(file).catch(async () => join(await realpath(dirname(file)), basename(file)));
 }
 
-function liesInLibrary(file: string): boolean {
+async function liesInLibrary(file: string): Promise<boolean> {
   if (contains(modelLibraryDir(), file)) return true;
   let folder = dirname(file);
-  if (existsSync(join(folder, 'item.json'))) return true;
+  if (await exists(join(folder, 'item.json'))) return true;
   for (let level = 0; level < MOST_FOLDERS; level++) {
-    if (LIBRARY_INDEXES.some((name) => existsSync(join(folder, name)))) return true;
+    for (const name of LIBRARY_INDEXES) if (await exists(join(folder, name))) return true;
     const above = dirname(folder);
     if (above === folder) return false;
     folder = above;

@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs';
 import { open, readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { constants, gunzipSync } from 'node:zlib';
 import type { ModelFileContent, ModelSaveFailure } from '../../common/bridge/bridgeTypes';
 import { cmpxNameFor, FOREIGN_MODEL_EXTENSIONS, fileExtensionOf } from '../../common/files/modelFormats';
 import { errorSentence } from '../../common/files/systemErrors';
-import type { FileFilter, PageLoad, Platform } from '../platform/index';
+import { type FileFilter, isDiskSilent, type PageLoad, type Platform } from '../platform/index';
+import { exists } from './exists';
 import { isChangedByOthers, noteStamp } from './fileStamps';
 import { isLibraryPath, modelLibraryDir } from './libraryPaths';
 import { ALL_FILES, chooseSavePath, readLastDir, rememberDir } from './saveDialogs';
@@ -89,7 +89,11 @@ async function saveModelToPath({ path, contents, overwrite = false }: SaveReques
     return false;
   };
   const name = `“${basename(path)}”`;
-  if (isLibraryPath(path)) {
+  if (await isDiskSilent(path)) {
+    const message = `The disk of ${name} does not answer. Check the connection to it, or choose another place.`;
+    return refuse({ message });
+  }
+  if (await isLibraryPath(path)) {
     console.error('[file:saveModelToPath] refused: a library file', path);
     return refuse({ message: `${name} belongs to a library and stays as it is.` });
   }
@@ -122,7 +126,7 @@ async function openModel(platform: Platform, page: PageLoad) {
 
 /** A model of a library comes without its path, so that the page has nowhere to save over it. */
 async function openLibraryModel(platform: Platform, page: PageLoad): Promise<ModelFileContent | null> {
-  const defaultPath = existsSync(modelLibraryDir()) ? modelLibraryDir() : undefined;
+  const defaultPath = (await exists(modelLibraryDir())) ? modelLibraryDir() : undefined;
   const options = { title: 'Open example library', defaultPath, filters: OPEN_FILTERS };
   const chosen = await platform.showOpenDialog(options, page);
   if (!chosen) return null;
@@ -133,7 +137,7 @@ async function openLibraryModel(platform: Platform, page: PageLoad): Promise<Mod
 }
 
 async function readModel(path: string) {
-  if (!path || !existsSync(path)) return null;
+  if (!path || (await isDiskSilent(path)) || !(await exists(path))) return null;
   try {
     return await readModelFile(path);
   } catch (error) {

@@ -16,7 +16,7 @@ export async function chooseSavePath(
   let defaultPath = await saveDefaultPath(defaultName);
   for (;;) {
     const path = await platform.showSaveDialog({ defaultPath, filters }, page);
-    if (!path || !isLibraryPath(path)) return path || null;
+    if (!path || !(await isLibraryPath(path))) return path || null;
     await platform.showMessageBox(
       {
         type: 'warning',
@@ -37,7 +37,7 @@ export async function chooseSavePath(
 export async function saveDefaultPath(name: string): Promise<string> {
   const lastDir = await readLastDir();
   const path = lastDir && join(lastDir, name);
-  return path && !isLibraryPath(path) ? path : join(appPaths().documents, name);
+  return path && !(await isLibraryPath(path)) ? path : join(appPaths().documents, name);
 }
 
 /** The folder of the last file opened or saved through a dialog, while it still exists. */

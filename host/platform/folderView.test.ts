@@ -1,5 +1,27 @@
-import { expect, test } from 'vitest';
-import { isHidden, typedPath } from './folderView';
+import { access } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { isDiskSilent, isFolderInReach, isHidden, typedPath } from './folderView';
+
+vi.mock('node:fs/promises', async (original) => ({
+  ...(await original<typeof import('node:fs/promises')>()),
+  access: vi.fn((path: string) => new Promise<void>((found) => path.startsWith('/gone') || found())),
+}));
+vi.mock('node:timers/promises', () => ({
+  setTimeout: vi.fn(() => new Promise<void>((end) => setImmediate(end))),
+}));
+
+test('a drive that owes an answer is asked once and holds the user up once', async () => {
+  vi.setSystemTime(0);
+  expect(await isFolderInReach('/gone/models')).toBe(false);
+  vi.setSystemTime(3000);
+  expect(await isFolderInReach('/gone/models')).toBe(false);
+  expect(vi.mocked(wait).mock.lastCall?.[0]).toBe(0);
+  expect(vi.mocked(access).mock.calls.filter(([path]) => path === '/gone/models')).toHaveLength(1);
+  expect(await isDiskSilent('/gone/models/a.cmpx')).toBe(true);
+  expect(await isDiskSilent('/there/a.cmpx')).toBe(false);
+  vi.useRealTimers();
+});
 
 test('only what the system hides is hidden, and only where the system does', () => {
   const home = 'C:\\Users\\jo';

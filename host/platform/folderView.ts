@@ -1,8 +1,9 @@
-import { access, mkdir, readdir, stat } from 'node:fs/promises';
+import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorSentence } from '../../common/files/systemErrors';
+import { exists, isFolder } from '../files/exists';
 import { appPaths } from './appPaths';
 import type { FolderEntry, FolderListing, FoundPath, Place } from './dialogTypes';
 import { userFolder } from './userFolders';
@@ -19,6 +20,7 @@ const HIDDEN_AT_HOME: Partial<Record<string, RegExp>> = {
 /** A network drive that is out of reach may not answer for minutes; one that sleeps takes a moment. */
 const DRIVE_TIME = 300;
 const START_TIME = 3000;
+const SAVE_TIME = 10_000;
 const REFUSED_ON_WINDOWS = /[<>:"|?*]/;
 
 /** What a file dialog shows of a folder: no hidden files, folders first. */
@@ -113,23 +115,34 @@ export async function dialogPlaces(): Promise<Place[]> {
   return all.filter((_, at) => there[at]);
 }
 
-const looks = new Map<string, Promise<boolean>>();
-
-/** A drive that owes an answer is not asked again: each question would keep one of the few threads for files busy. */
-function answers(path: string, time: number): Promise<boolean> {
-  const look =
-    looks.get(path) ??
-    access(path)
-      .then(
-        () => true,
-        () => false,
-      )
-      .finally(() => looks.delete(path));
-  looks.set(path, look);
-  return Promise.race([look, wait(time, false, { ref: false })]);
+interface Look {
+  found: Promise<boolean>;
+  since: number;
 }
 
-const isFolder = async (path: string) => (await stat(path).catch(() => undefined))?.isDirectory() ?? false;
+const looks = new Map<string, Look>();
+
+/**
+ * Whether something is there; undefined when nothing has told so long after the first question. A drive that owes an
+ * answer is not asked again: each question would keep one of the few threads for files busy.
+ */
+function look(path: string, time: number): Promise<boolean | undefined> {
+  const { found, since } = looks.get(path) ?? newLook(path);
+  return Promise.race([found, wait(Math.max(0, since + time - Date.now()), undefined, { ref: false })]);
+}
+
+function newLook(path: string): Look {
+  const made = { found: exists(path).finally(() => looks.delete(path)), since: Date.now() };
+  looks.set(path, made);
+  return made;
+}
+
+/** The same, after its drive has answered: one question is then enough for all folders of one that is gone. */
+async function lookOnDrive(path: string, time: number): Promise<boolean | undefined> {
+  return (await look(parse(path).root, time)) === undefined ? undefined : look(path, time);
+}
+
+const answers = async (path: string, time: number) => (await lookOnDrive(path, time)) === true;
 
 /** For a folder that a dialog would start in: one that does not answer must not hold the dialog up. */
 export const isFolderInReach = async (path: string) => (await answers(path, START_TIME)) && isFolder(path);
@@ -139,3 +152,7 @@ function checkName(name: string) {
     throw new Error('A name cannot hold any of these characters: < > : " | ? *');
   }
 }
+
+/** Whether the disk that holds a file, such as a network drive that is gone, says nothing at all. */
+export const isDiskSilent = async (file: string) =>
+  (await lookOnDrive(dirname(resolve(file)), SAVE_TIME)) === undefined;

@@ -6,7 +6,7 @@
  * classic script (format "iife") and given to `startPlatform` as text. It runs before any script of the page.
  */
 export { type AppPaths, appPaths } from './appPaths';
-export { isFolderInReach } from './folderView';
+export { isDiskSilent, isFolderInReach } from './folderView';
 export { type SecureStore, secureStore } from './secureStore';
 export { startPlatform } from './startPlatform';
 

@@ -67,7 +67,8 @@ async function startOf(defaultPath: string | undefined) {
   const wanted = [readPlatformState().folder, documents, home];
   if (defaultPath) {
     const path = resolve(defaultPath);
-    const folder = await isFolderInReach(path);
+    // The folder around it first: where that does not answer, the path would not either.
+    const folder = (await isFolderInReach(dirname(path))) && (await isFolderInReach(path));
     name = folder ? '' : basename(path);
     wanted.unshift(folder ? path : dirname(path));
   }

@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { lazy, Suspense, useEffect } from 'react';
 import type { Analysis } from '../../common/document/analysisTypes';
+import { AnalysisOfPage, useEarlierRun } from '../calculation/run/useAnalysisCancel';
 import { MutedText } from '../kit/text/MutedText';
 import { useModelStore } from '../model/store/modelStore';
 import { ANALYSIS_KINDS } from './catalogue/analysisKinds';
@@ -16,11 +17,14 @@ export function AnalysisPage({ analysis, embedded }: { analysis: Analysis; embed
   const isOpen = useModelStore((state) => state.openAnalysisId === id);
   const pendingView = useModelStore((state) => state.pendingAnalysisView);
   const startView = (isOpen && pendingView) || undefined;
+  const starts = useEarlierRun(analysis);
   const Page = PAGES.get(kind);
   return (
     <Suspense fallback={<PageLoading />}>
       {Page ? (
-        <Page key={id} analysis={analysis} startView={startView} embedded={embedded} />
+        <AnalysisOfPage value={id}>
+          <Page key={`${id}/${starts}`} analysis={analysis} startView={startView} embedded={embedded} />
+        </AnalysisOfPage>
       ) : (
         <MutedText>
           This version has no page for this kind of analysis. It stays in the file as it is, with its last

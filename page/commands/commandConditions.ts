@@ -74,6 +74,8 @@ export function conditionsOf(state: ModelStore) {
   const network = networkById(model, activeNetworkId);
   const node = selectedNodeId ? nodeOf(network, selectedNodeId) : undefined;
   const nodeGroup = node && nodeGroupOfMember(model, activeNetworkId, node.id);
+  // It may have been deleted since.
+  const group = model.groups?.find(({ id }) => id === state.selectedGroupId);
   // One that began by itself is over before a button could tell of it.
   const idle = !calculating || calcIsAuto;
   const building = isBuildMode(usageMode);
@@ -117,8 +119,8 @@ export function conditionsOf(state: ModelStore) {
     analyses: analysisMenuText(model, activeNetworkId),
 
     hasGroups: !!model.groups?.length,
-    isGroupSelected: !!state.selectedGroupId,
-    isGroupCollapsed: !!model.groups?.find(({ id }) => id === state.selectedGroupId)?.collapsed,
+    isGroupSelected: !!group,
+    isGroupCollapsed: !!group?.collapsed,
     isGrouped: !!groupOfNetwork(model.groups, activeNetworkId),
     hasOtherGroup: !!model.groups?.some(({ members }) => !members.includes(activeNetworkId)),
     isNodeGrouped: !!nodeGroup,

@@ -97,6 +97,19 @@ test('the only other group is taken without a question', async () => {
   expect(getState().model.groups?.find(({ id }) => id === groupId)?.members).toContain(activeNetworkId);
 });
 
+test('a network leaves its own group whatever is selected on the map, and a deleted group is not selected', () => {
+  const { createGroup, addNetwork, activeNetworkId, setSelectedGroupId, deleteGroup } = getState();
+  const other = createGroup('Ports', [addNetwork()]);
+  getState().setActiveNetwork(activeNetworkId);
+  createGroup('Roads', [activeNetworkId]);
+  setSelectedGroupId(other);
+  expect(usable()).not.toContain('model.copyNetwork');
+  run('model.removeNetFromGroup');
+  expect(getState().model.groups).toMatchObject([{ id: other }]);
+  deleteGroup(other);
+  expect(usable()).toContain('model.copyNetwork');
+});
+
 test('a network becomes another kind by the command that fits what it is', () => {
   const kinds = () =>
     usable().filter((id) => /^network\.(convert|causal\.toStandard)|^construct\.edit$/.test(id));

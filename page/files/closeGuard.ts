@@ -16,11 +16,18 @@ export function useCloseGuard(): void {
   }, []);
 }
 
+/** For a page that can ask nothing, since it failed to draw: it keeps the unsaved work and closes. */
+export function useCloseUnasked(): void {
+  useEffect(() => window.desktop?.onRequestClose(closeUnasked), []);
+}
+
+async function closeUnasked() {
+  await keepHiddenWork().catch((error) => console.error('[close] the unsaved model is lost', error));
+  window.desktop?.confirmClose();
+}
+
 async function closeAfterAsking() {
-  if (!agentWindowShown()) {
-    await keepHiddenWork().catch((error) => console.error('[close] the unsaved model is lost', error));
-    return window.desktop?.confirmClose();
-  }
+  if (!agentWindowShown()) return closeUnasked();
   // Who saves and closes has nothing unsaved.
   await writeEnded();
   await keepVersionOnClose();

@@ -2,18 +2,16 @@ import { FOREIGN_MODEL_EXTENSIONS, fileExtensionOf } from '../../common/files/mo
 import { useModelStore } from '../model/store/modelStore';
 import { mayReplaceModel, openRecent } from './fileActions';
 
-/** Opens a model file that is dropped on the window. The answer ends that. */
-export function installModelFileDrop(): () => void {
+/** Opens a model file that is dropped on the window. */
+export function installModelFileDrop(): void {
   const { desktop } = window;
-  if (!desktop?.pathForFile || !desktop.readModel) return () => {};
-  const onDrop = async ({ dataTransfer }: DragEvent) => {
+  if (!desktop?.pathForFile || !desktop.readModel) return;
+  window.addEventListener('drop', async ({ dataTransfer }) => {
     const [file, ...others] = dataTransfer?.files ?? [];
     if (!file || others.length || !isModelFileName(file.name) || useModelStore.getState().appDialog) return;
     const path = await desktop.pathForFile(file);
     if (path) await openDroppedModelFile(path);
-  };
-  window.addEventListener('drop', onDrop);
-  return () => window.removeEventListener('drop', onDrop);
+  });
 }
 
 async function openDroppedModelFile(path: string): Promise<void> {

@@ -4,7 +4,9 @@ import { useState } from 'react';
 import type { Node } from '../../common/document/documentTypes';
 import { nodeParents } from '../../common/document/parentCombinations';
 import { isOutsideProbabilityRange } from '../kit/blocks/PropertyRow';
+import { commitOnEnter } from '../kit/controls/commitOnEnter';
 import { IconButton } from '../kit/controls/IconButton';
+import { noNumberText } from '../kit/text/typedNumber';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../widgets/NetworkContext';
@@ -14,6 +16,7 @@ import {
   constantNameProblem,
   constantRows,
   constantValue,
+  followedRows,
   probabilityConstants,
   writtenConstants,
 } from './constantRows';
@@ -29,15 +32,21 @@ export function NodeConstantsEditor({ node }: { node: Node }) {
 function Constants({ node, networkId }: { node: Node; networkId: string }) {
   const styles = useFormStyles();
   const network = useModelStore(({ model }) => networkById(model, networkId));
-  const [rows, setRows] = useState(() => constantRows(node.configuration.variables));
+  const { variables } = node.configuration;
+  const [rows, setRows] = useState(() => constantRows(variables));
+  const [shown, setShown] = useState(variables);
+  if (shown !== variables) {
+    setShown(variables);
+    setRows(followedRows(rows, variables));
+  }
   const parentIds = nodeParents(network, node).map(({ id }) => id);
   const asProbabilities = probabilityConstants(network, node);
 
   const commit = (next: ConstantRow[]) => {
     const written = writtenConstants(next, parentIds);
     const constants = written.filter((constant) => constant !== undefined);
-    useModelStore.getState().setNodeVariables(node.id, constants, networkId);
     setRows(next.map((row, i) => ({ ...row, stored: written[i] })));
+    useModelStore.getState().setNodeVariables(node.id, constants, networkId);
   };
   return (
     <div className={styles.form}>
@@ -50,7 +59,7 @@ function Constants({ node, networkId }: { node: Node; networkId: string }) {
           asProbabilities.includes(row.name.trim()) &&
           isOutsideProbabilityRange(value);
         const change = (changes: Partial<ConstantRow>) => setRows(rows.with(i, { ...row, ...changes }));
-        const field = { size: 'small', onBlur: () => commit(rows) } as const;
+        const field = { size: 'small', onBlur: () => commit(rows), onKeyDown: commitOnEnter } as const;
         return (
           <div key={i}>
             <div className={styles.line} style={{ flexWrap: 'nowrap' }}>
@@ -72,6 +81,7 @@ function Constants({ node, networkId }: { node: Node; networkId: string }) {
                 style={{ width: 96 }}
                 placeholder="value"
                 aria-label="Value of the constant"
+                aria-invalid={value === undefined || isWrong}
                 value={row.value}
                 onChange={(_, data) => change({ value: data.value })}
               />
@@ -109,6 +119,7 @@ function Constants({ node, networkId }: { node: Node; networkId: string }) {
   );
 }
 
-function missingValue({ stored }: ConstantRow) {
-  return stored ? `Value required. Until then it stays ${stored.value}.` : 'Value required.';
+function missingValue({ value, stored }: ConstantRow) {
+  const problem = value.trim() ? `${noNumberText(value).title}.` : 'Value required.';
+  return stored ? `${problem} Until then it stays ${stored.value}.` : problem;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { constantNameProblem, constantRows, writtenConstants } from './constantRows';
+import { constantNameProblem, constantRows, followedRows, writtenConstants } from './constantRows';
 
 const stored = constantRows([
   { name: 'a', value: 1 },
@@ -16,6 +16,13 @@ test('a constant that is unfinished stays as it was', () => {
   // The first row still holds the name that the second would take.
   expect(written({ name: '' }, { name: 'a' }, { name: 'a' })).toEqual(['a=1', 'b=2', undefined]);
   expect(written({ name: '' }, { name: 'a' })).toEqual(['a=1', 'b=2']);
+});
+
+test('constants that another view changed are shown, beside what is still being typed', () => {
+  const typed = [{ ...stored[0], value: '5' }, stored[1], { name: 'new', value: '0' }];
+  expect(followedRows(typed, [{ name: 'a', value: 1 }, stored[1].stored!])).toBe(typed);
+  const followed = followedRows(typed, [{ name: 'a', value: 7 }]);
+  expect(followed.map(({ name, value }) => `${name}=${value}`)).toEqual(['a=7', 'new=0']);
 });
 
 test.each([

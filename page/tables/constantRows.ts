@@ -17,6 +17,15 @@ export function constantRows(constants: readonly NodeConstant[] = []): ConstantR
   return constants.map((stored) => ({ name: stored.name, value: String(stored.value), stored }));
 }
 
+/** The rows after the node's constants changed: the same where these rows changed them, else those of the node. */
+export function followedRows(rows: ConstantRow[], constants: readonly NodeConstant[] = []): ConstantRow[] {
+  const stored = rows.flatMap((row) => row.stored ?? []);
+  const isOwn =
+    stored.length === constants.length &&
+    stored.every(({ name, value }, i) => name === constants[i].name && value === constants[i].value);
+  return isOwn ? rows : [...constantRows(constants), ...rows.filter((row) => !row.stored)];
+}
+
 /** Why the row's name can't be a constant's, or "". */
 export function constantNameProblem(
   rows: readonly ConstantRow[],

@@ -19,7 +19,7 @@ import { onEscape } from '../kit/blocks/onEscape';
 import { useFocusReturn } from '../kit/blocks/useFocusReturn';
 import { isTopWindow, keptOnScreen, nextWindowZ, roomBelow } from '../kit/blocks/windowStacking';
 import { IconButton } from '../kit/controls/IconButton';
-import { useModelStore } from '../model/store/modelStore';
+import { useModelLocked } from './useModelLocked';
 import { useWorkCovered } from './useWorkCovered';
 
 /** The title bar's height before it is drawn. */
@@ -136,7 +136,7 @@ export function FloatingWindow({
 }: FloatingWindowProps) {
   const styles = useStyles();
   const titleId = useId();
-  const calculating = useModelStore((state) => state.calculating);
+  const isLocked = useModelLocked();
   const [footer, setFooter] = useState<HTMLElement | null>(null);
   const [z, setZ] = useState(nextWindowZ);
   const [room] = useState(() => roomBelow(initial.y, window.innerHeight));
@@ -196,7 +196,7 @@ export function FloatingWindow({
         {onClose && <IconButton icon={<DismissRegular />} tip="Close" onClick={onClose} />}
       </div>
       <FooterContext value={footer}>
-        <div className={mergeClasses(styles.body, calculating && styles.busy)}>{children}</div>
+        <div className={mergeClasses(styles.body, isLocked && styles.busy)}>{children}</div>
       </FooterContext>
       <div ref={setFooter} className={styles.footer} />
     </div>

@@ -1,5 +1,5 @@
 import { Checkbox, Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { AcrossReport } from '../../../common/routes/hypothesisRouteTypes';
@@ -58,18 +58,20 @@ export function AcrossNetworksPage({ analysis }: { analysis: AcrossAnalysis }) {
   };
   const isOther = hasReport && !read.running && !isSameComparison(asked, settings);
   const dependence = dependenceNote(model, networkIds);
-  const sameData = !dependence && sameDataNote(model, networkIds);
+  const compared = networkIds.join('\0');
+  // It reads all data.
+  const sameData = useMemo(() => sameDataNote(model, compared.split('\0')), [model, compared]);
   const ready = networkIds.length >= 2 && !dependence && !margin.isWrong;
   const status = assessAnalysisStatus({ ...read, hasReport, stale, locked, configDirty: isOther, ready });
   const disabled = locked || read.running;
   const run = () =>
     void read.run(async (reading) => {
       const found = await readAcross(reading, asked, caseId);
-      const isStored = await reading.store(analysis.id, found, 'tpx', {
+      await reading.store(analysis.id, found, 'tpx', {
         settings: { ...asked, dataSetId: caseId },
         scope: { networkId: '*', scopeNetworkIds: networkIds, dataSetId: caseId },
       });
-      if (isStored) renameAfterQuantity(analysis, found.label);
+      renameAfterQuantity(analysis, found.label);
     }, networkIds);
   return (
     <PageColumn>
@@ -144,7 +146,7 @@ export function AcrossNetworksPage({ analysis }: { analysis: AcrossAnalysis }) {
         />
       </ChooserRow>
       {dependence && <Banner intent="warning">{dependence} Choose networks that share nothing.</Banner>}
-      {sameData && <Banner intent="warning">{sameData}</Banner>}
+      {!dependence && sameData && <Banner intent="warning">{sameData}</Banner>}
       {margin.isWrong && <Banner intent="error">The margin must be a number above 0, or blank.</Banner>}
       <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
       {!read.running && !read.error && (

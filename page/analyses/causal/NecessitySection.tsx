@@ -58,7 +58,7 @@ export function NecessitySection({
   const styles = useStyles();
   const { scope, outcome, event, caseId } = question;
   const [chosen, setChosen] = useState<Treatment>();
-  const runs = useCaseRuns();
+  const runs = useCaseRuns('necessity');
   const causes = possibleCauses(scope, outcome);
   const treatment = chosen && causes.includes(chosen.node) ? chosen : defaultTreatment(question, facts);
   if (outcome === undefined) return null;

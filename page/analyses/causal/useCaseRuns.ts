@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { type AnalysisRun, useAnalysisCancel } from '../../calculation/run/useAnalysisCancel';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
@@ -30,37 +29,38 @@ export interface CaseRuns {
 
 /**
  * Answers a question in one case after another. A case that fails does not keep the others from their turn; a cancel
- * does, and what was answered before it stays.
+ * does, and what was answered before it stays. `part` names the question, where a page asks several.
  */
-export function useCaseRuns(): CaseRuns {
-  const { begin, end, cancel, wasCancelled, ...state } = useAnalysisCancel(clearProgress);
-  const [errors, setErrors] = useState<Record<string, string>>({});
-  const [answered, setAnswered] = useState(0);
+export function useCaseRuns(part?: string): CaseRuns {
+  const { begin, end, cancel, wasCancelled, tell, told, ...state } = useAnalysisCancel<
+    Pick<CaseRuns, 'errors' | 'answered'>
+  >(clearProgress, part);
+  const { errors = {}, answered = 0 } = told;
   return {
     ...state,
     errors,
     answered,
     cancel,
-    clearErrors: () => setErrors({}),
+    clearErrors: () => tell({ errors: {} }),
     async run(caseIds, answer) {
       if (state.running || refusedWhileCalculating()) return false;
       const current = begin();
       const found: Record<string, string> = {};
-      setErrors(found);
-      setAnswered(0);
+      let done = 0;
+      tell({ errors: found, answered: done });
       await linkedFilesRead();
       for (const caseId of caseIds) {
         if (current.signal.aborted) return false;
         try {
           await answer({ ...current, caseId, model: useModelStore.getState().model });
-          setAnswered((count) => count + 1);
+          tell({ answered: ++done });
         } catch (error) {
           if (wasCancelled(current.signal, error)) {
             if (!current.signal.aborted) end();
             return false;
           }
           found[caseId] = stripErrorPrefix((error as Error).message);
-          setErrors({ ...found });
+          tell({ errors: { ...found } });
         }
       }
       if (current.signal.aborted) return false;

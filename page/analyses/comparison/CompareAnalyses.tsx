@@ -1,5 +1,5 @@
 import { Button, Checkbox, makeStyles } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { LEARNING_KINDS } from '../../../common/learning/learningKinds';
 import { type LearningNetwork, learningNetworks } from '../../engine/constructs/learningNetworks';
@@ -49,11 +49,13 @@ function CompareAnalysesDialog({ onClose }: { onClose(): void }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const [chosen, setChosen] = useState<readonly string[]>([]);
-  const networks = comparedNetworks(model);
-  const [first, ...others] = networks
-    .filter(({ network }) => chosen.includes(network.id))
-    .map(({ rec }) => dataTableOfConstruct(model, rec));
-  const readsOther = others.some((table) => !hasSameData(first, table));
+  const networks = useMemo(() => comparedNetworks(model), [model]);
+  const readsOther = useMemo(() => {
+    const [first, ...others] = networks
+      .filter(({ network }) => chosen.includes(network.id))
+      .map(({ rec }) => dataTableOfConstruct(model, rec));
+    return others.some((table) => !hasSameData(first, table));
+  }, [model, networks, chosen]);
   return (
     <ModalFrame
       title="Compare analyses"

@@ -18,10 +18,12 @@ interface LearnedRunBarProps {
 /** Calculates the network with what it reads, then what hangs off it. A network just learned starts by itself. */
 export function LearnedRunBar({ networkId, isSecond }: LearnedRunBarProps) {
   const model = useModelStore((state) => state.model);
-  const calculating = useModelStore((state) => state.calculating);
+  // What hangs off the network is computed after it, also when the page was closed meanwhile.
+  const calculating = useModelStore((state) => state.calculating || !!state.calcCancel);
   const { running, run, cancel } = useLearnedRun(networkId);
   const isUncalculated = networkUncalculated(model, networkId);
-  const isUpToDate = !isUncalculated && !hasDependentWork(model, networkId);
+  const caseId = useModelStore((state) => state.activeCaseId);
+  const isUpToDate = !isUncalculated && !hasDependentWork(model, networkId, caseId);
   const hasResult = model.dataSets.some(({ results }) =>
     results.some(({ network }) => network === networkId),
   );

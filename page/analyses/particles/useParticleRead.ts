@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
@@ -22,13 +21,13 @@ import {
 export interface ReadingRun extends AnalysisRun {
   /** The model whose particles are read. */
   model: Model;
-  /** Stores the result, unless the run was cancelled. Answers false when the analysis did not take it. */
+  /** Stores the result, unless the run was cancelled. Fails when the analysis does not take it. */
   store(
     analysisId: string,
     data: unknown,
     engine: string,
     origin?: Omit<ResultOrigin, 'from'>,
-  ): Promise<boolean>;
+  ): Promise<void>;
 }
 
 export interface ParticleRead extends ParticleReadiness {
@@ -60,6 +59,13 @@ interface ParticleReadOptions {
   explain?(message: string): string;
 }
 
+/** What the last run leaves to tell. */
+interface ReadEnd {
+  error: string | undefined;
+  /** What the engine lacked, for these cases. */
+  trouble: { cases: string; kind: ParticleTrouble } | undefined;
+}
+
 /** The one way in which analysis pages read particles: ready, read, calculate first, read again, cancel. */
 export function useParticleRead({
   caseId,
@@ -70,9 +76,9 @@ export function useParticleRead({
 }: ParticleReadOptions): ParticleRead {
   const model = useModelStore((state) => state.model);
   const failures = useModelStore((state) => state.caseCalcErrors);
-  const [trouble, setTrouble] = useState<{ cases: string; kind: ParticleTrouble }>();
-  const [error, setError] = useState<string>();
-  const { begin, end, cancel, wasCancelled, ...state } = useAnalysisCancel(clearProgress);
+  const { begin, end, cancel, wasCancelled, tell, told, ...state } =
+    useAnalysisCancel<ReadEnd>(clearProgress);
+  const { trouble, error } = told;
   const caseIds = [caseId].flat().filter(Boolean);
   const cases = caseIds.join('\0');
   const ownTrouble = trouble?.cases === cases ? trouble.kind : undefined;
@@ -82,7 +88,7 @@ export function useParticleRead({
 
   const run: ParticleRead['run'] = async (read, networkIds) => {
     if (state.running || refusedWhileCalculating()) return false;
-    setError(undefined);
+    tell({ error: undefined });
     const current = begin();
     const attempt = () => read(readingRun(current));
     try {
@@ -99,7 +105,7 @@ export function useParticleRead({
           particle: isScoped || !anyEngine || modelDefaultEngine(model) === 'particle',
           networkIds: isScoped ? networkIds : undefined,
         });
-        setTrouble(undefined);
+        tell({ trouble: undefined });
         await attempt();
       }
       end();
@@ -111,8 +117,7 @@ export function useParticleRead({
       }
       const { message } = failure as Error;
       const kind = particleTrouble(message);
-      if (kind) setTrouble({ cases, kind });
-      setError(explain(message));
+      tell({ error: explain(message), ...(kind && { trouble: { cases, kind } }) });
       end();
       return false;
     }
@@ -122,10 +127,10 @@ export function useParticleRead({
     ...readiness,
     ...state,
     error,
-    setError,
+    setError: (text) => tell({ error: text }),
     run,
     cancel,
-    markNetworksMissing: () => setTrouble({ cases, kind: 'scoped' }),
+    markNetworksMissing: () => tell({ trouble: { cases, kind: 'scoped' } }),
   };
 }
 
@@ -157,7 +162,15 @@ function readingRun(run: AnalysisRun): ReadingRun {
     async store(analysisId, data, engine, origin) {
       await calculationEnded();
       throwIfCancelled(run.signal);
-      return storeAnalysisResult(analysisId, data, engine, { ...origin, from: model });
+      const isStored = await storeAnalysisResult(
+        analysisId,
+        data,
+        engine,
+        { ...origin, from: model },
+        run.signal,
+      );
+      if (!isStored)
+        throw new Error('The analysis was locked or deleted meanwhile, so its new result was not stored.');
     },
   };
 }

@@ -9,7 +9,8 @@ import { labelOf, networkLabelOf, nodeTip, searched } from './nodeTip';
 const useStyles = makeStyles({
   list: { display: 'flex', flexDirection: 'column', gap: '6px', minWidth: 0 },
   box: { display: 'flex', flexDirection: 'column', minWidth: 0, fontSize: '12px', lineHeight: '16px' },
-  suffix: { fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
+  // A line of its own height would make the row higher, and the list scroll.
+  suffix: { fontSize: '11px', lineHeight: 1, color: 'var(--colorNeutralForeground3)' },
 });
 
 /** The network of a node, after its name. */

@@ -32,12 +32,13 @@ export function NodeMultiPicker(props: NodeMultiPickerProps) {
   const { label = 'Nodes', hint, showSelectAll = true } = props;
   const styles = useStyles();
   const direct = isOneNetwork(netById.values());
+  // Others stay selected for the cases in which they can be read.
+  const count = eligible.filter((entry) => selected.has(entryKey(entry))).length;
   return (
     <div className={styles.panel}>
       <div className={styles.head}>
         <span className={styles.label}>
-          {label} ({selected.size} of {eligible.length})
-          {hint && <span className={styles.hint}> · {hint}</span>}
+          {label} ({count} of {eligible.length}){hint && <span className={styles.hint}> · {hint}</span>}
         </span>
         <Button
           size="small"

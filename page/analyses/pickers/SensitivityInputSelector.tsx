@@ -79,9 +79,8 @@ export function SensitivityInputSelector({
   const [chosenId, setChosenId] = useState<string>();
   if (!entries.length) return null;
   const found = searched(entries, search, (entry) => entry);
-  const groups = new Map(
-    found.map(({ netId }) => [netId, found.filter((entry) => entry.netId === netId)] as const),
-  );
+  const netIds = [...new Set(found.map(({ netId }) => netId))];
+  const groups = new Map(netIds.map((id) => [id, found.filter(({ netId }) => netId === id)] as const));
   const shown = (chosenId !== undefined && groups.get(chosenId)) || [...groups.values()][0];
   const allChosen = shown?.every(({ key }) => selected.has(key));
   const countOf = (group: SelectorEntry[]) => {

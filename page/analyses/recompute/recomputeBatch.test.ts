@@ -73,6 +73,7 @@ test('analyses that are out of date are computed anew from what they store, in a
     analysis('plain drivers', 'sensitivity', sweep, { engine: 'dd' }),
     analysis('tails', 'risk', { selNodes: [ref('cost')], selCases: ['open', 'wet'] }, { engine: 'dd' }),
     analysis('gone', 'bivariate', { nodes: [ref('rain'), ref('removed')] }),
+    analysis('known target', 'sensitivity', { ...sweep, targetNode: 'rain', dataSetId: 'wet' }),
     analysis('baseline', 'bivariate', pair, { locked: true }),
     analysis('never run', 'bivariate', pair, { computedAt: '' }),
   ]);
@@ -99,12 +100,14 @@ test('analyses that are out of date are computed anew from what they store, in a
   ]);
   for (const id of ['matrix', 'drivers', 'plain drivers', 'tails'])
     expect(analysisNeedsRecompute(store().model, stored(id))).toBe(false);
-  for (const id of ['gone', 'baseline', 'never run']) expect(stored(id).data).toEqual(OLD);
+  for (const id of ['gone', 'known target', 'baseline', 'never run']) expect(stored(id).data).toEqual(OLD);
   expect(store().model.dataSets).toBe(dataSets);
   expect(store()).toMatchObject({ recompute: null, calcProgress: null });
   expect(notice()).toMatchObject({
-    title: 'Analyses: 5 recomputed, 1 failed',
-    message: expect.stringMatching(/^Could not recompute:\n• gone — .*not in the model/),
+    title: 'Analyses: 5 recomputed, 2 failed',
+    message: expect.stringMatching(
+      /^Could not recompute:\n• gone — .*not in the model.*\n• known target — The target is fixed/,
+    ),
   });
 }, 60_000);
 

@@ -1,11 +1,11 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { engineTitle } from '../../../common/document/engineChoice';
-import { newUuid } from '../../../common/document/ids';
 import { analysedNetworks, calculateWhatIsShared } from '../../calculation/run/calculateForAnalysis';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
 import { hasSameBasis } from '../../model/basis/basis';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
@@ -56,6 +56,7 @@ export async function recomputeAnalyses(
         calculated = await calculate(model, caseIds, engine);
       }
     } catch (error) {
+      if (signal.aborted) break;
       for (const analysis of group) fail(analysis, `case calculation failed: ${reasonOf(error)}`);
       progress.done += group.length;
       tell({ calculating: false });
@@ -116,37 +117,36 @@ export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<v
   const stale = staleAnalyses(model).filter(({ id }) => !ids || ids.includes(id));
   if (!stale.length) return;
   const onProgress = (progress: RecomputeProgress) => useModelStore.setState({ recompute: progress });
-  const cancelAsked = beginRecomputeAll();
-  const isCancelled = () => cancelAsked() || useModelStore.getState().model.id !== model.id;
-  // A cancel lets the request in hand come to its end.
-  const { signal } = new AbortController();
+  const run = beginRecomputeAll();
+  const { signal } = run;
+  const isCancelled = () => signal.aborted || useModelStore.getState().model.id !== model.id;
   const end = await recomputeAnalyses(model, stale, {
-    signal,
-    calcId: newUuid(),
-    calculate,
+    ...run,
+    calculate: (given, caseIds, engine) => calculate(given, caseIds, engine, run),
     onProgress,
     isCancelled,
-    async setResult({ id, computedAt }, result) {
-      await calculationEnded();
-      const now = useModelStore.getState().model.analyses?.find((each) => each.id === id);
-      // Its page may have run meanwhile, with other choices.
-      if (now?.computedAt !== computedAt) return false;
-      return storeRecomputed(id, result, { from: model, signal });
-    },
+    setResult: (analysis, result) => storeRecomputed(analysis, result, { from: model, signal }),
   }).finally(() => useModelStore.setState({ recompute: null }));
   showNotice(...closingNotice(end, isCancelled()));
 }
 
 /** The results stay out of the open model: only the analyses read them. */
-async function calculate(given: Model, caseIds: string[], engine: AnalysisEngine): Promise<Model> {
+async function calculate(
+  given: Model,
+  caseIds: string[],
+  engine: AnalysisEngine,
+  run: AnalysisRun,
+): Promise<Model> {
   await calculationEnded();
   await calculateWhatIsShared();
+  throwIfCancelled(run.signal);
   const { model: open, setCalcProgress } = useModelStore.getState();
   const model = hasSameBasis(given, open) ? open : given;
   const label = `Calculating (${engineTitle(engine)})…`;
   try {
     const results = await calculatePerCase(model, {
       ...(engine === 'tpx' ? { particle: true } : { ownModel: true }),
+      ...run,
       forAnalysis: true,
       source: 'Recompute analyses',
       ...(caseIds.length && { dataSetIds: caseIds }),

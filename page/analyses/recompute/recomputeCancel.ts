@@ -1,12 +1,18 @@
-let cancelled = false;
+import { newUuid } from '../../../common/document/ids';
+import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
+import { cancelCalculation } from '../../engine/client/calculatePerCase';
 
-/** Ends the run that computes stale analyses anew, after the one it is at. */
+let current = new AbortController();
+
+/** Ends the run that computes stale analyses anew. What it has stored stays. */
 export function cancelRecomputeAll(): void {
-  cancelled = true;
+  current.abort();
 }
 
-/** Called by each such run as it starts. Answers how it learns that it is to end. */
-export function beginRecomputeAll(): () => boolean {
-  cancelled = false;
-  return () => cancelled;
+/** Called by each such run as it starts. */
+export function beginRecomputeAll(): AnalysisRun {
+  current = new AbortController();
+  const run = { signal: current.signal, calcId: newUuid() };
+  run.signal.addEventListener('abort', () => void cancelCalculation(run.calcId));
+  return run;
 }

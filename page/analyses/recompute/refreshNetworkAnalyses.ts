@@ -33,13 +33,14 @@ function dependentAnalysisKinds(model: Model, networkId: string): AnalysisDefini
   });
 }
 
-/** Whether an analysis that hangs off the network has no result yet, or one that no longer holds. */
-export function hasDependentWork(model: Model, networkId: string): boolean {
+/** Whether an analysis that hangs off the network has no result yet, or in the case one that no longer holds. */
+export function hasDependentWork(model: Model, networkId: string, caseId: string): boolean {
   return dependentAnalysisKinds(model, networkId).some(({ kind }) => {
-    const analysis = model.analyses?.find(
+    const analyses = (model.analyses ?? []).filter(
       (each) => each.kind === kind && !each.locked && analysedNetwork(each) === networkId,
     );
-    return !analysis?.data || analysisNeedsRecompute(model, analysis);
+    const own = analyses.find(({ scope }) => (scope.dataSetId ?? '') === caseId);
+    return own ? !own.data || analysisNeedsRecompute(model, own) : !analyses.some(({ data }) => data);
   });
 }
 
@@ -95,7 +96,7 @@ async function refresh(networkId: string, run: AnalysisRun, isCancelled: () => b
     isCancelled,
     // The network was calculated just now.
     calculate: async (calculated) => calculated,
-    setResult: ({ id }, result) => storeRecomputed(id, result, { from: model, signal: run.signal }),
+    setResult: (analysis, result) => storeRecomputed(analysis, result, { from: model, signal: run.signal }),
     onProgress({ current }) {
       const kind = analyses.find(({ title }) => title === current)?.kind ?? '';
       if (current) show(DEPENDENT_KINDS[kind] ?? `Calculating ${current}…`);

@@ -1,3 +1,4 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
@@ -7,18 +8,19 @@ import { inRunStep } from '../run/runStep';
 
 /**
  * Writes what an analysis was computed anew to into the model. All results of a run are one undo step. Answers false
- * when the analysis did not take it.
+ * when the analysis did not take it, or has another result by now: its page may have run with other choices.
  */
 export async function storeRecomputed(
-  analysisId: string,
+  { id, computedAt }: Analysis,
   { data, engine, caseIds, replacesGenerated }: Recomputed,
   { from, signal }: { from: Model; signal: AbortSignal },
 ): Promise<boolean> {
   await calculationEnded();
-  const { setAnalysisResult, dropDerivedNetworks } = useModelStore.getState();
+  const { model, setAnalysisResult, dropDerivedNetworks } = useModelStore.getState();
+  if (model.analyses?.find((each) => each.id === id)?.computedAt !== computedAt) return false;
   return inRunStep('recompute', signal, () => {
-    if (!setAnalysisResult(analysisId, data, engine, { from, caseIds })) return false;
-    const old = replacesGenerated ? generatedNetworksOf(useModelStore.getState().model, analysisId) : [];
+    if (!setAnalysisResult(id, data, engine, { from, caseIds })) return false;
+    const old = replacesGenerated ? generatedNetworksOf(useModelStore.getState().model, id) : [];
     if (old.length) dropDerivedNetworks(old.map(({ id }) => id));
     return true;
   });

@@ -186,7 +186,7 @@ function xLabels({ points, numeric }: CurveShape): { i: number; text: string }[]
 }
 
 const useStyles = makeStyles({
-  grid: { display: 'grid', gridTemplateColumns: 'repeat(auto-fit, minmax(250px, 1fr))', gap: '12px' },
+  grid: { display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(250px, 1fr))', gap: '12px' },
 });
 
 interface SensitivityCurveGridProps extends Omit<SensitivityCurveChartProps, 'c'> {

@@ -47,10 +47,12 @@ function useNames({ model, choices, candidates }: SensitivityState) {
   };
 }
 
-/** The page with the target that the result was made for: another one may be chosen since. */
+/** The page with the target and percentiles that the result was made for: others may be chosen since. */
 function asReported(state: SensitivityState): SensitivityState {
-  const { targetNetwork = state.choices.targetNetwork, targetNode = '' } = state.analysis.settings;
-  return { ...state, choices: { ...state.choices, targetNetwork, target: targetNode } };
+  const { choices, analysis } = state;
+  const { targetNetwork = choices.targetNetwork, targetNode = '', reportSettings } = analysis.settings;
+  const percentiles = reportSettings?.percentiles?.join(', ') ?? choices.percentiles;
+  return { ...state, choices: { ...choices, targetNetwork, target: targetNode, percentiles } };
 }
 
 export function SensitivityReportViews({ state: chosen }: StateProps) {

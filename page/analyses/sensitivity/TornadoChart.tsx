@@ -183,7 +183,7 @@ function Bar({ bar, center, baseline, x, name, network, colors }: BarProps) {
       )}
       {halves.map(([from, to], i) => (
         <rect
-          key={colors[i]}
+          key={i}
           x={from}
           y={center - THICKNESS / 2}
           width={Math.max(0, to - from)}

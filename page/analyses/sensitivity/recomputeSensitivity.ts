@@ -4,10 +4,10 @@ import { runSensitivity } from '../../engine/routes/analysisRoutes';
 import { runWithDdFallback } from '../blocks/ddFallback';
 import type { Recomputed, RecomputeRun } from '../catalogue/analysisDefinition';
 import { particleTrouble } from '../particles/particleReadiness';
-import { WHOLE_MODEL } from '../particles/particleScope';
-import { placeOf, presentNodes } from '../recompute/readAnew';
+import { chosenEntries, WHOLE_MODEL } from '../particles/particleScope';
+import { placeOf } from '../recompute/readAnew';
 import { explainSensitivityError } from './explainSensitivityError';
-import { sensitivityCandidates } from './sensitivityCandidates';
+import { refusalOf, sensitivityCandidates, storedInputs } from './sensitivityCandidates';
 import { refsOf } from './sensitivityRequests';
 import type { SensitivityAnalysis, SensitivityData, SensitivityReport } from './sensitivityTypes';
 
@@ -55,15 +55,22 @@ function questionOf(
   const wholeModel = scope.networkId === WHOLE_MODEL;
   const home = wholeModel ? targetNetwork : scope.networkId;
   const place = { networkId: scope.networkId, targetNetwork, target: targetNode, caseId };
+  const { mode = 'manual' } = settings;
+  const candidates = sensitivityCandidates(model, engine === 'tpx', place);
+  const { eligible, scope: places } = candidates;
+  if (!places.entriesFor([home]).some(({ n }) => n.id === targetNode))
+    throw new Error('Its target is no longer in the model.');
   // There may be other inputs than at the last run.
   const inputs =
-    settings.mode === 'auto'
-      ? refsOf(sensitivityCandidates(model, engine === 'tpx', place).eligible)
-      : presentNodes(model, sensitivityNodes, home);
+    mode === 'auto' || !sensitivityNodes
+      ? eligible
+      : chosenEntries(eligible, storedInputs(settings, { targetNetwork: home }, places), places.entryKey);
+  const refusal = refusalOf({ target: targetNode, mode }, candidates, inputs, engine === 'tpx');
+  if (refusal) throw new Error(refusal);
   return {
     ...(wholeModel ? { targetNetwork } : { network: home }),
     targetNode,
-    sensitivityNodes: inputs,
+    sensitivityNodes: refsOf(inputs),
     reportSettings,
   };
 }

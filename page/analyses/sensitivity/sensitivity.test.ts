@@ -4,11 +4,16 @@ import { runSensitivity } from '../../engine/routes/analysisRoutes';
 import { explainSensitivityError } from './explainSensitivityError';
 import { keepTopInputs } from './keepTopInputs';
 import { curveShape } from './SensitivityCurveChart';
-import { movedChoices, type SensitivityChoices, sensitivityCandidates } from './sensitivityCandidates';
+import {
+  movedChoices,
+  refusalOf,
+  type SensitivityChoices,
+  sensitivityCandidates,
+} from './sensitivityCandidates';
 import { readSensitivity } from './sensitivityRequests';
-import { refusalOf, reportOfCase } from './sensitivityRuns';
+import { isChanged, reportOfCase } from './sensitivityRuns';
 import { parsePercentiles, sensitivityCellText } from './sensitivityTexts';
-import type { SensitivityReport } from './sensitivityTypes';
+import type { SensitivityReport, SensitivitySettings } from './sensitivityTypes';
 import { smoothCurvePath } from './smoothCurvePath';
 
 vi.mock('../../engine/routes/analysisRoutes', () => ({ runSensitivity: vi.fn() }));
@@ -58,6 +63,40 @@ test('in another case the target stays while it can vary there', () => {
   // What is known of the level cuts the rain off.
   expect(moved.inputs).toEqual(new Set());
   expect(movedChoices(model, true, { ...choices, target: 'level' }, { caseId: 'known' }).target).toBe('rain');
+});
+
+const byHand: SensitivityChoices = {
+  ...choices,
+  ...{ mode: 'manual', target: 'level', inputs: new Set(['rain']) },
+};
+
+test('inputs chosen by hand stay in another case', () => {
+  const other = { ...model, dataSets: [...model.dataSets, { id: 'other', observations: [], results: [] }] };
+  expect(movedChoices(other, true, byHand, { caseId: 'other' }).inputs).toEqual(new Set(['rain']));
+  const all = { ...byHand, inputs: new Set(['rain', 'alarm']) };
+  expect(movedChoices(other, true, all, { target: 'alarm' }).inputs).toEqual(new Set(['rain', 'level']));
+});
+
+test.each<[string, Partial<SensitivityChoices>, boolean]>([
+  ['as they were', {}, false],
+  // No run would read it.
+  ['with an input that cannot vary', { inputs: new Set(['rain', 'height']) }, false],
+  ['with another input', { inputs: new Set(['rain', 'alarm']) }, true],
+  ['with all inputs, ranked', { mode: 'auto' }, true],
+  ['with shorter bars', { clipTo: 90 }, true],
+])('choices %s', (_, part, isOther) => {
+  const now = { ...byHand, ...part };
+  const settings: SensitivitySettings = {
+    ...{ targetNode: 'level', mode: 'manual', sensitivityNodes: ['rain'] },
+    reportSettings: { percentiles: [5, 95] },
+  };
+  expect(
+    isChanged(
+      { settings: { ...settings }, scope: { networkId: 'dam' } },
+      now,
+      sensitivityCandidates(model, true, now),
+    ),
+  ).toBe(isOther);
 });
 
 test('discretisation refuses more than 50 inputs', () => {

@@ -9,6 +9,7 @@ import {
   type ScopeEntry,
   WHOLE_MODEL,
 } from '../particles/particleScope';
+import { DD_INPUT_LIMIT } from './sensitivityTexts';
 import type { SensitivityAnalysis, SensitivitySettings } from './sensitivityTypes';
 
 /** What the user has chosen on the page. */
@@ -98,7 +99,29 @@ function connectedNodes(model: Model, { networkId, target, caseId }: Place): Set
   return new Set(activeTrails(network, target, new Set(hard), new Set(evidence)).nodes);
 }
 
-/** The same choices in another place: the target stays where it can, and every input is chosen. */
+/** Why nothing can be run; empty when it can. */
+export function refusalOf(
+  { target, mode }: Pick<SensitivityChoices, 'target' | 'mode'>,
+  { targetFixed }: SensitivityCandidates,
+  inputs: readonly unknown[],
+  usesParticles: boolean,
+): string {
+  if (!target) return 'Pick a target node first.';
+  if (targetFixed)
+    return 'The target is fixed to a single value in this case (by an observation or inference), so it has no sensitivity. Pick a target that varies, or a case that leaves it free.';
+  if (!inputs.length)
+    return mode === 'auto'
+      ? 'No inputs can change the target given this case’s observations.'
+      : 'No input nodes are available for this target in this case — every candidate is fixed by an observation or inference, or d-separated from the target.';
+  if (!usesParticles && inputs.length > DD_INPUT_LIMIT)
+    return `${inputs.length} input nodes selected — Dynamic Discretisation runs a separate computation per input, so this many is too slow. Narrow the selection (search, or Top 5 / Top 10), or use up to ${DD_INPUT_LIMIT}.`;
+  return '';
+}
+
+/**
+ * The same choices in another place: the target stays where it can. So do inputs that the user chose among several,
+ * unless he takes another target or scope; else every input is chosen.
+ */
 export function movedChoices(
   model: Model,
   particle: boolean,
@@ -109,7 +132,14 @@ export function movedChoices(
   const { targets } = sensitivityCandidates(model, particle, moved);
   const target = targets.some(({ n }) => n.id === moved.target) ? moved.target : (targets[0]?.n.id ?? '');
   const { eligible, scope } = sensitivityCandidates(model, particle, { ...moved, target });
-  return { ...moved, target, inputs: new Set(eligible.map(scope.entryKey)) };
+  const isChosen = (entry: ScopeEntry) => choices.inputs.has(scope.entryKey(entry));
+  const keepsInputs =
+    moved.mode === 'manual' &&
+    !place.target &&
+    moved.networkId === choices.networkId &&
+    eligible.some(isChosen) &&
+    !sensitivityCandidates(model, particle, choices).eligible.every(isChosen);
+  return { ...moved, target, inputs: keepsInputs ? choices.inputs : new Set(eligible.map(scope.entryKey)) };
 }
 
 /** The network of the target when the page changes to the whole model or to one network. */

@@ -1,21 +1,23 @@
 import type { Model } from '../../../common/document/documentTypes';
+import type { SensitivityFigures } from '../../../common/routes/analysisRouteTypes';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
-import { isAnalysisStale } from '../../model/store/analysisStaleness';
+import { analysisCaseId, isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { chosenEntries, type ScopeEntry } from '../particles/particleScope';
+import { isSameSet } from '../particles/useParticlePage';
 import type { ReadingRun } from '../particles/useParticleRead';
 import { storeAnalysisResult } from '../run/storeAnalysisResult';
 import type { OtherCases } from './otherCasesBatch';
 import {
+  refusalOf,
   type SensitivityCandidates,
   type SensitivityChoices,
   sensitivityCandidates,
   storedInputs,
 } from './sensitivityCandidates';
 import { readSensitivity, refsOf, reportSettingsOf, type SensitivityQuestion } from './sensitivityRequests';
-import { DD_INPUT_LIMIT } from './sensitivityTexts';
 import type {
   SensitivityAnalysis,
   SensitivityData,
@@ -47,55 +49,43 @@ export function questionOf(
   return { model, choices, candidates, inputs, usesParticles };
 }
 
-/** Why nothing can be run; empty when it can. */
-export function refusalOf(
-  { target, mode }: SensitivityChoices,
-  { targetFixed }: SensitivityCandidates,
-  inputs: readonly ScopeEntry[],
-  usesParticles: boolean,
-): string {
-  if (!target) return 'Pick a target node first.';
-  if (targetFixed)
-    return 'The target is fixed to a single value in this case (by an observation or inference), so it has no sensitivity. Pick a target that varies, or a case that leaves it free.';
-  if (!inputs.length)
-    return mode === 'auto'
-      ? 'No inputs can change the target given this case’s observations.'
-      : 'No input nodes are available for this target in this case — every candidate is fixed by an observation or inference, or d-separated from the target.';
-  if (!usesParticles && inputs.length > DD_INPUT_LIMIT)
-    return `${inputs.length} input nodes selected — Dynamic Discretisation runs a separate computation per input, so this many is too slow. Narrow the selection (search, or Top 5 / Top 10), or use up to ${DD_INPUT_LIMIT}.`;
-  return '';
-}
-
+/** Whether a run would now ask something else than the last one did. */
 export function isChanged(
-  settings: SensitivitySettings,
+  { settings, scope: { networkId } }: Pick<SensitivityAnalysis, 'settings' | 'scope'>,
   choices: SensitivityChoices,
-  { scope }: SensitivityCandidates,
+  candidates: SensitivityCandidates,
 ) {
-  const { target, targetNetwork, mode, inputs, percentiles } = choices;
-  const stored = storedInputs(settings, choices, scope);
-  const otherInputs =
-    mode === 'manual' && (stored.size !== inputs.size || [...inputs].some((key) => !stored.has(key)));
-  const storedPercentiles = (settings.reportSettings?.percentiles ?? []).join();
+  const { target, targetNetwork, mode } = choices;
+  const { scope } = candidates;
+  const readOf = (inputs: ReadonlySet<string>) =>
+    new Set(inputsOf({ ...choices, inputs }, candidates).map(scope.entryKey));
+  const figures = ({
+    percentiles = [],
+    sensLowerPercentileValue: from = 0,
+    sensUpperPercentileValue: to = 100,
+  }: SensitivityFigures = {}) => [percentiles, from, to].join();
   return (
+    networkId !== choices.networkId ||
     settings.targetNode !== target ||
     (settings.targetNetwork ?? targetNetwork) !== targetNetwork ||
-    otherInputs ||
-    storedPercentiles !== reportSettingsOf({ ...choices, percentiles }).percentiles.join()
+    // The automatic mode reads all inputs, in whichever way they were read last.
+    (mode === 'manual'
+      ? !isSameSet(readOf(storedInputs(settings, choices, scope)), readOf(choices.inputs))
+      : settings.mode === 'manual') ||
+    figures(settings.reportSettings) !== figures(reportSettingsOf(choices))
   );
 }
 
-/** Answers false when the analysis did not take the result. */
 export async function readAndStore(
   analysisId: string,
   question: SensitivityQuestion,
   run: ReadingRun,
-): Promise<boolean> {
+): Promise<void> {
   const { report, engine, inputs } = await readSensitivity(question, run);
   const analysis = presentAnalysis(analysisId);
-  if (!analysis) return false;
   const { choices, candidates, model } = question;
   const { caseId, target, targetNetwork, networkId, selCases, mode, topN, manualTopN, sample } = choices;
-  const byCase = { ...keptReports(model, analysis, choices), [caseId]: report };
+  const byCase = { ...(analysis && keptReports(model, analysis, choices)), [caseId]: report };
   const { wholeModel } = candidates.scope;
   const settings: SensitivitySettings = {
     targetNode: target,
@@ -110,7 +100,7 @@ export async function readAndStore(
     sample: sample || undefined,
   };
   const data: SensitivityData = { ...report, byCase };
-  return run.store(analysisId, data, engine, {
+  await run.store(analysisId, data, engine, {
     caseIds: Object.keys(byCase),
     settings: { ...settings },
     scope: {
@@ -171,6 +161,9 @@ function keptReports(
 ): Record<string, SensitivityReport> {
   const { settings } = analysis;
   const isSame = settings.targetNode === target && settings.targetNetwork === targetNetwork;
-  const { byCase = {} } = (analysis.data ?? {}) as SensitivityData;
-  return isSame && !isAnalysisStale(model, analysis) ? byCase : {};
+  if (!isSame || isAnalysisStale(model, analysis)) return {};
+  const { byCase } = (analysis.data ?? {}) as SensitivityData;
+  const ownCase = analysisCaseId(analysis);
+  const own = ownCase && reportOfCase(analysis, ownCase);
+  return byCase ?? (own ? { [ownCase]: own } : {});
 }

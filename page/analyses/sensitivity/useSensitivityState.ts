@@ -14,6 +14,7 @@ import { keepTopInputs } from './keepTopInputs';
 import { type OtherCases, useOtherCases } from './otherCasesBatch';
 import {
   movedChoices,
+  refusalOf,
   type SensitivityCandidates,
   type SensitivityChoices,
   sensitivityCandidates,
@@ -26,7 +27,6 @@ import {
   questionOf,
   readAndStore,
   readOtherCases,
-  refusalOf,
   reportOfCase,
 } from './sensitivityRuns';
 import type { SensitivityAnalysis, SensitivityReport, SensitivityView } from './sensitivityTypes';
@@ -72,11 +72,18 @@ export interface SensitivityState {
 
 const VIEWS: SensitivityView[] = ['tornado', 'mi', 'curves', 'table'];
 
+/** What was chosen since the last result: the page may be closed for a while, or go on in a window. */
+const unstored = new WeakMap<SensitivityAnalysis, SensitivityChoices>();
+
 export function useSensitivityState(analysis: SensitivityAnalysis, startView?: string): SensitivityState {
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
   const { settings } = analysis;
-  const [chosen, setChoices] = useState(() => startChoices(model, particle, analysis));
+  const [chosen, setChoices] = useState(() => {
+    const left = unstored.get(analysis);
+    return left ? movedChoices(model, particle, left, {}) : startChoices(model, particle, analysis);
+  });
+  useEffect(() => void unstored.set(analysis, chosen), [analysis, chosen]);
   const askedView = VIEWS.find((each) => each === startView);
   const [view, setView] = useState(askedView ?? settings.defaultView ?? 'tornado');
   useEffect(() => {
@@ -112,7 +119,7 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
   const engine = usesParticles ? 'tpx' : 'dd';
   const locked = !!analysis.locked;
   const stale = !!report && isAnalysisStale(model, analysis);
-  const dirty = !!report && !read.running && !read.mustCalc && isChanged(settings, choices, candidates);
+  const dirty = !!report && !read.running && !read.mustCalc && isChanged(analysis, choices, candidates);
   const status = assessAnalysisStatus({
     ...read,
     // By discretisation the case's own results are not read.
@@ -139,7 +146,8 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
       async (run) => {
         // A calculation that came before may have fixed nodes.
         const question = questionOf(run.model, particle, now, usesParticles);
-        if (await readAndStore(analysis.id, question, run)) from = run.model;
+        await readAndStore(analysis.id, question, run);
+        from = run.model;
       },
       [targetNetwork, ...inputs.map(({ netId }) => netId)],
     );

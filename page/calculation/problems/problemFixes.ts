@@ -43,6 +43,9 @@ function applyFix(fix: ProblemFix): void {
     case 'clear-observation':
       store.clearObservation(fix.node, fix.dataSetId, fix.network);
       break;
+    case 'clear-intervention':
+      store.clearIntervention(fix.node, fix.dataSetId, fix.network);
+      break;
     case 'use-particles':
       store.setNetworkSettings({ engine: 'particle' }, fix.networkId);
       break;

@@ -319,3 +319,51 @@ test('after a cancel the next calculation runs what is left, each network once',
   expect(runs()).toEqual([1, 2, 2]);
   expect(planNow().stages).toEqual([]);
 });
+
+test('gates and rules read a parent at the step of its link', async () => {
+  const states = ['No', 'Yes'];
+  const node = (
+    id: string,
+    table: Node['configuration']['table'],
+    type: 'Boolean' | 'Ranked' = 'Boolean',
+  ) => ({
+    id,
+    name: id,
+    configuration: { type, states, table },
+  });
+  const even = { type: 'Manual' as const, probabilities: [[0.5], [0.5]] };
+  const first = { ...even, initialExpressions: ['Comparative("No")'] };
+  const network: Network = {
+    id: 'plant',
+    name: 'Plant',
+    kind: 'dynamic',
+    nodes: [
+      node('shock', { type: 'Manual', probabilities: [[0.9], [0.1]] }),
+      node('failed', first),
+      node('wear', even, 'Ranked'),
+      node('alarm', first),
+    ],
+    links: [
+      { parent: 'shock', child: 'failed' },
+      { parent: 'failed', child: 'failed', lag: 1 },
+      { parent: 'wear', child: 'alarm', lag: 1 },
+      { parent: 'shock', child: 'alarm', lag: 2 },
+    ],
+    dbn: { tableId: 'months', horizon: 3 },
+  };
+  const dataTables = [{ id: 'months', name: 'Months', columns: ['t'], rows: [['1']] }];
+  store().setModel({ ...levelModel(), id: 'plant', networks: [network], links: [], dataTables }, {});
+  store().setBooleanNpt('failed', { fn: 'or', parentIds: ['shock', 'failed'] });
+  const tests = ['wear', 'shock'].map((parentId) => ({ kind: 'discrete' as const, parentId, state: 'Yes' }));
+  const condition = { kind: 'group' as const, join: 'all' as const, children: tests };
+  store().setDecisionRules('alarm', {
+    rules: [{ id: 'r', condition, outcome: { kind: 'state', state: 'Yes' } }],
+    otherwise: { kind: 'state', state: 'No' },
+  });
+  await calculateCommand();
+  expect(store().calcError).toBeNull();
+  const { failed, alarm } = store().dbnResults.plant.result.nodes!;
+  const chances = (run: typeof failed) => run.probabilities!.map((shares) => Number(shares![1].toFixed(3)));
+  expect(chances(failed)).toEqual([0, 0.1, 0.19, 0.271]);
+  expect(chances(alarm)).toEqual([0, 0, 0.05, 0.05]);
+});

@@ -96,7 +96,7 @@ function ShortDefinition({ def, name, nodeId }: ExpressionStripProps) {
 
 function Joined({ texts }: { texts: string[] }) {
   return texts.map((text, i) => (
-    <Fragment key={text}>
+    <Fragment key={i}>
       {i > 0 && ' · '}
       <ExpressionText expr={text} round />
     </Fragment>

@@ -9,6 +9,7 @@ import { isHexColor, textColorOn, tintColor } from '../../kit/charts/displayColo
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
+import { useIsOtherNetworkContext } from '../../widgets/NetworkContext';
 import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
 import { useIsFar } from '../network/drawingDetail';
 import { flowNodes, useFlowStore } from '../network/flowElements';
@@ -205,12 +206,15 @@ const WHOLE_CARD = { 'data-handleid': 'whole', 'data-handlepos': Position.Right 
 type Mark = 'focus' | 'red' | 'traced' | undefined;
 
 function useCardState(id: string) {
+  // What is traced belongs to the active network.
+  const isOther = useIsOtherNetworkContext();
   return useModelStore(
     useShallow(({ highlight, usageMode, showHoverActions, shell, graphTool }) => {
-      const isMarked = highlight?.nodes.includes(id);
-      const mark: Mark = isMarked ? (highlight!.red ? 'red' : 'traced') : undefined;
+      const traced = isOther ? null : highlight;
+      const isMarked = traced?.nodes.includes(id);
+      const mark: Mark = isMarked ? (traced!.red ? 'red' : 'traced') : undefined;
       return {
-        mark: highlight?.focus === id ? ('focus' as const) : mark,
+        mark: traced?.focus === id ? ('focus' as const) : mark,
         allowsBar: usageMode !== 'use' && (showHoverActions || shell !== 'ribbon'),
         connects: graphTool === 'connect',
       };
@@ -280,7 +284,8 @@ const CardContent = memo(function CardContent({ id, data }: { id: string; data: 
         )
       ) : (
         <div className={styles.body}>
-          {intervention}
+          {/* The entry boxes have a badge of their own for it, which takes it away. */}
+          {view === 'chart' && intervention}
           {view === 'chart' && data.cases.length < 2 && (
             <ObservedValuesRow cases={data.cases} compact={false} />
           )}
@@ -316,7 +321,7 @@ function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; 
 /** Looks the sources up only while the tip shows. */
 function DefinitionTip({ id, data }: { id: string; data: CanvasNodeData }) {
   const source = useInputSource(id, data.isInput);
-  const { model, activeNetworkId } = useModelStore.getState();
+  const { model } = useModelStore.getState();
   return (
     <NodeDefinitionTooltip
       def={data.definition}
@@ -324,7 +329,7 @@ function DefinitionTip({ id, data }: { id: string; data: CanvasNodeData }) {
       nodeId={id}
       isInput={data.isInput}
       source={source}
-      inputDef={data.isInput ? inputNodeSource(model, activeNetworkId, id) : null}
+      inputDef={data.isInput ? inputNodeSource(model, data.networkId, id) : null}
     />
   );
 }

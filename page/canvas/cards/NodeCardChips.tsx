@@ -133,8 +133,13 @@ const ELICITATION_BADGES: Partial<Record<ElicitationStatus['status'], [text: str
   inProgress: ['eliciting', 'neutral'],
 };
 
+interface NodePlace {
+  nodeId: string;
+  networkId: string;
+}
+
 /** How far the expert's answers have come; leads to them. */
-function ElicitationBadge({ nodeId, status, reasons }: ElicitationStatus & { nodeId: string }) {
+function ElicitationBadge({ nodeId, networkId, status, reasons }: ElicitationStatus & NodePlace) {
   const styles = useStyles();
   const isUsed = useModelStore((state) => state.usageMode === 'use');
   const [text, tone] = ELICITATION_BADGES[status] ?? [];
@@ -148,8 +153,7 @@ function ElicitationBadge({ nodeId, status, reasons }: ElicitationStatus & { nod
         onKeyDown={(event) => event.stopPropagation()}
         onClick={(event) => {
           event.stopPropagation();
-          const { activeNetworkId, focusElicitation } = useModelStore.getState();
-          focusElicitation(activeNetworkId, nodeId);
+          useModelStore.getState().focusElicitation(networkId, nodeId);
         }}
       >
         {text}
@@ -190,12 +194,17 @@ export function InterventionChip({ name, value }: { name: string; value: string 
   );
 }
 
+interface RoleBadgeProps extends NodePlace {
+  isInput: boolean;
+  linked: boolean;
+}
+
 /** "in" or "out"; a linked one leads to the other end. */
-function RoleBadge({ nodeId, isInput, linked }: { nodeId: string; isInput: boolean; linked: boolean }) {
+function RoleBadge({ nodeId, networkId, isInput, linked }: RoleBadgeProps) {
   if (!linked) return <RoleTag role={isInput ? 'in' : 'out'} />;
   const goToOtherEnd = () => {
-    const { model, activeNetworkId, goToNode } = useModelStore.getState();
-    const [end] = crossLinksOfNode(model, activeNetworkId, nodeId);
+    const { model, goToNode } = useModelStore.getState();
+    const [end] = crossLinksOfNode(model, networkId, nodeId);
     if (end) goToNode(end.networkId, end.nodeId);
   };
   return (
@@ -231,15 +240,16 @@ export function isExactResult({ summaryStatistics, exactness }: CanvasNodeData):
 
 /** The chips after a card's title. */
 export function NodeChips({ nodeId, data, showTypes, showExact }: NodeChipsProps) {
+  const place = { nodeId, networkId: data.networkId };
   return (
     <>
       {(data.isInput || data.isOutput) && (
-        <RoleBadge nodeId={nodeId} isInput={data.isInput} linked={data.ioLinked} />
+        <RoleBadge {...place} isInput={data.isInput} linked={data.ioLinked} />
       )}
       {showTypes && <NodeTypeChip nodeType={data.nodeType} simulated={data.simulated} />}
       {showExact && isExactResult(data) && <ExactMarker />}
       <CountMarks {...data.countTrue} />
-      {data.elicitation && <ElicitationBadge nodeId={nodeId} {...data.elicitation} />}
+      {data.elicitation && <ElicitationBadge {...place} {...data.elicitation} />}
     </>
   );
 }

@@ -117,8 +117,8 @@ function InputDefinition({ nodeId, source, inputDef }: NodeDefinitionTooltipProp
             : `In ${inputDef.sourceNetworkName}`}
         </Heading>
       )}
-      {lines.map((line) => (
-        <div key={line} className={styles.mono}>
+      {lines.map((line, i) => (
+        <div key={i} className={styles.mono}>
           <ExpressionText expr={line} round />
         </div>
       ))}

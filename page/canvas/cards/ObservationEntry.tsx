@@ -1,10 +1,13 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { DismissRegular } from '@fluentui/react-icons';
+import { DismissRegular, WarningRegular } from '@fluentui/react-icons';
 import { type ReactNode, type SyntheticEvent, useState } from 'react';
-import type { Node } from '../../../common/document/documentTypes';
+import type { ObservationEntry as Entry, Node } from '../../../common/document/documentTypes';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { interventionOn } from '../../inspector/observations/commitObservation';
 import { DoSwitch, InterventionBadge } from '../../inspector/observations/DoControls';
+import { IgnoredMark } from '../../inspector/observations/IgnoredMark';
 import { NumericObservationField } from '../../inspector/observations/NumericObservationField';
+import { OBSERVED_OVER_TIME } from '../../inspector/observations/ObservationCell';
 import { ObservationPopover } from '../../inspector/observations/ObservationPopover';
 import { isSoftObservation } from '../../inspector/observations/rangeLikelihood';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -12,6 +15,8 @@ import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { lostEntries, lostEntriesNote } from '../../rules/entries/lostEntries';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 
 const useStyles = makeStyles({
   line: {
@@ -23,6 +28,7 @@ const useStyles = makeStyles({
     cursor: 'default',
   },
   field: { flexWrap: 'nowrap' },
+  overTime: { color: 'var(--colorNeutralForeground2)', fontSize: '11px', lineHeight: '15px' },
   state: {
     maxWidth: '100%',
     height: '22px',
@@ -48,6 +54,10 @@ const useStyles = makeStyles({
     color: 'var(--colorStatusSuccessForeground1)',
     fontWeight: 700,
   },
+  lost: {
+    border: '1px solid var(--colorStatusWarningBorder1)',
+    color: 'var(--colorStatusWarningForeground1)',
+  },
   doing: {
     border: '1px solid var(--colorPaletteMarigoldBorderActive)',
     background: 'var(--colorPaletteMarigoldBackground1)',
@@ -70,7 +80,7 @@ interface ObservationEntryProps {
 export function ObservationEntry({ nodeId, continuous, states, caseId, observed }: ObservationEntryProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const networkId = useModelStore((state) => state.activeNetworkId);
+  const networkId = useCurrentNetworkId();
   const shownCase = useModelStore((state) => caseId ?? state.activeCaseId);
   const [intervening, setIntervening] = useState(false);
   const { observationFor, clearObservation, clearIntervention } = useModelStore.getState();
@@ -96,10 +106,17 @@ export function ObservationEntry({ nodeId, continuous, states, caseId, observed 
     );
 
   const entries = observationFor(nodeId, caseId, networkId)?.entries ?? [];
+  if (isSteppedNetwork(network) && !entries.length)
+    return (
+      <div className={styles.overTime}>
+        {observed !== null && <strong>◆ {observed}</strong>} {OBSERVED_OVER_TIME}
+      </div>
+    );
   if (isSoftObservation(node, entries))
     return (
       <EntryLine>
         <ObservationPopover node={node} caseId={caseId} networkId={networkId} />
+        <IgnoredMark note={lostEntriesNote(node, entries)} />
       </EntryLine>
     );
 
@@ -110,7 +127,15 @@ export function ObservationEntry({ nodeId, continuous, states, caseId, observed 
     return (
       <EntryLine>
         {doSwitch}
-        <StateButtons node={node} states={states} caseId={caseId} observed={observed} intervening={sets} />
+        <StateButtons {...{ node, networkId, states, caseId, observed }} intervening={sets} />
+        {lostEntries(node, entries).map((entry) => (
+          <LostState
+            key={entry.value}
+            node={node}
+            entry={entry}
+            onClear={() => clearObservation(nodeId, caseId, networkId)}
+          />
+        ))}
       </EntryLine>
     );
   const [entry] = entries;
@@ -129,7 +154,7 @@ export function ObservationEntry({ nodeId, continuous, states, caseId, observed 
         <IconButton
           tip="Clear data"
           icon={<DismissRegular />}
-          onClick={() => clearObservation(nodeId, caseId)}
+          onClick={() => clearObservation(nodeId, caseId, networkId)}
         />
       )}
     </EntryLine>
@@ -157,12 +182,13 @@ function EntryLine({ className, children }: { className?: string; children: Reac
 
 interface StateButtonsProps extends Pick<ObservationEntryProps, 'states' | 'caseId' | 'observed'> {
   node: Node;
+  networkId: string;
   intervening: boolean;
 }
 
-function StateButtons({ node, states, caseId, observed, intervening }: StateButtonsProps) {
+function StateButtons({ node, networkId, states, caseId, observed, intervening }: StateButtonsProps) {
   const styles = useStyles();
-  const { activeNetworkId, setIntervention, clearObservation, setObservation } = useModelStore.getState();
+  const { setIntervention, clearObservation, setObservation } = useModelStore.getState();
   return states.map((label, i) => {
     // The card shows interval states in a shorter form; findings name them as they are stored.
     const state = node.configuration.states?.[i] ?? label;
@@ -173,9 +199,9 @@ function StateButtons({ node, states, caseId, observed, intervening }: StateButt
         ? `Observed: ${label} — click to clear`
         : `Observe: ${label}`;
     const press = () => {
-      if (intervening) setIntervention(node.id, { state }, caseId, activeNetworkId);
-      else if (chosen) clearObservation(node.id, caseId);
-      else setObservation(node.id, state, caseId);
+      if (intervening) setIntervention(node.id, { state }, caseId, networkId);
+      else if (chosen) clearObservation(node.id, caseId, networkId);
+      else setObservation(node.id, state, caseId, networkId);
     };
     return (
       <DelayedTooltip key={state} content={tip}>
@@ -191,6 +217,29 @@ function StateButtons({ node, states, caseId, observed, intervening }: StateButt
       </DelayedTooltip>
     );
   });
+}
+
+interface LostStateProps {
+  node: Node;
+  entry: Entry;
+  onClear(): void;
+}
+
+/** The observed state when the node no longer has it. */
+function LostState({ node, entry, onClear }: LostStateProps) {
+  const styles = useStyles();
+  return (
+    <DelayedTooltip content={`${lostEntriesNote(node, [entry])} Click to clear.`}>
+      <button
+        type="button"
+        aria-pressed
+        className={mergeClasses(styles.state, styles.lost)}
+        onClick={onClear}
+      >
+        <WarningRegular /> {entry.value}
+      </button>
+    </DelayedTooltip>
+  );
 }
 
 function censoredText({ min, max }: { min?: number; max?: number }): string {

@@ -105,7 +105,7 @@ function ObservedValue({ text, color, outOfRange, tip, fontSize }: ObservedValue
       <span className={styles.value} style={{ fontSize }}>
         <span style={{ color }}>◆</span>
         <span className={styles.text}>{text}</span>
-        {outOfRange && <WarningRegular className={styles.warning} aria-label="Outside the usual range" />}
+        {outOfRange && <WarningRegular className={styles.warning} aria-label={outOfRange} />}
       </span>
     </DelayedTooltip>
   );

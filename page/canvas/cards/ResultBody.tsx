@@ -6,9 +6,8 @@ import { meanAndIntervalLines } from '../../calculation/results/resultLines';
 import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
-import { figureExactness } from '../../model/cases/figureExactness';
-import { findObservationEntry } from '../../model/cases/observationIndex';
 import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
 import { StateBars } from '../../widgets/charts/StateBars';
@@ -87,9 +86,11 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
     const deviation = summaryStatistics!.standardDeviation ?? 0;
     const format = (x: number) => formatRelativeToScale(x, Math.abs(deviation || x), 4);
     return (
-      <div className={styles.line}>
-        {meanVarianceText(summaryStatistics!.mean, summaryStatistics!.variance ?? deviation ** 2, format)}
-      </div>
+      <Faded when={stale}>
+        <div className={styles.line}>
+          {meanVarianceText(summaryStatistics!.mean, summaryStatistics!.variance ?? deviation ** 2, format)}
+        </div>
+      </Faded>
     );
   }
   if (marginals?.length)
@@ -99,7 +100,7 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
           values={marginals}
           color={chart?.color ?? BRAND_BLUE}
           maxLabelWidth={84}
-          {...particleBounds(data.networkId, nodeId)}
+          {...particleBounds(data)}
         />
       </Faded>
     );
@@ -109,16 +110,15 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
 }
 
 /** What a run of particles says of the states that none of them reached. */
-function particleBounds(networkId: string, nodeId: string) {
+function particleBounds(data: CanvasNodeData) {
+  const { networkId, cases, summaryStatistics } = data;
   const { model, activeCaseId } = useModelStore.getState();
-  const each = model.dataSets.find(({ id }) => id === activeCaseId);
+  const each = caseById(model, cases[0]?.id ?? activeCaseId);
   if (each?.engine !== 'particle') return {};
-  const summaryStatistics = findObservationEntry(each.results, networkId, nodeId)?.summaryStatistics;
-  const exactness = figureExactness(model, each, networkId, nodeId, summaryStatistics);
   return {
     zeroBound: stateBoundOf(summaryStatistics, unreachedStateBound(model, each, networkId)),
     impossibleStates: summaryStatistics?.impossibleStates,
-    exact: exactness.state !== 'sampled',
+    exact: isExactResult(data),
   };
 }
 

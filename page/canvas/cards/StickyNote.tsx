@@ -13,6 +13,7 @@ import {
 } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MarkdownView } from '../../kit/text/MarkdownView';
+import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
 import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';
@@ -135,6 +136,7 @@ export const StickyNote = memo(
       // biome-ignore lint/a11y/noStaticElementInteractions: the canvas makes the note a control
       <div
         className={mergeClasses(styles.note, !image && styles.text, !image && selected && styles.selected)}
+        data-emphasised={selected || undefined}
         style={{ width }}
         onMouseEnter={() => setHovered(true)}
         onMouseLeave={() => setHovered(false)}
@@ -188,15 +190,19 @@ function nextNoteColor(color: string | undefined): string | undefined {
 
 function noteActions({ annotation: { id }, scope, networkId = '' }: NoteData) {
   const store = useModelStore.getState();
-  return scope === 'model'
-    ? {
-        update: (changes: Partial<NoteData['annotation']>) => store.updateModelAnnotation(id, changes),
-        remove: () => store.deleteModelAnnotation(id),
-      }
-    : {
-        update: (changes: Partial<NoteData['annotation']>) => store.updateAnnotation(networkId, id, changes),
-        remove: () => store.deleteAnnotation(networkId, id),
-      };
+  const isOnMap = scope === 'model';
+  return {
+    update(changes: Partial<NoteData['annotation']>) {
+      if (refusedWhileCalculating()) return;
+      if (isOnMap) store.updateModelAnnotation(id, changes);
+      else store.updateAnnotation(networkId, id, changes);
+    },
+    remove() {
+      if (refusedWhileCalculating()) return;
+      if (isOnMap) store.deleteModelAnnotation(id);
+      else store.deleteAnnotation(networkId, id);
+    },
+  };
 }
 
 /** The note follows the pointer; its width is stored when the pointer lets go. */
@@ -243,7 +249,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
       onDoubleClick={(event) => {
         if (!editable || editing) return;
         event.stopPropagation();
-        draft.start();
+        if (!refusedWhileCalculating()) draft.start();
       }}
     >
       <NoteBar color={annotation.color} capitals={!/\p{Ll}/u.test(words)}>
@@ -256,7 +262,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
         ) : body.trim() ? (
           <MarkdownView variant="note" text={body} images={images} />
         ) : (
-          <span className={styles.placeholder}>
+          <span className={styles.placeholder} data-for-screen="">
             {editable ? 'Double-click to edit' : isLinked ? '(no note)' : '(empty)'}
           </span>
         )}
@@ -292,6 +298,13 @@ function saveNoteText(data: NoteData, text: string) {
   else noteActions(data).update({ text });
 }
 
+/** At once, or when the calculation ends that an AI app began meanwhile: until then nothing can be stored. */
+function whenFree(store: () => void, isStillWanted = () => true) {
+  const { calculating, calcIsAuto } = useModelStore.getState();
+  if (calculating && !calcIsAuto) void calculationEnded().then(() => isStillWanted() && store());
+  else store();
+}
+
 /** What is being typed into the note; undefined while it is only read. */
 function useNoteDraft(data: NoteData, text: string, modelId: string) {
   const [draft, setDraft] = useState<{ modelId: string; text: string } | null>(null);
@@ -308,7 +321,7 @@ function useNoteDraft(data: NoteData, text: string, modelId: string) {
     latest.current = { ...current, typed: undefined };
   });
   // A note that leaves the view is not drawn any more, and its field goes without being left.
-  useEffect(() => save, [save]);
+  useEffect(() => () => whenFree(save), [save]);
   return {
     typed,
     start: () => setDraft({ modelId, text }),
@@ -319,7 +332,7 @@ function useNoteDraft(data: NoteData, text: string, modelId: string) {
     read: () => latest.current.typed ?? latest.current.text,
     /** A picture takes a while; when the note is no longer edited by then, it goes into the stored text. */
     write(changed: string) {
-      if (useModelStore.getState().model.id !== modelId) return;
+      if ((useModelStore.getState().model.id ?? '') !== modelId) return;
       if (latest.current.typed !== undefined) setDraft({ modelId, text: changed });
       else saveNoteText(data, changed);
     },
@@ -341,11 +354,14 @@ function NoteEditor({ typed, name, images, end, read, write }: NoteEditorProps) 
     // biome-ignore lint/a11y/noStaticElementInteractions: it notices that its controls are left
     <div
       className="nodrag nopan nowheel"
-      onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && end()}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget))
+          whenFree(end, () => !currentTarget.contains(document.activeElement));
+      }}
       onKeyDown={(event) => {
         // Saving is a command here too.
         if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') stop(event);
-        if (event.key === 'Escape') end();
+        if (event.key === 'Escape') whenFree(end);
       }}
     >
       <MarkdownToolbar

@@ -5,7 +5,7 @@ import type { CanvasNodeData } from '../network/canvasProjection';
 /** The room that the hover bar needs beside its card. */
 const BAR_ROOM = 48;
 /** It is higher than most cards. */
-const BAR_HEIGHT = 220;
+const BAR_HEIGHT = 252;
 
 interface PlacedCard {
   id: string;

@@ -3,6 +3,7 @@ import { AlignLeftRegular } from '@fluentui/react-icons';
 import { Fragment } from 'react';
 import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import { ARRANGE_OPERATIONS, type ArrangeOperation, arrangeMinimum } from '../layout/arrange';
+import { unlessCalculating } from './unlessCalculating';
 
 interface ArrangeMenuProps {
   /** How many boxes are selected. */
@@ -23,7 +24,10 @@ export function ArrangeMenu({ selected, boxes = 'nodes', disabled, onArrange }: 
       {ARRANGE_OPERATIONS.map(({ op, label }) => (
         <Fragment key={op}>
           {op === 'h' && <MenuDivider />}
-          <ChoiceItem disabled={selected < arrangeMinimum(op)} onClick={() => onArrange(op)}>
+          <ChoiceItem
+            disabled={selected < arrangeMinimum(op)}
+            onClick={unlessCalculating(() => onArrange(op))}
+          >
             {label}
           </ChoiceItem>
         </Fragment>

@@ -1,5 +1,6 @@
 import { ArrowResetRegular, SaveRegular } from '@fluentui/react-icons';
 import { IconButton } from '../../kit/controls/IconButton';
+import { unlessCalculating } from './unlessCalculating';
 
 interface LayoutButtonsProps {
   /** What is arranged: "node" or "card". */
@@ -17,14 +18,14 @@ export function LayoutButtons({ what, hasLayout, onSave, onRestore }: LayoutButt
         tip={`Save layout — remember the current ${what} arrangement and zoom`}
         name="Save layout"
         icon={<SaveRegular />}
-        onClick={onSave}
+        onClick={unlessCalculating(onSave)}
       />
       <IconButton
         tip={hasLayout ? 'Restore saved layout' : 'No saved layout yet — use Save layout first'}
         name="Restore layout"
         icon={<ArrowResetRegular />}
         disabledFocusable={!hasLayout}
-        onClick={onRestore}
+        onClick={unlessCalculating(onRestore)}
       />
     </>
   );

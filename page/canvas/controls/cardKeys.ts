@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { UNDO_MERGE_WINDOW_MS } from '../../model/store/guardedUpdate';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -13,6 +14,14 @@ export function onFocusedKey({ key, target }: KeyboardEvent) {
     requestAnimationFrame(() => {
       if (document.activeElement === document.body) element.focus({ preventScroll: true });
     });
+}
+
+/** Whether the focus is in a field, a table or a window: what the user deletes or copies there is not the chosen cards. */
+export function isAwayFromCards(target: EventTarget | null): boolean {
+  return (
+    isEditableTarget(target) ||
+    (target instanceof Element && !!target.closest('[role="dialog"], [data-cell-clipboard]'))
+  );
 }
 
 /** The canvas library moves the selected cards with the arrow keys; once the key is released they have their place. */

@@ -1,13 +1,15 @@
 import { Input, makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
 import { CutRegular, DataHistogramRegular, DeleteRegular, EditRegular } from '@fluentui/react-icons';
-import { EdgeLabelRenderer } from '@xyflow/react';
+import { EdgeLabelRenderer, useInternalNode } from '@xyflow/react';
 import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { lagSetWords } from '../../model/dynamic/lagRules';
-import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { useIsOtherNetworkContext } from '../../widgets/NetworkContext';
+import { unlessCalculating } from '../controls/unlessCalculating';
 import type { FloatingEdgeData } from '../network/canvasEdges';
+import { useEditGates } from '../network/useEditGates';
 import type { EdgeRoute } from './canvasEdgeRoute';
 import { lagTerms } from './edgeStroke';
 import { LagPopover } from './LagPopover';
@@ -83,17 +85,47 @@ interface EdgeLabelsProps {
 }
 
 /** What a link says beside its line; nothing while it has nothing to say. */
-export function EdgeLabels({ source, target, data, route, hovered, highlighted, hover }: EdgeLabelsProps) {
-  const styles = useStyles();
+export function EdgeLabels({ hovered, ...props }: EdgeLabelsProps) {
+  const { data, highlighted } = props;
   const [editing, setEditing] = useState(false);
-  const canEdit = useModelStore((state) => isBuildMode(state.usageMode));
+  const [choosingLags, setChoosingLags] = useState(false);
+  const isActive = hovered || choosingLags;
+  const showsInfluence = data.arcStrength !== undefined && highlighted;
+  const says = data.label || data.marginalReference || isLagged(data) || showsInfluence;
+  return (
+    (isActive || editing || says) && (
+      <LabelGroup
+        {...props}
+        hovered={isActive}
+        editing={editing}
+        setEditing={setEditing}
+        onChoosingLags={setChoosingLags}
+      />
+    )
+  );
+}
+
+const lagsOf = ({ lags, lag = 0 }: FloatingEdgeData) => lags ?? [lag];
+const isLagged = (data: FloatingEdgeData) => Math.max(...lagsOf(data)) > 0;
+
+interface LabelGroupProps extends EdgeLabelsProps {
+  editing: boolean;
+  setEditing(editing: boolean): void;
+  /** The lags are chosen in a window of their own, to which the pointer goes. */
+  onChoosingLags(choosing: boolean): void;
+}
+
+function LabelGroup(props: LabelGroupProps) {
+  const { source, target, data, route, hovered, highlighted, hover, editing, setEditing } = props;
+  const styles = useStyles();
+  const { canEditStructure, isHandBuilt } = useEditGates();
+  // A path through hidden nodes is no link of its own, and another network is only looked at.
+  const canEdit = !useIsOtherNetworkContext() && canEditStructure && !data.passThrough;
   const { label = '', marginalReference, arcStrength, arcStrengthTip, dynamic } = data;
-  const lags = data.lags ?? [data.lag ?? 0];
-  const isLagged = Math.max(...lags) > 0;
+  const lags = lagsOf(data);
   const showsInfluence = arcStrength !== undefined && (hovered || highlighted);
   const showsNoInfluence = arcStrength === undefined && !!arcStrengthTip && hovered;
-  if (!(hovered || editing || label || marginalReference || isLagged || showsInfluence)) return null;
-
+  const edit = unlessCalculating(() => setEditing(true));
   const [x, y] = route.label;
   const isLevel = Math.abs(route.dir[0]) >= Math.abs(route.dir[1]);
   const place = isLevel
@@ -118,7 +150,7 @@ export function EdgeLabels({ source, target, data, route, hovered, highlighted, 
                 <DataHistogramRegular /> one-way
               </Chip>
             )}
-            {isLagged && (
+            {isLagged(data) && (
               <Chip
                 className={styles.dashed}
                 tip={`At each step the child reads this parent at ${lagSetWords(lags)}: ${lagTerms(source, lags)} in its expression.`}
@@ -137,24 +169,24 @@ export function EdgeLabels({ source, target, data, route, hovered, highlighted, 
               </Chip>
             )}
             {label && (
-              <Chip tip="Double-click to edit" onDoubleClick={canEdit ? () => setEditing(true) : undefined}>
-                {label}
-              </Chip>
+              <Chip {...(canEdit && { tip: 'Double-click to edit', onDoubleClick: edit })}>{label}</Chip>
             )}
             {hovered && canEdit && (
               <div className={styles.buttons}>
-                {dynamic && <LagPopover source={source} target={target} lags={lags} />}
-                <IconButton
-                  tip={label ? 'Edit label' : 'Add label'}
-                  icon={<EditRegular />}
-                  onClick={() => setEditing(true)}
-                />
-                <IconButton
-                  tip="Delete edge"
-                  className={styles.danger}
-                  icon={<DeleteRegular />}
-                  onClick={() => useModelStore.getState().requestDeleteEdge(source, target)}
-                />
+                {dynamic && isHandBuilt && (
+                  <LagPopover source={source} target={target} lags={lags} onOpen={props.onChoosingLags} />
+                )}
+                <IconButton tip={label ? 'Edit label' : 'Add label'} icon={<EditRegular />} onClick={edit} />
+                {isHandBuilt && (
+                  <IconButton
+                    tip="Delete edge"
+                    className={styles.danger}
+                    icon={<DeleteRegular />}
+                    onClick={unlessCalculating(() =>
+                      useModelStore.getState().requestDeleteEdge(source, target),
+                    )}
+                  />
+                )}
               </div>
             )}
           </>
@@ -225,11 +257,12 @@ export function CutBadge({
   hover: HoverHandlers;
 }) {
   const styles = useStyles();
+  const name = useInternalNode(target)?.data.name || target;
   const [x, y] = route.label;
   return (
     <EdgeLabelRenderer>
       <DelayedTooltip
-        content={`Cut by do( ${target} ): the intervention replaces this node’s parents, so this incoming link no longer carries any influence.`}
+        content={`Cut by do( ${name} ): the intervention replaces this node’s parents, so this incoming link no longer carries any influence.`}
       >
         <span
           className={mergeClasses('nodrag nopan', styles.badge)}

@@ -11,6 +11,7 @@ import { HistoryRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { lagSpan } from './edgeStroke';
 
@@ -34,10 +35,11 @@ interface LagPopoverProps {
   source: string;
   target: string;
   lags: number[];
+  onOpen(isOpen: boolean): void;
 }
 
 /** At which steps the child of a dynamic network reads its parent. */
-export function LagPopover({ source, target, lags }: LagPopoverProps) {
+export function LagPopover({ source, target, lags, onOpen }: LagPopoverProps) {
   const styles = useStyles();
   const [from, setFrom] = useState('1');
   const [to, setTo] = useState('12');
@@ -46,9 +48,11 @@ export function LagPopover({ source, target, lags }: LagPopoverProps) {
     .filter((lag) => lag > 0 || !isLoop)
     .sort((a, b) => a - b);
   const span = lagSpan(from, to, lags);
-  const setLags = (next: number[]) => useModelStore.getState().setLinkLags(source, target, next);
+  const setLags = (next: number[]) => {
+    if (!refusedWhileCalculating()) useModelStore.getState().setLinkLags(source, target, next);
+  };
   return (
-    <Popover surfaceMotion={fadeMotion} positioning="below">
+    <Popover surfaceMotion={fadeMotion} positioning="below" onOpenChange={(_, { open }) => onOpen(open)}>
       <PopoverTrigger disableButtonEnhancement>
         <IconButton tip="Which steps the child reads this parent at" icon={<HistoryRegular />} />
       </PopoverTrigger>

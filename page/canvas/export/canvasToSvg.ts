@@ -6,7 +6,6 @@ import {
 } from '../../kit/charts/chartExport';
 import { svgToPngBlob } from '../../kit/charts/chartSvg';
 import { escapeXml } from '../../kit/charts/svgText';
-import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { cardToSvg, type PicturedNode } from './cardToSvg';
 
@@ -78,13 +77,6 @@ export async function exportCanvasPicture(
   const name = `${base}.${format}`;
   if (format === 'svg') downloadSvgText(svg, name);
   else downloadBlob(await canvasToPng(svg), name);
-  notify({
-    id: 'picture-saved',
-    intent: 'success',
-    title: 'Picture saved',
-    body: `“${name}” is in your downloads.`,
-    timeout: 6000,
-  });
 }
 
 /** A browser draws no larger picture. */
@@ -128,8 +120,10 @@ function edgeToSvg(element: Element): string {
   const path = element.querySelector('path');
   const d = path?.getAttribute('d');
   if (!d) return '';
-  const { stroke, strokeWidth, strokeDasharray: dash } = getComputedStyle(path!);
+  const { stroke, strokeWidth, strokeDasharray: dash, opacity } = getComputedStyle(path!);
   const dashes = dash && dash !== 'none' ? ` stroke-dasharray="${dash}"` : '';
   const line = `stroke="${stroke || EDGE_COLOR}" stroke-width="${Number.parseFloat(strokeWidth) || 1.5}"${dashes}`;
-  return `<path d="${d}" fill="none" ${line} marker-end="url(#zm-arrow)"/>`;
+  // A link that a do() has cut is pale.
+  const faded = Number(opacity) < 1 ? ` opacity="${opacity}"` : '';
+  return `<path d="${d}" fill="none" ${line}${faded} marker-end="url(#zm-arrow)"/>`;
 }

@@ -5,6 +5,7 @@ import {
   cutMarkToSvg,
   endOfLines,
   fontOf,
+  listMarkToSvg,
   rounded,
   svgText,
   textLineRects,
@@ -18,8 +19,8 @@ export interface PicturedNode {
   measured?: { width?: number; height?: number };
 }
 
-/** Buttons are for the screen only, unless they also tell something. */
-const SCREEN_ONLY = 'button:not([data-pictured])';
+/** Buttons are for the screen only, unless they also tell something, and so is what tells how to use it. */
+const SCREEN_ONLY = 'button:not([data-pictured]), [data-for-screen]';
 
 /** A drawn card rebuilt from its boxes, icons and texts. */
 export function cardToSvg(element: HTMLElement, { position, measured }: PicturedNode, scale: number): string {
@@ -38,6 +39,7 @@ export function cardToSvg(element: HTMLElement, { position, measured }: Pictured
     ...drawn(shown, (each, ...at) => (each === frame ? '' : boxToSvg(each, ...at))),
     ...drawn(drawings, drawingToSvg),
     ...drawn(shown, cutMarkToSvg),
+    ...drawn(shown, listMarkToSvg),
     ...drawn(shown, (each, ...at) => (each.childElementCount ? textNodesToSvg : plainTextToSvg)(each, ...at)),
     '</g>',
   ].join('');
@@ -66,7 +68,8 @@ function frameToSvg(frame: HTMLElement, width: number, height: number): string {
   // What is selected now is nothing to a reader of the picture.
   const isEmphasised = 'emphasised' in frame.dataset;
   const plain = isEmphasised && style.getPropertyValue('--colorNeutralStrokeAccessible').trim();
-  const border = plain || style.borderRightColor || '#e0e0e0';
+  const hasBorder = Number.parseFloat(style.borderRightWidth) > 0;
+  const border = hasBorder ? plain || style.borderRightColor || '#e0e0e0' : 'none';
   const top = Number.parseFloat(style.borderTopWidth) || 0;
   const stripe =
     top >= 2 && !isEmphasised
@@ -112,13 +115,12 @@ function filledBox(element: Element, area: DOMRect, scale: number): string {
 
 /** An icon or a chart, with the colours that it has on the page. */
 function drawingToSvg(element: Element, area: DOMRect, scale: number): string {
-  const { width, height } = element.getBoundingClientRect();
-  if (width <= 6 || height <= 6) return '';
+  const place = placeIn(area, element, scale);
+  if (place.width <= 6 || place.height <= 6) return '';
   const copy = element.cloneNode(true) as Element;
   copy.removeAttribute('style');
   copy.setAttribute('color', getComputedStyle(element).color);
-  for (const [name, value] of Object.entries(placeIn(area, element, scale)))
-    copy.setAttribute(name, String(value));
+  for (const [name, value] of Object.entries(place)) copy.setAttribute(name, String(value));
   return resolveCssVariables(new XMLSerializer().serializeToString(copy), element);
 }
 

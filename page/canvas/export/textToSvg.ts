@@ -90,6 +90,21 @@ export function cutMarkToSvg(element: Element, area: DOMRect, scale: number): st
   return svgText('…', (right - area.left) / scale, (middle - area.top) / scale, getComputedStyle(element));
 }
 
+const MARK_GAP = 6;
+
+/** The bullet or number before an item of a list. */
+export function listMarkToSvg(element: Element, area: DOMRect, scale: number): string {
+  const list = element.matches('li') ? element.parentElement : null;
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  const [line] = list && texts.nextNode() ? textLineRects(texts.currentNode as Text) : [];
+  if (!list || !line) return '';
+  const place = [...list.children].indexOf(element);
+  const mark = list instanceof HTMLOListElement ? `${list.start + place}.` : '•';
+  const end = (element.getBoundingClientRect().left - area.left) / scale - MARK_GAP;
+  const middle = ((line.top + line.bottom) / 2 - area.top) / scale;
+  return svgText(mark, end, middle, getComputedStyle(element), 'end');
+}
+
 /** Begins with the first character that is seen. */
 function withoutIndent({ chars, left, ...line }: TextLine): TextLine {
   const first = chars.findIndex(({ char }) => char.trim());

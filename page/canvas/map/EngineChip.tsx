@@ -51,8 +51,8 @@ export function EngineChip({ networkId }: { networkId: string }) {
   );
   const canSwitch = editable && !combined && !only;
   const origin = pinned
-    ? ' — pinned on this network (click to switch)'
-    : ' — inherited from the run engine (click to pin the other)';
+    ? ` — pinned on this network${editable ? ' (click to switch)' : ''}`
+    : ` — inherited from the run engine${editable ? ' (click to pin the other)' : ''}`;
   const tip = only
     ? `Engine: TRAVEX only. ${only}`
     : combined

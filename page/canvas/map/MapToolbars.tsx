@@ -15,14 +15,18 @@ import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import { IconButton } from '../../kit/controls/IconButton';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
+import { asOneStep } from '../controls/asOneStep';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
 import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
 import { LayoutButtons } from '../controls/LayoutButtons';
 import { LayoutMenu } from '../controls/LayoutMenu';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
+import { isGroupRef } from './groupCollapse';
 import { copyDiagnostics, MAP_FIT_OPTIONS, type MapActions } from './mapActions';
 import { pasteNetworks } from './mapClipboard';
+import { mapNodes, positionsOf, storePositions, useMapFlow } from './mapFlow';
 
 export type MapTool = 'select' | 'connect';
 
@@ -58,7 +62,7 @@ export function MapToolbars({ tool, onTool, ...props }: MapToolbarsProps) {
 
 function ToolPanel({ tool, onTool }: Pick<MapToolbarsProps, 'tool' | 'onTool'>) {
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
-  const calculating = useModelStore((state) => state.calculating);
+  const isLocked = useModelLocked();
   return (
     <CanvasPanel position="top-left" vertical>
       <IconButton
@@ -75,16 +79,11 @@ function ToolPanel({ tool, onTool }: Pick<MapToolbarsProps, 'tool' | 'onTool'>) 
             name="Connect tool"
             pressed={tool === 'connect'}
             icon={<FlowRegular />}
-            disabledFocusable={calculating}
+            disabledFocusable={isLocked}
             onClick={() => onTool(tool === 'connect' ? 'select' : 'connect')}
           />
           <PanelLine vertical />
-          <CanvasMenu
-            name="Add network"
-            tip="Add a network"
-            icon={<AddSquareRegular />}
-            disabled={calculating}
-          >
+          <CanvasMenu name="Add network" tip="Add a network" icon={<AddSquareRegular />} disabled={isLocked}>
             <ChoiceItem onClick={() => useModelStore.getState().openGallery()}>Add network…</ChoiceItem>
             <ChoiceItem onClick={() => pasteNetworks()}>Paste network</ChoiceItem>
           </CanvasMenu>
@@ -109,7 +108,12 @@ function MapToolbar({
   const { toggleGrid, setModelCompact } = useModelStore.getState();
   return (
     <CanvasPanel position="top-right">
-      <LayoutMenu direction={direction} whole="map" onLayout={actions.layout} onTidy={actions.tidy} />
+      <LayoutMenu
+        direction={direction}
+        tip={(label) => `Auto-layout: ${label} — arrange the whole map`}
+        onLayout={actions.layout}
+        onTidy={actions.tidy}
+      />
       <ArrangeMenu selected={selected} boxes="cards" onArrange={actions.arrange} />
       <PanelLine />
       <SavedLayoutButtons actions={actions} />
@@ -162,20 +166,21 @@ function MapToolbar({
 
 function SavedLayoutButtons({ actions }: { actions: MapActions }) {
   const view = useReactFlow();
+  const flow = useMapFlow();
   const hasLayout = useModelStore(({ model }) => Object.keys(model.mapSavedLayout ?? {}).length > 0);
   const { saveModelLayout, restoreModelLayout } = useModelStore.getState();
+  const save = () =>
+    asOneStep(() => {
+      // Cards that nobody has moved stand where the map puts them, and the model does not say where that is.
+      const cards = mapNodes(flow).filter(({ id, type }) => type === 'networkCard' && !isGroupRef(id));
+      storePositions(flow, positionsOf(cards));
+      saveModelLayout(view.getViewport());
+    });
   const restore = () => {
     restoreModelLayout();
     const { mapSavedViewport } = useModelStore.getState().model;
     if (mapSavedViewport) view.setViewport(mapSavedViewport, { duration: 300 });
     else actions.showAll();
   };
-  return (
-    <LayoutButtons
-      what="card"
-      hasLayout={hasLayout}
-      onSave={() => saveModelLayout(view.getViewport())}
-      onRestore={restore}
-    />
-  );
+  return <LayoutButtons what="card" hasLayout={hasLayout} onSave={save} onRestore={restore} />;
 }

@@ -7,6 +7,7 @@ import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { StickyNote } from '../cards/StickyNote';
 import { onFocusedKey } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
@@ -27,7 +28,7 @@ import { useLinkDrawing } from './useLinkDrawing';
 import { useMapKeys } from './useMapKeys';
 import { useMapPointer } from './useMapPointer';
 import { type DrawnMap, useMapGeometry, useMapNodes, useMapProjection } from './useMapProjection';
-import { useFirstFit, useFocusRequests, useModelActionRequests } from './useMapRequests';
+import { useFirstFit, useFocusRequests, useGroupPlaces, useModelActionRequests } from './useMapRequests';
 
 const MAP_NODE_TYPES = { networkCard: NetworkCard, stickyNote: StickyNote };
 const MAP_EDGE_TYPES = { modelLink: ModelLinkEdge };
@@ -47,8 +48,8 @@ const useStyles = makeStyles({
       outlineOffset: '3px',
       borderRadius: '8px',
     },
-    // Names of links reach over the cards between which there is no room for them.
-    '& .react-flow__edgelabel-renderer': { zIndex: 1 },
+    // Names of links reach over the cards between which there is no room for them, and lie on the lines of selected ones.
+    '& .react-flow__edgelabel-renderer': { zIndex: 1000 },
     '& .react-flow__edge:focus-visible': { outline: 'none' },
     '& .react-flow__edge:focus-visible .react-flow__edge-path': {
       stroke: 'var(--colorStrokeFocus2) !important',
@@ -120,6 +121,7 @@ export function ModelMapEditor() {
   const pointer = useMapPointer(setOpenLink);
   const drawing = useLinkDrawing(setOpenLink);
   useFirstFit(drawn, actions);
+  useGroupPlaces(drawn);
   useFocusRequests(drawn);
   useModelActionRequests(actions, audit.toggle);
   useMapKeys();
@@ -128,18 +130,16 @@ export function ModelMapEditor() {
   const theme = useModelStore((state) => state.theme);
   const showGrid = useModelStore((state) => state.showGrid);
   const interactive = useModelStore((state) => state.modelInteractive);
-  const isFree = useModelStore(
-    ({ calculating, modelInteractive, usageMode }) =>
-      !calculating && modelInteractive && isBuildMode(usageMode),
-  );
-  const showsFlow = useModelStore((state) => state.calculating && !state.calcIsAuto);
+  const isBuilding = useModelStore(({ usageMode }) => isBuildMode(usageMode));
+  const isLocked = useModelLocked();
+  const isFree = isBuilding && interactive && !isLocked;
   const showsTools = useModelStore((state) => state.showCanvasToolbars || state.shell !== 'ribbon');
   const [startViewport] = useState(() => useModelStore.getState().modelViewport ?? undefined);
   return (
     <MapGeometryContext value={geometry}>
       <MapConnectingContext value={drawing.isConnecting}>
         <ReactFlow
-          className={mergeClasses(styles.map, showsFlow && 'zm-calc-flow')}
+          className={mergeClasses(styles.map, isLocked && 'zm-calc-flow')}
           defaultNodes={NO_NODES}
           edges={drawn.edges}
           nodeTypes={MAP_NODE_TYPES}
@@ -184,7 +184,7 @@ export function ModelMapEditor() {
               onAudit={audit.toggle}
             />
           )}
-          {tool === 'connect' && <ConnectBar />}
+          {tool === 'connect' && isBuilding && <ConnectBar />}
           {openLink && <LinkEditorPopover link={openLink} onClose={() => setOpenLink(null)} />}
           {audit.isOpen && <UnconnectedIoPanel entries={audit.entries} onClose={audit.toggle} />}
           {drawing.refusal && !openLink && (

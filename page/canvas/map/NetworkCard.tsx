@@ -1,11 +1,12 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type CSSProperties, type MouseEvent, memo, useContext, useState } from 'react';
+import { counted } from '../../../common/text/countTexts';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
 import { useInk } from '../../widgets/charts/useInk';
 import type { Side } from '../edges/edgeGeometry';
-import { groupIdOf, isAggregatePortId } from './groupCollapse';
+import { groupIdOf, isAggregatePortId, isGroupRef } from './groupCollapse';
 import { GroupHoverBar, NetworkHoverBar } from './MapHoverBars';
 import { edgePortLabelWidth, HIDDEN_PORTS_BAR_HEIGHT, NO_PORTS_LINE, sideLabelRoom } from './mapCardSizes';
 import { MapConnectingContext, type MapGeometry, MapGeometryContext } from './mapGeometry';
@@ -113,7 +114,9 @@ export const NetworkCard = memo(
         <NetworkCardHeader data={data} />
         {isEmpty && (
           <div className={styles.empty}>
-            {isGroup ? `${data.memberCount} networks` : `${data.nodeCount} nodes · no I/O`}
+            {isGroup
+              ? counted(data.memberCount ?? 0, 'network')
+              : `${counted(data.nodeCount, 'node')} · no I/O`}
           </div>
         )}
         <CardPorts id={id} data={data} geometry={geometry} connectable={isConnectable} />
@@ -136,12 +139,16 @@ export const NetworkCard = memo(
 );
 
 /** How a highlight, a traced d-connection or the trace of a port marks the card. */
-function outlineOf({ highlight, dcReach, mapTrace }: StoreState, id: string) {
-  const isFocus = highlight?.focus === id || dcReach?.focus === id;
-  const isLit = !!highlight?.nodes.includes(id);
-  if (isFocus || (isLit && highlight?.red)) return 'danger';
-  if (isLit || dcReach?.networks.includes(id)) return 'brand';
-  return mapTrace?.cards?.includes(id) ? 'trace' : undefined;
+function outlineOf({ highlight, dcReach, mapTrace, model }: StoreState, id: string) {
+  if (!highlight && !dcReach && !mapTrace) return undefined;
+  // The card of a collapsed group shows how its networks are marked.
+  const members = isGroupRef(id) && model.groups?.find((group) => group.id === groupIdOf(id))?.members;
+  const marks = (ids: readonly (string | null | undefined)[] = []) =>
+    ids.some((marked) => marked === id || (members && !!marked && members.includes(marked)));
+  const isLit = marks(highlight?.nodes);
+  if (marks([highlight?.focus, dcReach?.focus]) || (isLit && highlight?.red)) return 'danger';
+  if (isLit || marks(dcReach?.networks)) return 'brand';
+  return marks(mapTrace?.cards) ? 'trace' : undefined;
 }
 
 /** Room that the buttons beside a card take. */

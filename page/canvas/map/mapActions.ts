@@ -55,7 +55,7 @@ export function useMapActions({ collapsed }: DrawnMap): MapActions {
 }
 
 async function layOut(flow: MapFlow, model: DrawnMap['collapsed'], onDone: () => void) {
-  const { modelDirection, showNotice } = useModelStore.getState();
+  const { modelDirection, showNotice, model: whole } = useModelStore.getState();
   const places = new Map<string, Position>(Object.entries(positionsOf(mapNodes(flow))));
   const sizes = cardSizesAt(model, places);
   const boxes = model.networks.map((network) => {
@@ -70,7 +70,8 @@ async function layOut(flow: MapFlow, model: DrawnMap['collapsed'], onDone: () =>
   try {
     const spacing = { nodeNode: 28, betweenLayers: 60 };
     const positions = await layeredLayout(boxes, edges, modelDirection, spacing);
-    if (!Object.keys(positions).length) return;
+    // Another model may be open by now.
+    if (!Object.keys(positions).length || useModelStore.getState().model.id !== whole.id) return;
     storePositions(flow, positions);
     onDone();
   } catch (error) {

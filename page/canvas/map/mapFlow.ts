@@ -57,6 +57,17 @@ export function collapseGroup(flow: MapFlow, groupId: string) {
 
 /** Stores new places of cards and notes as one change of the model. */
 export function storePositions(flow: MapFlow, positions: Record<string, Position>) {
+  const { networks, groups, notes } = sortedPositions(flow, positions);
+  useModelStore.getState().setMapPositions(networks, groups, notes);
+}
+
+/** The same for cards that have just come, which nobody has moved. */
+export function placeNewCards(flow: MapFlow, positions: Record<string, Position>) {
+  const { networks, groups } = sortedPositions(flow, positions);
+  useModelStore.getState().placeNewNetworks(networks, groups);
+}
+
+function sortedPositions(flow: MapFlow, positions: Record<string, Position>) {
   const notes = new Set(mapNodes(flow).flatMap(({ id, type }) => (type === 'stickyNote' ? [id] : [])));
   const moved = { networks: {}, groups: {}, notes: {} } as Record<string, Record<string, Position>>;
   for (const [id, position] of Object.entries(positions)) {
@@ -64,5 +75,5 @@ export function storePositions(flow: MapFlow, positions: Record<string, Position
     else if (isGroupRef(id)) moved.groups[groupIdOf(id)] = position;
     else moved.networks[id] = position;
   }
-  useModelStore.getState().setMapPositions(moved.networks, moved.groups, moved.notes);
+  return moved;
 }

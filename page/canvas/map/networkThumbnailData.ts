@@ -34,7 +34,8 @@ export function networkThumbnailData(network: Network, groups?: readonly NodeGro
     pts: drawn.map(({ place }) => ({ x: (place.x - left) / bw, y: (place.y - top) / bh })),
     edges: network.links.flatMap(({ parent, child }) => {
       const [from, to] = [indexOf.get(parent), indexOf.get(child)];
-      return from === undefined || to === undefined ? [] : [[from, to] as [number, number]];
+      // A node that reads its own past has no room for a loop here.
+      return from === undefined || to === undefined || from === to ? [] : [[from, to] as [number, number]];
     }),
     bw,
     bh,

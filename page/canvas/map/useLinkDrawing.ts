@@ -9,7 +9,7 @@ import { mapModelOf } from './mapModel';
 const REFUSAL_SHOWN = 4000;
 
 /** Drawing links from port to port. A new link opens in its editor. */
-export function useLinkDrawing(openLink: (link: NetworkLink) => void) {
+export function useLinkDrawing(openLink: (link: NetworkLink | null) => void) {
   const [isConnecting, setConnecting] = useState(false);
   const [refusal, setRefusal] = useState<{ text: string } | null>(null);
   useEffect(() => {
@@ -23,7 +23,11 @@ export function useLinkDrawing(openLink: (link: NetworkLink) => void) {
         const link = linkOfEnds(connection);
         return !!link && !whyNot(link);
       },
-      onConnectStart: () => setConnecting(true),
+      onConnectStart() {
+        setConnecting(true);
+        // The editor lies where a refusal is told.
+        openLink(null);
+      },
       onConnect(connection: Connection) {
         const link = linkOfEnds(connection);
         if (!link) return;

@@ -1,8 +1,9 @@
 import { useEffect } from 'react';
-import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
+import { asOneStep } from '../controls/asOneStep';
+import { isAwayFromCards } from '../controls/cardKeys';
 import { isGroupRef } from './groupCollapse';
 import {
   copyNetworks,
@@ -19,11 +20,13 @@ export function useMapKeys() {
   const flow = useMapFlow();
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (isEditableTarget(event.target) || isWorkCovered()) return;
+      // Whoever has the focus may have taken the key for something of its own.
+      if (event.defaultPrevented || isAwayFromCards(event.target) || isWorkCovered()) return;
       if (!isBuildMode(useModelStore.getState().usageMode)) return;
       const acted =
         event.key === 'Delete' || event.key === 'Backspace'
-          ? deleteSelection(flow)
+          ? // A key that is still held after it emptied a field means no card.
+            !event.repeat && deleteSelection(flow)
           : (event.ctrlKey || event.metaKey) && !event.altKey && clipboardKey(event.key.toLowerCase(), flow);
       if (acted) event.preventDefault();
     };
@@ -37,8 +40,10 @@ function deleteSelection(flow: MapFlow): boolean {
   const { deleteModelAnnotation, deleteNetworks } = useModelStore.getState();
   const notes = selectedNodes(flow).filter(({ type }) => type === 'stickyNote');
   const networks = selectedCards(flow).filter((id) => !isGroupRef(id));
-  for (const { id } of notes) deleteModelAnnotation(id);
-  if (networks.length) deleteNetworks(networks);
+  asOneStep(() => {
+    for (const { id } of notes) deleteModelAnnotation(id);
+    if (networks.length) deleteNetworks(networks);
+  });
   return notes.length + networks.length > 0;
 }
 

@@ -2,9 +2,10 @@ import { useReactFlow } from '@xyflow/react';
 import { type KeyboardEvent, type MouseEvent, useMemo, useRef, useState } from 'react';
 import type { NetworkLink, Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { isModelLocked } from '../../widgets/useModelLocked';
 import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
-import { selectClicked } from '../network/flowElements';
+import { selectClicked, selectOnly } from '../network/flowElements';
 import { groupIdOf, isGroupRef } from './groupCollapse';
 import type { MapMenuRequest } from './MapMenus';
 import { selectedCards } from './mapClipboard';
@@ -52,7 +53,7 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
     /** A new menu at the pointer; none while a calculation runs. */
     const openMenu = (event: MenuEvent, make: (at: Position) => Parameters<typeof withPoint>[1] | null) => {
       event.preventDefault();
-      if (store().calculating) return;
+      if (isModelLocked(store())) return;
       const point = { x: event.clientX, y: event.clientY };
       const request = make(view.screenToFlowPosition(point));
       if (request) setMenu(withPoint(point, request));
@@ -80,8 +81,10 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
         setMapTrace(null);
         setModelSelected(true);
       },
-      onNodeDragStop: (_: unknown, node: unknown, dragged: unknown[]) =>
-        dropNodes(flow, node as MapNode, dragged as MapNode[]),
+      onNodeDragStop(_: unknown, node: unknown, dragged: unknown[]) {
+        dropNodes(flow, node as MapNode, dragged as MapNode[]);
+        if (dragged.length === 1) showCard(node as MapNode);
+      },
       onKeyUp: (event: KeyboardEvent) =>
         isMoveDone(event) && storeKeyMove(() => storePositions(flow, positionsOf(selectedNodes(flow)))),
       onSelectionDragStop: (_: unknown, dragged: unknown[]) =>
@@ -92,14 +95,16 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
         // A note keeps the browser's menu, for its text.
         if (type === 'stickyNote') return;
         openMenu(event, () => {
+          const selected = selectedCards(flow);
+          // What the menu is about is what has the ring.
+          if (isGroupRef(id) || !selected.includes(id)) selectOnly(flow, [id]);
           if (isGroupRef(id)) {
             store().setSelectedGroupId(groupIdOf(id));
             return { groupId: groupIdOf(id) };
           }
           store().setActiveNetwork(id);
           store().setSelectedGroupId(null);
-          const selected = selectedCards(flow);
-          return { cards: selected.length > 1 && selected.includes(id) ? selected : [id] };
+          return { cards: selected.includes(id) ? selected : [id] };
         });
       },
       onSelectionContextMenu: (event: MenuEvent) =>
@@ -114,6 +119,14 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
     };
   }, [flow, view, setOpenLink]);
   return { menu, closeMenu: () => setMenu(null), handlers };
+}
+
+/** A drag selects its card too, and the inspector is to show what has the ring. */
+function showCard({ id, type }: MapNode) {
+  const { setActiveNetwork, setSelectedGroupId } = useModelStore.getState();
+  if (type !== 'networkCard') return;
+  if (!isGroupRef(id)) setActiveNetwork(id);
+  setSelectedGroupId(isGroupRef(id) ? groupIdOf(id) : null);
 }
 
 function withPoint(

@@ -210,7 +210,8 @@ export function useMapNodes({ nodes, model }: DrawnMap) {
     const known = new Map(present.map((node) => [node.id, node]));
     // Networks that were pasted or added are what is selected then, as their originals would be in the way.
     const { activeNetworkId } = useModelStore.getState();
-    const isSame = present.length > 0 && drawn.current === model.id;
+    // The notes are drawn before the cards, which wait for their layout.
+    const isSame = present.some(({ type }) => type === 'networkCard') && drawn.current === model.id;
     const selectsNew =
       isSame && !known.has(activeNetworkId) && nodes.some(({ id }) => id === activeNetworkId);
     drawn.current = model.id;

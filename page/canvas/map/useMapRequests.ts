@@ -5,8 +5,17 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
 import { placeClearOfOthers, type SizedBox } from '../layout/boxPlacement';
 import { selectOnly } from '../network/flowElements';
+import { groupRef } from './groupCollapse';
 import { type MapActions, runModelAction } from './mapActions';
-import { boxOfNode, CARD_GAP, type MapFlow, type MapNode, mapNodes, useMapFlow } from './mapFlow';
+import {
+  boxOfNode,
+  CARD_GAP,
+  type MapFlow,
+  type MapNode,
+  mapNodes,
+  placeNewCards,
+  useMapFlow,
+} from './mapFlow';
 import type { DrawnMap } from './useMapProjection';
 
 type OneRequest = StoreState['focusNetworkRequest'];
@@ -25,14 +34,15 @@ export function useFirstFit({ isLayingOut, nodes, model }: DrawnMap, { showAll }
   const isMeasured = useNodesInitialized();
   const isDrawn = !isLayingOut && nodes.length > 0 && isMeasured;
   const hasNotes = !!model.annotations?.length;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the first notes may lie out of view
+  const opening = useModelStore((state) => state.opening);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the first notes and another file may lie out of view
   useEffect(() => {
     const { modelViewport, focusNetworkRequest } = useModelStore.getState();
     const isAwaited = focusNetworkRequest && focusNetworkRequest !== handled.one;
     if (!isDrawn || modelViewport || isAwaited) return;
     const timer = setTimeout(() => useModelStore.getState().modelViewport ?? showAll(0), 60);
     return () => clearTimeout(timer);
-  }, [isDrawn, hasNotes, showAll]);
+  }, [isDrawn, hasNotes, opening, showAll]);
 }
 
 /** Goes where the rest of the workbench points. A request waits until its cards are drawn. */
@@ -43,7 +53,7 @@ export function useFocusRequests({ nodes }: DrawnMap) {
   const many = useModelStore((state) => state.focusNetworksRequest);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits for its cards
   useEffect(() => {
-    const node = one && one !== handled.one && mapNodes(flow).find(({ id }) => id === one.id);
+    const node = one && one !== handled.one && cardsOf(flow, [one.id])[0];
     if (!node) return;
     handled.one = one;
     const { x, y, w, h } = one.place ? placeBeside(flow, node) : boxOfNode(node);
@@ -52,7 +62,7 @@ export function useFocusRequests({ nodes }: DrawnMap) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits for its cards
   useEffect(() => {
     if (!many || many === handled.many) return;
-    const sought = mapNodes(flow).filter(({ id }) => many.ids.includes(id));
+    const sought = cardsOf(flow, many.ids);
     if (!sought.length) return;
     handled.many = many;
     showTogether(flow, view, many.select ? clearOfOthers(flow, sought) : sought.map(boxOfNode));
@@ -62,6 +72,33 @@ export function useFocusRequests({ nodes }: DrawnMap) {
         sought.map(({ id }) => id),
       );
   }, [many, nodes, flow, view]);
+}
+
+/** The cards that show the networks: a collapsed group stands for its own. */
+function cardsOf(flow: MapFlow, ids: readonly string[]): MapNode[] {
+  const { groups = [] } = useModelStore.getState().model;
+  const shown = new Set(ids);
+  for (const { id, collapsed, members } of groups)
+    if (collapsed && members.some((member) => shown.has(member))) shown.add(groupRef(id));
+  return mapNodes(flow).filter(({ id }) => shown.has(id));
+}
+
+/** A group that is collapsed for the first time comes between the places of its networks, where others may lie. */
+export function useGroupPlaces({ nodes, isLayingOut }: DrawnMap) {
+  const flow = useMapFlow();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a group's card comes with other nodes
+  useEffect(() => {
+    if (isLayingOut) return;
+    const { groups = [] } = useModelStore.getState().model;
+    const unplaced = groups.flatMap(({ id, collapsed, mapPosition }) =>
+      collapsed && !mapPosition ? [groupRef(id)] : [],
+    );
+    if (unplaced.length)
+      clearOfOthers(
+        flow,
+        mapNodes(flow).filter(({ id }) => unplaced.includes(id)),
+      );
+  }, [nodes, isLayingOut, flow]);
 }
 
 /** Puts a new card at the right of all others. */
@@ -92,7 +129,7 @@ function clearOfOthers(flow: MapFlow, nodes: MapNode[]): SizedBox[] {
     lying.push({ ...box, ...position });
     return lying[lying.length - 1];
   });
-  useModelStore.getState().placeNewNetworks(moved);
+  placeNewCards(flow, moved);
   return boxes;
 }
 

@@ -1,6 +1,7 @@
 import { MenuItem } from '@fluentui/react-components';
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { useModelStore } from '../../model/store/modelStore';
+import { asOneStep } from '../controls/asOneStep';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';
 import { addNodeAt, type CreateNodeRequest, type DraggedNode } from './useConnectTool';
 
@@ -15,8 +16,10 @@ interface CreateNodeMenuProps {
 export function CreateNodeMenu({ request, onClose, onCreated }: CreateNodeMenuProps) {
   const { menuX: x, menuY: y, flow, source } = request;
   const create = (kind: DraggedNode) => {
-    const id = addNodeAt(kind, flow);
-    if (id) useModelStore.getState().addLink(source, id);
+    asOneStep(() => {
+      const id = addNodeAt(kind, flow);
+      if (id) useModelStore.getState().addLink(source, id);
+    });
     onCreated();
   };
   const place = { left: Math.min(x, window.innerWidth - 220), top: Math.min(y, window.innerHeight - 96) };

@@ -25,7 +25,7 @@ const useStyles = makeStyles({
     lineHeight: '16px',
   },
   line: { width: '22px', background: 'var(--colorBrandStroke1)' },
-  lines: { display: 'flex', alignItems: 'center', gap: '6px' },
+  lines: { display: 'flex', alignItems: 'center', gap: '6px', height: '16px' },
 });
 
 /** What the width of the links says, or why it says nothing yet. */

@@ -49,9 +49,9 @@ import { PaneMenu } from './PaneMenu';
 import { useArcInfluence } from './useArcInfluence';
 import { useCanvasKeys } from './useCanvasKeys';
 import { useCanvasMenus } from './useCanvasMenus';
-import { useCanvasProjection } from './useCanvasProjection';
+import { type DrawnNetwork, useCanvasProjection } from './useCanvasProjection';
 import { useCanvasSelection } from './useCanvasSelection';
-import { CANVAS_FIT_OPTIONS, useCanvasViewport } from './useCanvasViewport';
+import { CANVAS_FIT_OPTIONS, openNetworkFit, useCanvasViewport } from './useCanvasViewport';
 import { useConnectTool } from './useConnectTool';
 import { useEditGates } from './useEditGates';
 import { useFlowElements } from './useFlowElements';
@@ -151,6 +151,7 @@ const useStyles = makeStyles({
     boxShadow: 'var(--shadow2)',
     fontWeight: 600,
   },
+  note: { fontSize: '12px', fontWeight: 400, maxWidth: '100%' },
   banner: {
     flexShrink: 0,
     pointerEvents: 'auto',
@@ -249,6 +250,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         <InfluenceLegend influence={influence} />
         <Panel position="top-center" className={styles.header}>
           {drawn.network && <HeaderLine network={drawn.network} />}
+          <OtherCaseNote cases={drawn.cases} />
           {drawn.network && <GeneratedNetworkCard networkId={drawn.network.id} />}
           {drawn.network?.kind === 'causal' && <CausalToolbar networkId={drawn.network.id} />}
           {drawn.network?.kind === 'dynamic' && (
@@ -264,7 +266,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
             <CanvasToolPanel />
             <CanvasToolbar actions={actions} pictures={pictures} requestFit={requestFit} />
             <CanvasPanel position="bottom-left">
-              <ZoomButtons fitOptions={CANVAS_FIT_OPTIONS} />
+              <ZoomButtons fitOptions={openNetworkFit()} />
               {canEditStructure && <LockButton />}
             </CanvasPanel>
           </>
@@ -355,6 +357,18 @@ function NetworkName({ network: { name, id } }: { network: Network }) {
         <NodeNameWithId name={name} id={id} />
       </div>
     </DelayedTooltip>
+  );
+}
+
+/** The user can leave the active case out; its name in the toolbar would then stand for the figures of another. */
+function OtherCaseNote({ cases }: Pick<DrawnNetwork, 'cases'>) {
+  const styles = useStyles();
+  const activeCaseId = useModelStore((state) => state.activeCaseId);
+  if (!cases.length || cases.some(({ id }) => id === activeCaseId)) return null;
+  return (
+    <div className={mergeClasses(styles.name, styles.note)}>
+      The cards show {cases.map(({ id }) => id).join(', ')}, not the active case
+    </div>
   );
 }
 

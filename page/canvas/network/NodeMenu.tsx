@@ -186,13 +186,10 @@ function PairItems({ ids, network }: ChosenNodes) {
 }
 
 function HideItem({ ids, single }: ChosenNodes) {
-  const { usageMode, setNodeVisible } = store();
+  const { usageMode, hideNodes } = store();
   if (usageMode === 'use') return null;
-  const hide = () => {
-    for (const id of ids) setNodeVisible(id, false);
-  };
   return (
-    <MenuItem icon={<EyeOffRegular />} onClick={hide}>
+    <MenuItem icon={<EyeOffRegular />} onClick={() => hideNodes(ids)}>
       Hide {single ? 'node' : `${ids.length} nodes`} (edges pass through)
     </MenuItem>
   );

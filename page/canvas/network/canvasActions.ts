@@ -11,7 +11,7 @@ import { timeSeriesGridLayout } from '../layout/timeSeriesGrid';
 import type { CanvasEdge } from './canvasEdges';
 import { type FlowStore, flowNodes, useFlowStore, wholeCards } from './flowElements';
 import { boxOf, partedMoves } from './useCanvasSelection';
-import { CANVAS_FIT_OPTIONS } from './useCanvasViewport';
+import { openNetworkFit } from './useCanvasViewport';
 
 /** What the toolbar, the ribbon and the menus do with the whole drawing. */
 export interface CanvasActions {
@@ -28,11 +28,13 @@ export function useCanvasActions(edges: CanvasEdge[], requestFit: () => void): C
 }
 
 function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => void): CanvasActions {
+  // The mark of a common cause leads no way, and could turn a chain of links round.
+  const links = edges.filter(({ type }) => type === 'floating');
   const tidy = async () => {
     const { model, activeNetworkId, graphDirection, showNotice } = useModelStore.getState();
     const boxes = drawnNodes(store).map(({ id, width, height }) => ({ id, width, height }));
     try {
-      const positions = await layeredLayout(boxes, edges, graphDirection);
+      const positions = await layeredLayout(boxes, links, graphDirection);
       const now = useModelStore.getState();
       // The user may have gone to another network meanwhile, or have changed or undone what was laid out.
       const isSame = networkById(now.model, activeNetworkId) === networkById(model, activeNetworkId);
@@ -51,7 +53,7 @@ function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => 
     },
     timeGrid(direction) {
       const { graphDirection, showNotice, setNodePositions } = useModelStore.getState();
-      const found = timeSeriesGridLayout(drawnNodes(store), edges, direction ?? graphDirection);
+      const found = timeSeriesGridLayout(drawnNodes(store), links, direction ?? graphDirection);
       if (!found.applied) return showNotice('Not laid out as a time series', found.reason);
       requestFit();
       setNodePositions(found.positions);
@@ -106,7 +108,7 @@ function runGraphAction(
   if (action === 'layout' && dir) return actions.layout(dir);
   if (action === 'tidy') return actions.tidy();
   if (action === 'timeGrid') actions.timeGrid(dir);
-  else if (action === 'fit') flow.fitView({ ...CANVAS_FIT_OPTIONS, duration: 300 });
+  else if (action === 'fit') flow.fitView({ ...openNetworkFit(), duration: 300 });
   else if (action === 'zoomIn') flow.zoomIn({ duration: 200 });
   else if (action === 'zoomOut') flow.zoomOut({ duration: 200 });
   else if (action === 'export') pictures.save(format === 'png' ? 'png' : 'svg');

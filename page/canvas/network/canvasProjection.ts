@@ -34,6 +34,7 @@ import { type CountRouting, countRoutingWords } from '../../model/networks/count
 import { nodeGroupColor, nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { checkEntryValue, entryCheckMessage } from '../../rules/entries/entryChecks';
+import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import {
   referenceCaseMarginal,
   structuralEntryBounds,
@@ -228,10 +229,15 @@ function keptNodeData(node: Node, context: NetworkContext): CanvasNodeData {
     ...[network.id, linked.has(node.id), intervened.get(node.id), group?.color, group?.label, twoLineNames],
     ...[problems, counted && network, isObserved && model.dataSets, isObserved && network.entryValidation],
     ...(parents.get(node.id) ?? NONE),
-    ...sources.flatMap(({ shown, observation, current, earlier }) => [
-      ...[shown?.id, shown?.color, shown?.failed, observation, current, earlier],
-      model.dataSets.find(({ id }) => id === shown?.id)?.diagnostics,
-    ]),
+    ...sources.flatMap(({ shown, observation, current, earlier }) => {
+      const diagnostics = model.dataSets.find(({ id }) => id === shown?.id)?.diagnostics;
+      // How exact a figure is may rest on nodes further up, which are named.
+      const isNamed = diagnostics?.[network.id]?.routing?.nodes?.[node.id]?.upstream;
+      return [
+        ...[shown?.id, shown?.color, shown?.failed, observation, current, earlier],
+        ...[diagnostics, isNamed && model.networks],
+      ];
+    }),
   ];
   return keepData(node, told, () => nodeData(node, sources, problems, context));
 }
@@ -252,7 +258,15 @@ function nodeData(
   const figures = sources.map((source) => figuresOf(node, source, context));
   const cases = sources.flatMap(({ shown }, i): CanvasNodeCase[] =>
     shown
-      ? [{ ...shown, ...figures[i], outOfRange: entryWarning(figures[i].observed, node, shown.id, context) }]
+      ? [
+          {
+            ...shown,
+            ...figures[i],
+            outOfRange:
+              entryWarning(figures[i].observed, node, shown.id, context) ??
+              lostEntriesNote(node, sources[i].observation?.entries ?? NONE),
+          },
+        ]
       : [],
   );
   const { observed, marginals, rawMarginals, stale, summaryStatistics, exactness, smoothCurve, curveShape } =

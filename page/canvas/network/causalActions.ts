@@ -1,6 +1,8 @@
 import type { Case, Intervention, Network, Node } from '../../../common/document/documentTypes';
 import { IDENTIFIABILITY_TITLE, identificationLines } from '../../engine/causal/causalIdentification';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
+import { asOneStep } from '../controls/asOneStep';
 
 /** What a network's do() settings are in a case. Those of older files, without a network, count as its own. */
 export function interventionsIn(each: Case | undefined, networkId: string): Intervention[] {
@@ -34,8 +36,10 @@ export function clearInterventions(networkId: string, caseId: string, nodeId?: s
   const each = model.dataSets.find(({ id }) => id === caseId);
   const set = interventionsIn(each, networkId);
   const own = set.filter(({ node }) => node === nodeId);
-  for (const { node, network } of own.length ? own : set)
-    clearIntervention(node, caseId, network ?? networkId);
+  asOneStep(() => {
+    for (const { node, network } of own.length ? own : set)
+      clearIntervention(node, caseId, network ?? networkId);
+  });
 }
 
 /** Whether the two nodes are marked to have an unmeasured common cause. */
@@ -44,6 +48,7 @@ export function hasCommonCause({ confounders = [] }: Network, first: string, sec
 }
 
 export function toggleCommonCause(network: Network, first: string, second: string): void {
+  if (refusedWhileCalculating()) return;
   const { addConfounder, removeConfounder } = useModelStore.getState();
   if (hasCommonCause(network, first, second)) removeConfounder(network.id, first, second);
   else addConfounder(network.id, first, second);
@@ -57,6 +62,7 @@ export async function showIdentifiability(networkId: string, pair: readonly stri
 }
 
 export async function convertToStandard(networkId: string): Promise<void> {
+  if (refusedWhileCalculating()) return;
   const { askConfirm, setNetworkCausal } = useModelStore.getState();
   const agreed = await askConfirm('Convert to a Bayesian network?', {
     message:

@@ -1,8 +1,9 @@
 import { useEffect } from 'react';
-import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { readStoredNetworkClipboard } from '../../model/storage/keyValueStore';
 import { useModelStore } from '../../model/store/modelStore';
 import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
+import { asOneStep } from '../controls/asOneStep';
+import { isAwayFromCards } from '../controls/cardKeys';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { type FlowStore, flowNodes, selectedIds, useFlowStore } from './flowElements';
 import { editGates } from './useEditGates';
@@ -12,13 +13,15 @@ export function useCanvasKeys(isMenuOpen: boolean, pictures: CanvasPictures) {
   const store = useFlowStore();
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      if (isTyping(event.target) || isWorkCovered()) return;
+      // Whoever has the focus may have taken the key for something of its own.
+      if (event.defaultPrevented || isAwayFromCards(event.target) || isWorkCovered()) return;
       const { colourPainting, setColourPainting } = useModelStore.getState();
       if (event.key === 'Escape' && colourPainting) return setColourPainting(false);
       if (isMenuOpen || !editGates(useModelStore.getState()).canEditStructure) return;
       const acted =
         event.key === 'Delete' || event.key === 'Backspace'
-          ? deleteSelection(store)
+          ? // A key that is still held after it emptied a field means no card.
+            !event.repeat && deleteSelection(store)
           : (event.ctrlKey || event.metaKey) &&
             !event.altKey &&
             clipboardKey(event.key.toLowerCase(), store, pictures);
@@ -29,10 +32,6 @@ export function useCanvasKeys(isMenuOpen: boolean, pictures: CanvasPictures) {
   }, [store, isMenuOpen, pictures]);
 }
 
-function isTyping(target: EventTarget | null) {
-  return isEditableTarget(target) || (target instanceof Element && !!target.closest('[data-cell-clipboard]'));
-}
-
 /** Whether there was something to delete. Without nodes and notes a single selected link goes. */
 function deleteSelection(store: FlowStore): boolean {
   const actions = useModelStore.getState();
@@ -40,8 +39,10 @@ function deleteSelection(store: FlowStore): boolean {
   const selected = flowNodes(store).filter((node) => node.selected);
   const notes = selected.filter(({ type }) => type === 'stickyNote');
   const nodes = selected.filter(({ type }) => type === 'bnNode');
-  for (const { id } of notes) actions.deleteAnnotation(activeNetworkId, id);
-  if (nodes.length) actions.deleteNodes(nodes.map(({ id }) => id));
+  asOneStep(() => {
+    for (const { id } of notes) actions.deleteAnnotation(activeNetworkId, id);
+    if (nodes.length) actions.deleteNodes(nodes.map(({ id }) => id));
+  });
   if (selected.length) return true;
   const edges = store.edgesStore.getState().edges.filter((edge) => edge.selected);
   if (edges.length !== 1) return false;

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { isModelLocked } from '../../widgets/useModelLocked';
 import { type FlowNode, flowNodes, selectOnly, useFlowStore } from './flowElements';
 import { menuTargets, type NodeMenuRequest } from './NodeMenu';
 import type { PaneMenuRequest } from './PaneMenu';
@@ -13,7 +14,7 @@ interface MenuEvent {
   preventDefault(): void;
 }
 
-/** Opens the canvas's menus; none while a calculation runs. */
+/** Opens the canvas's menus; none while a calculation holds the model. */
 export function useCanvasMenus(toCanvas: (point: { x: number; y: number }) => { x: number; y: number }) {
   const store = useFlowStore();
   const [request, setRequest] = useState<CanvasMenuRequest | null>(null);
@@ -32,10 +33,9 @@ export function useCanvasMenus(toCanvas: (point: { x: number; y: number }) => { 
           // A note keeps the browser's menu, for its text.
           if (type === 'stickyNote') return;
           event.preventDefault();
-          const { calculating, selectNode } = useModelStore.getState();
-          if (calculating) return;
+          if (isModelLocked(useModelStore.getState())) return;
           if (!selected) {
-            selectNode(id);
+            useModelStore.getState().selectNode(id);
             selectOnly(store, [id]);
           }
           open(event, { nodeId: id, ids: menuTargets(selected ? selectedNodes() : [], id) });
@@ -43,11 +43,11 @@ export function useCanvasMenus(toCanvas: (point: { x: number; y: number }) => { 
         onSelectionContextMenu(event: MenuEvent) {
           event.preventDefault();
           const ids = selectedNodes();
-          if (ids.length && !useModelStore.getState().calculating) open(event, { nodeId: ids[0], ids });
+          if (ids.length && !isModelLocked(useModelStore.getState())) open(event, { nodeId: ids[0], ids });
         },
         onPaneContextMenu(event: MenuEvent) {
           event.preventDefault();
-          if (!useModelStore.getState().calculating) open(event);
+          if (!isModelLocked(useModelStore.getState())) open(event);
         },
         onEdgeContextMenu: (event: MenuEvent) => event.preventDefault(),
       },

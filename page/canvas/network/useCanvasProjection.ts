@@ -49,6 +49,8 @@ export interface DrawnNetwork {
   network?: Network;
   nodes: (CanvasNode | NoteNode)[];
   edges: CanvasEdge[];
+  /** The cases whose figures the cards show. */
+  cases: ShownCase[];
 }
 
 /** The network that the canvas shows, as it is to be drawn, worked out again only when something in it may have changed. */
@@ -70,11 +72,12 @@ export function useCanvasProjection(): DrawnNetwork {
     })),
   );
   const { byNode } = useModelProblems();
-  const last = useRef<DrawnNetwork>({ nodes: [], edges: [] });
+  const last = useRef<DrawnNetwork>({ nodes: [], edges: [], cases: [] });
   return useMemo(() => {
     const { model, networkId, showTypes, compact, run, step, view } = shown;
     const network = networkById(model, networkId);
-    const cases = shownCases(model, shown);
+    // What was calculated over time is there for the active case alone.
+    const cases = shownCases(model, run ? { ...shown, shownCaseIds: [] } : shown);
     const lookups =
       run && network
         ? stepLookups(model, network, run, { step, view, cases })
@@ -88,6 +91,7 @@ export function useCanvasProjection(): DrawnNetwork {
       network,
       nodes: keepUnchanged(last.current.nodes, [...drawn.nodes, ...noteNodes(network)]),
       edges: keepUnchanged(last.current.edges, drawn.edges),
+      cases,
     };
     return last.current;
   }, [shown, byNode]);
@@ -121,10 +125,9 @@ function stepLookups(
   { step, view, cases }: { step: number; view: DbnView; cases: ShownCase[] },
 ): CanvasLookups {
   const { nodeResultFor } = useModelStore.getState();
-  const first = cases.slice(0, 1);
-  const resultOf = (networkId: string, nodeId: string) => nodeResultFor(networkId, nodeId, first[0]?.id);
+  const resultOf = (networkId: string, nodeId: string) => nodeResultFor(networkId, nodeId, cases[0]?.id);
   return {
-    cases: first,
+    cases,
     result(nodeId) {
       const found =
         nodeResultAtStep(result, nodeId, step, view) ??

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useMemo, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useMemo, useRef, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
@@ -16,6 +16,8 @@ export function boxOf({ position, measured }: FlowNode) {
 export function useCanvasSelection(endConnecting: () => void) {
   const store = useFlowStore();
   const [isBoxDragged, setBoxDragged] = useState(false);
+  /** In the order in which the user chose them: the first may be the cause, and the others what it changes. */
+  const selected = useRef<string[]>([]);
   const handlers = useMemo(
     () => ({
       onNodeClick(event: MouseEvent, { id, type }: { id: string; type?: string }) {
@@ -34,9 +36,13 @@ export function useCanvasSelection(endConnecting: () => void) {
         endConnecting();
       },
       onSelectionChange({ nodes }: { nodes: { id: string }[] }) {
-        const ids = nodes.map(({ id }) => id);
-        const { selectedNodeIds, setSelectedNodeIds } = useModelStore.getState();
-        if (ids.join('\0') !== selectedNodeIds.join('\0')) setSelectedNodeIds(ids);
+        const now = new Set(nodes.map(({ id }) => id));
+        const ids = [...new Set([...selected.current.filter((id) => now.has(id)), ...now])];
+        selected.current = ids;
+        const { selectedNodeId, selectedNodeIds, selectNode, setSelectedNodeIds } = useModelStore.getState();
+        // A drag or a box selects too, and the inspector is to show what has the ring.
+        if (ids.length === 1 && ids[0] !== selectedNodeId) selectNode(ids[0]);
+        else if (ids.join('\0') !== selectedNodeIds.join('\0')) setSelectedNodeIds(ids);
       },
       onNodeDragStop(_: unknown, __: unknown, dragged: unknown[]) {
         const nodes = dragged as FlowNode[];

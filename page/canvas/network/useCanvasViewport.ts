@@ -1,9 +1,10 @@
 import { useNodesInitialized, useReactFlow } from '@xyflow/react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Viewport } from '../../../common/document/documentTypes';
-import { CANVAS_MARGIN } from '../../model/document/nodePlacement';
+import { CANVAS_MARGIN, canvasTop } from '../../model/document/nodePlacement';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import type { FocusRequest } from '../../model/store/storeRecords';
 import { type FlowNode, flowNodes, selectOnly, useFlowStore } from './flowElements';
 import type { DrawnNetwork } from './useCanvasProjection';
@@ -19,6 +20,15 @@ export const CANVAS_FIT_OPTIONS = {
   minZoom: 0.005,
   maxZoom: 1,
 } as const;
+
+/** The same for the network that is open now: some kinds have more tools above the drawing. */
+export function openNetworkFit() {
+  const { model, activeNetworkId, netCanvasSize } = useModelStore.getState();
+  const network = networkById(model, activeNetworkId);
+  if (!network || !netCanvasSize) return CANVAS_FIT_OPTIONS;
+  const top = canvasTop(network, netCanvasSize.width);
+  return { ...CANVAS_FIT_OPTIONS, padding: { ...CANVAS_FIT_OPTIONS.padding, top: `${top}px` as const } };
+}
 
 /** Sizes settle this long after a fit; then it is done once more. */
 const SETTLE_AFTER = 350;
@@ -47,9 +57,9 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
       wanted.current = { fit: false };
       if (viewport) return void flow.setViewport(viewport);
       clearTimeout(settleTimer.current);
-      flow.fitView({ ...CANVAS_FIT_OPTIONS, duration: hasFitted.current ? 300 : 0 });
+      flow.fitView({ ...openNetworkFit(), duration: hasFitted.current ? 300 : 0 });
       hasFitted.current = true;
-      settleTimer.current = setTimeout(() => flow.fitView(CANVAS_FIT_OPTIONS), SETTLE_AFTER);
+      settleTimer.current = setTimeout(() => flow.fitView(openNetworkFit()), SETTLE_AFTER);
     });
   }, [flow, store]);
 
@@ -68,23 +78,26 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is wanted can show once all sizes are known
   useEffect(showWanted, [measured, showWanted]);
 
-  const seen = useRef<{ networkId?: string; ids: Set<string> }>({
+  // Another file may hold a network with the same id.
+  const opening = useModelStore((state) => state.opening);
+  const seen = useRef<{ opening: object; networkId?: string; ids: Set<string> }>({
+    opening,
     networkId: network?.id,
     ids: idsOf(nodes),
   });
   useEffect(() => {
-    const { networkId, ids } = seen.current;
+    const { networkId, ids, opening: before } = seen.current;
     const now = idsOf(nodes);
-    seen.current = { networkId: network?.id, ids: now };
+    seen.current = { opening, networkId: network?.id, ids: now };
     const viewport = useModelStore.getState().netViewports[network?.id ?? ''];
     // The first node of a new network is not to take over the zoom of what was shown before.
     if (!now.size && !viewport) void flow.setViewport({ x: 0, y: 0, zoom: 1 });
-    if (networkId !== network?.id) {
+    if (networkId !== network?.id || before !== opening) {
       clearTimeout(settleTimer.current);
       wanted.current = { fit: !viewport, viewport };
       showWanted();
     } else if (now.size && (!ids.size || [...ids].some((id) => !now.has(id)))) requestFit();
-  }, [network?.id, nodes, flow, requestFit, showWanted]);
+  }, [opening, network?.id, nodes, flow, requestFit, showWanted]);
 
   const focusRequest = useModelStore((state) => state.focusRequest);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn

@@ -4,7 +4,7 @@ import type { Position } from '../../../common/document/documentTypes';
 import { typeNodeName } from '../../inspector/node/nodeNaming';
 import { useModelStore } from '../../model/store/modelStore';
 import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
-import { editGates } from './useEditGates';
+import { editGates, useEditGates } from './useEditGates';
 
 /** What the add buttons drag. */
 export const NODE_DRAG_TYPE = 'application/zorvik-node';
@@ -35,6 +35,12 @@ export function useConnectTool() {
     if (graphTool !== 'select' && !byAlt.current) setGraphTool('select');
   }, []);
   useAltKey(byAlt);
+
+  // In use mode, and on a network that others made, there is nothing to connect.
+  const { canEditStructure } = useEditGates();
+  useEffect(() => {
+    if (!canEditStructure) endConnecting();
+  }, [canEditStructure, endConnecting]);
 
   const handlers = useMemo(
     () => ({
@@ -118,6 +124,7 @@ function useAltKey(byAlt: { current: boolean }) {
     window.addEventListener('keyup', onKeyUp, true);
     window.addEventListener('blur', release);
     return () => {
+      release();
       window.removeEventListener('keydown', onKeyDown, true);
       window.removeEventListener('keydown', onEscape);
       window.removeEventListener('keyup', onKeyUp, true);

@@ -5,6 +5,7 @@ import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { isModelLocked } from '../../widgets/useModelLocked';
 
 /** What the user may do on the canvas of the active network. */
 interface EditGates {
@@ -14,17 +15,18 @@ interface EditGates {
   isHandBuilt: boolean;
   /** Nothing can be moved or connected. */
   isLocked: boolean;
+  /** The user's own calculation holds the model. */
   calculating: boolean;
 }
 
 export function editGates(state: ModelStore): EditGates {
-  const { model, activeNetworkId, usageMode, graphInteractive, calculating } = state;
+  const { model, activeNetworkId, usageMode, graphInteractive } = state;
   const network = networkById(model, activeNetworkId);
   return {
     canEditStructure: isBuildMode(usageMode) && !isGeneratedNetwork(network) && !isLearningOwned(network),
     isHandBuilt: !isGeneratedOrLearningNetwork(model, activeNetworkId),
     isLocked: !graphInteractive || usageMode === 'use',
-    calculating,
+    calculating: isModelLocked(state),
   };
 }
 

@@ -32,17 +32,23 @@ export async function addNetworkToGroup() {
   showWorkspace('model');
 }
 
-export const removeNetworkFromGroup = ofShownGroup((id) =>
-  store().removeFromGroup(id, [store().activeNetworkId]),
-);
+/** Whatever group is selected on the map. */
+export function removeNetworkFromGroup() {
+  const { model, activeNetworkId, removeFromGroup } = store();
+  const group = groupOfNetwork(model.groups, activeNetworkId);
+  if (!group) return;
+  removeFromGroup(group.id, [activeNetworkId]);
+  showWorkspace('model');
+}
 
 /** An action on the group that is selected on the map, else on that of the active network. */
 export function ofShownGroup(act: (groupId: string) => unknown) {
   return () => {
     const { model, activeNetworkId, selectedGroupId } = store();
-    const groupId = selectedGroupId ?? groupOfNetwork(model.groups, activeNetworkId)?.id;
-    if (!groupId) return;
-    act(groupId);
+    const selected = model.groups?.find(({ id }) => id === selectedGroupId);
+    const group = selected ?? groupOfNetwork(model.groups, activeNetworkId);
+    if (!group) return;
+    act(group.id);
     showWorkspace('model');
   };
 }

@@ -16,6 +16,8 @@ export function CommandSurface({ only }: { only?: string[] }) {
   useEffect(() => {
     if (request) useModelStore.getState().setPaletteOpen(true);
   }, [request]);
+  // However it is closed, it opens without that query the next time.
+  useEffect(() => (paletteOpen ? forgetQuery : undefined), [paletteOpen]);
   return (
     <>
       {shell === 'ribbon' && <Ribbon commands={commands} only={only} />}
@@ -33,5 +35,7 @@ export function CommandSurface({ only }: { only?: string[] }) {
 
 export function closePalette() {
   useModelStore.getState().setPaletteOpen(false);
-  useCommandRequests.setState({ paletteQuery: null });
+  forgetQuery();
 }
+
+const forgetQuery = () => useCommandRequests.setState({ paletteQuery: null });

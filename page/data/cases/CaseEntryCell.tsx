@@ -5,9 +5,11 @@ import { flushSync } from 'react-dom';
 import type { Case, Network, Node } from '../../../common/document/documentTypes';
 import { observationEntryText } from '../../../common/results/resultTexts';
 import { interventionText } from '../../inspector/observations/DoControls';
+import { IgnoredMark } from '../../inspector/observations/IgnoredMark';
 import { ObservationCell } from '../../inspector/observations/ObservationCell';
 import { isSoftObservation } from '../../inspector/observations/rangeLikelihood';
 import { findFindingEntry } from '../../model/cases/observationIndex';
+import { lostEntriesNote, lostInterventionNote } from '../../rules/entries/lostEntries';
 import { useNearby } from './useNearby';
 
 const useStyles = makeStyles({
@@ -109,7 +111,7 @@ export function editCell(cell: Element | null | undefined, event: KeyboardEvent)
 
 function Face({ network, node, each, closed, onFocus }: CaseEntryCellProps & { onFocus(): void }) {
   const styles = useStyles();
-  const { text, look } = faceOf(network, node, each, closed);
+  const { text, look, ignored } = faceOf(network, node, each, closed);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: with the focus it becomes the editor
     <div
@@ -119,20 +121,32 @@ function Face({ network, node, each, closed, onFocus }: CaseEntryCellProps & { o
     >
       {look === 'done' && <CutRegular fontSize={14} />}
       <span className={styles.text}>{text}</span>
+      <IgnoredMark note={ignored ?? null} />
     </div>
   );
 }
 
-type Look = 'none' | 'closed' | 'done' | 'soft';
+interface CellFace {
+  text: string;
+  look?: 'none' | 'closed' | 'done' | 'soft';
+  /** Why the calculation ignores the observation. */
+  ignored?: string | null;
+}
 
-function faceOf(network: Network, node: Node, each: Case, closed?: string): { text: string; look?: Look } {
+function faceOf(network: Network, node: Node, each: Case, closed?: string): CellFace {
   if (closed) return { text: closed, look: 'closed' };
   const intervention = each.interventions?.find(
     (set) => set.node === node.id && (!set.network || set.network === network.id),
   );
-  if (intervention) return { text: interventionText(node, intervention), look: 'done' };
+  if (intervention)
+    return {
+      text: interventionText(node, intervention),
+      look: 'done',
+      ignored: lostInterventionNote(node, intervention),
+    };
   const entries = findFindingEntry(each.observations, network.id, node.id)?.entries ?? [];
-  if (isSoftObservation(node, entries)) return { text: 'soft observation', look: 'soft' };
+  const ignored = lostEntriesNote(node, entries);
+  if (isSoftObservation(node, entries)) return { text: 'soft observation', look: 'soft', ignored };
   const text = entries.length ? observationEntryText(entries[0]) : '';
-  return text ? { text } : { text: '—', look: 'none' };
+  return text ? { text, ignored } : { text: '—', look: 'none' };
 }

@@ -1,5 +1,6 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
+import { pastedCells } from '../../kit/text/clipboardText';
 import { columnLevels, guessColumnTypes, numberOrNull } from '../../model/dataTables/columnTypes';
 
 /** Opening a file with more values (rows × columns) asks first. */
@@ -78,9 +79,8 @@ export function withText(table: DataTable, text: string): DataTable | undefined 
 
 /** The cells of a block that was copied in a spreadsheet; nothing for a text that one cell takes. */
 export function copiedCells(text: string): string[][] | undefined {
-  const lines = text.replaceAll('\r', '').replace(/\n$/, '').split('\n');
-  if (lines.length < 2 && !text.includes('\t')) return undefined;
-  return lines.map((line) => line.split('\t').map((cell) => cell.trim()));
+  const cells = pastedCells(text);
+  return cells.length > 1 || cells[0].length > 1 ? cells : undefined;
 }
 
 /** Whether the table is still empty, and the block brings a row of names with it. */

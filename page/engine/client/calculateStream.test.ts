@@ -171,6 +171,18 @@ test('tables, tree sizes, laws and single answers without a stream', async () =>
     [1, 0],
     [0, 1],
   ]);
+  // In a dynamic network the steps are parents of their own, in the order of the links.
+  ranked.configuration.table!.expressions = ['Comparative(if(or(leak, Previous(risk)), "True", "False"))'];
+  const links = [
+    { parent: 'risk', child: 'risk', lag: 1 },
+    { parent: 'leak', child: 'risk' },
+  ];
+  const overTime = { ...model, networks: [{ ...model.networks[0], kind: 'dynamic' as const, links }] };
+  expect(await generateNpt(overTime, { node: 'risk', network: 'dam' })).toEqual([
+    [1, 0, 0, 0],
+    [0, 1, 1, 1],
+  ]);
+  ranked.configuration.table!.expressions = ['Comparative(if(leak == "True", "True", "False"))'];
   expect((await inspectJunctionTrees(model)).networks?.[0].maxCliqueCells).toBe(4);
   expect(engine.requests.at(-1)!.params).toHaveProperty('modelToken');
   expect(chanceOfLeak((await calculate(model))[0])).toBeCloseTo(0.1);

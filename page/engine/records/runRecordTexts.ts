@@ -1,6 +1,7 @@
 import type { EngineMachine, RunRecord } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { counted } from '../../../common/text/countTexts';
+import { runtimeText } from '../routes/engineVersion';
 import { knownFields, largestOf, sumOf } from './runRecords';
 
 const NOTHING = '—';
@@ -142,7 +143,7 @@ export function machineText(machine: Machine): string {
   const lines = [
     machineLine(machine),
     heapMaxBytes && `Engine memory limit ${fmtBytes(heapMaxBytes)}`,
-    [os, java && `Java ${java}`].filter(Boolean).join(' · '),
+    [os, java && runtimeText(java)].filter(Boolean).join(' · '),
   ];
   return lines.filter(Boolean).join('\n');
 }

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { ResultValue } from '../../../common/document/resultTypes';
 import type {
   AcrossConfig,
@@ -12,7 +13,9 @@ import type { AcrossReport, HypothesisReport } from '../../../common/routes/hypo
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { missingDataProblem } from '../../model/dataTables/linkedFiles';
-import { engineModel, modelForAnalysis } from '../client/engineDocument';
+import { oneStepNetwork } from '../../model/dynamic/oneStepNetwork';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { engineModel, modelForAnalysis, modelForEngine } from '../client/engineDocument';
 import { basesToRead } from '../client/heldBases';
 import { modelOrTokenBody, tokenForModelId } from '../client/modelToken';
 import {
@@ -163,11 +166,26 @@ export async function generateNpt(
 ): Promise<number[][] | null> {
   requireNetworks(model);
   if (!node) throw new Error('No node to generate');
-  const { json } = await engineModel(model, { server: options.server });
-  const reply = await askWithDocument('tools/npt', model, json, { node, network }, options);
+  const reply = await askForTable(model, { node, network }, options);
   if (!reply) throw new Error('NPT generation failed: the engine did not accept the model');
   const tables = resultsOf<Record<string, { probabilities?: number[][] }>>(reply, 'NPT generation failed');
   return tables[node]?.probabilities ?? null;
+}
+
+async function askForTable(
+  model: Model,
+  asked: { node: string; network?: string },
+  options: RouteOptions,
+): Promise<RouteReply | null> {
+  const home = networkById(model, asked.network);
+  const node = home?.nodes.find(({ id }) => id === asked.node);
+  if (!home || !node || !isDynamicNetwork(home)) {
+    const { json } = await engineModel(model, { server: options.server });
+    return askWithDocument('tools/npt', model, json, asked, options);
+  }
+  // The model's document has no dynamic networks, and its token stays the one that the page remembers.
+  const alone = modelForEngine({ networks: [oneStepNetwork(home, node)], links: [], dataSets: [] });
+  return askRoute('tools/npt', modelOrTokenBody(alone, null, asked), options);
 }
 
 interface NodeRequest {

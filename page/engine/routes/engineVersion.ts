@@ -14,6 +14,12 @@ export function setEngineCalcThreads(
   return answerOrNull('threads', { threads }, options);
 }
 
+/** What the engine's `java` is: an engine that runs on something else names that there, such as "Node.js 20.1". */
+export const runtimeLabel = (java = '?') => (/^[\d?]/.test(java) ? 'Java' : 'Runtime');
+
+/** "Java 21" or "Node.js 20.1" */
+export const runtimeText = (java = '?') => (runtimeLabel(java) === 'Java' ? `Java ${java}` : java);
+
 async function answerOrNull<T>(route: string, body: object | undefined, options: RouteOptions) {
   const reply = await askRoute(route, body, options).catch(() => null);
   return reply?.ok ? (reply.answer as T | null) : null;

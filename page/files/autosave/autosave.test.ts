@@ -182,6 +182,23 @@ test('the next start gives the work back, asks again later, or forgets it', asyn
   }
 });
 
+test('work begun before the question is answered is not replaced unasked', async () => {
+  rename('Street');
+  await vi.advanceTimersByTimeAsync(3000);
+  store().setModel(linkedModel({ id: 'other' }), {});
+  rename('Lane');
+  const offered = offerRecovery();
+  for (const [title, answer] of [
+    ['Recover unsaved work?', true],
+    ['Unsaved changes', false],
+  ] as const) {
+    await vi.waitFor(() => expect(store().appDialog?.title).toBe(title));
+    store().closeAppDialog(answer);
+  }
+  await offered;
+  expect(store().model.networks[1].name).toBe('Lane');
+});
+
 test.each([
   [59, 'just now'],
   [90, '2 minutes ago'],

@@ -143,7 +143,7 @@ function isUnsaved({ id }: Model) {
   return state.dirty || state.model.id !== id;
 }
 
-/** For a window that nobody has seen: no autosave runs there, and nobody can be asked about unsaved changes. */
+/** For a window in which nobody can be asked about unsaved changes, and no autosave runs. */
 export async function keepHiddenWork(): Promise<void> {
   const { dirty, model } = useModelStore.getState();
   if (dirty) await writeInSlices(model);

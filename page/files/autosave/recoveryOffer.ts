@@ -2,7 +2,6 @@ import { counted } from '../../../common/text/countTexts';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
 import { appDialogClosed } from '../../model/files/dialogTurns';
-import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
 import { appStorage } from '../../model/storage/keyValueStore';
 import {
   listRecoverySnapshots,
@@ -12,6 +11,7 @@ import {
   writeRecoverySnapshot,
 } from '../../model/storage/recoverySnapshots';
 import { useModelStore } from '../../model/store/modelStore';
+import { mayReplaceModel } from '../fileActions';
 
 /** Offers the newest unsaved work of an earlier session. */
 export async function offerRecovery(): Promise<void> {
@@ -45,7 +45,9 @@ async function restore({ key, ...snapshot }: StoredSnapshot) {
   const { contents, fileName } = snapshot;
   const model = parseModelText(contents);
   const store = useModelStore.getState();
-  if (!(await readyToReplaceModel()) || !store.setModel(model, {})) return;
+  // Large work takes a while to be found, and the user may have begun something else.
+  const mayRestore = await mayReplaceModel('Discard them and restore the earlier work?', 'Discard & restore');
+  if (!mayRestore || !store.setModel(model, {})) return;
   store.setFileName(fileName);
   store.setShowWelcome(false);
   useModelStore.setState({ dirty: true });

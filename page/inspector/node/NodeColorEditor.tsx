@@ -12,8 +12,8 @@ const useStyles = makeStyles({ card: { display: 'flex', flexDirection: 'column',
 export function NodeColorEditor({ node }: { node: Node }) {
   const styles = useStyles();
   const networkId = useCurrentNetworkId();
-  const group =
-    useModelStore(({ model }) => model) && coloringGroup(useModelStore.getState().model, networkId, node.id);
+  const model = useModelStore((state) => state.model);
+  const group = coloringGroup(model, networkId, node.id);
   const own = node.graphics?.appearance?.backgroundColor;
   const write = (color: string | null) => useModelStore.getState().setNodeBg([node.id], color, networkId);
   const note = own

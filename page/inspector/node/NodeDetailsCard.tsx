@@ -10,6 +10,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { NODE_TYPE_ORDER, nodeTypeInfo } from '../../model/document/nodeTypes';
+import { isGeneratedOrLearningNetwork } from '../../model/document/ownedNetworkView';
 import { nodeGroupColor, nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -56,6 +57,9 @@ export function coloringGroup(model: Model, networkId: string, nodeId: string) {
   return group && { label: group.label ?? group.id, color: nodeGroupColor(group, position) };
 }
 
+const LEARNED_NODE_NOTE =
+  'This network is built from its data: its nodes keep their IDs and types, and can’t be deleted.';
+
 /** What the node is and where it belongs. */
 export function NodeDetailsCard({ node }: { node: Node }) {
   const styles = useStyles();
@@ -65,11 +69,14 @@ export function NodeDetailsCard({ node }: { node: Node }) {
   const particle = useModelStore((state) => state.particle);
   const network = networkById(model, networkId);
   const simulated = isSimulationNode(node);
+  // Its data decides which nodes it has, and of what kind.
+  const learned = isGeneratedOrLearningNetwork(model, networkId);
+  const deleteTip = elsewhere ? 'Switch to this node’s network to delete it' : 'Delete node';
   const deleteButton = (
     <IconButton
-      tip={elsewhere ? 'Switch to this node’s network to delete it' : 'Delete node'}
+      tip={learned ? LEARNED_NODE_NOTE : deleteTip}
       icon={<DeleteRegular />}
-      disabledFocusable={elsewhere}
+      disabledFocusable={elsewhere || learned}
       onClick={() => useModelStore.getState().deleteNodes([node.id])}
     />
   );
@@ -77,8 +84,9 @@ export function NodeDetailsCard({ node }: { node: Node }) {
     <div className={styles.card}>
       {network && <PlaceLines model={model} network={network} node={node} />}
       <NodeNameField node={node} after={deleteButton} />
-      <NodeIdField node={node} existingIds={network?.nodes.map(({ id }) => id) ?? []} />
-      <TypeField node={node} />
+      <NodeIdField node={node} existingIds={network?.nodes.map(({ id }) => id) ?? []} disabled={learned} />
+      <TypeField node={node} disabled={learned} />
+      {learned && <MutedText>{LEARNED_NODE_NOTE}</MutedText>}
       {simulated && <SimulationLine node={node} showsConvergence={!particle} />}
       {simulated && !particle && <ConvergenceOptions node={node} />}
       <SummaryLine network={network} node={node} />
@@ -110,7 +118,7 @@ function PlaceLines({ model, network, node }: { model: Model; network: Network; 
   );
 }
 
-function TypeField({ node }: { node: Node }) {
+function TypeField({ node, disabled }: { node: Node; disabled: boolean }) {
   const styles = useStyles();
   const networkId = useCurrentNetworkId();
   const { type, label } = nodeTypeInfo(node.configuration.type);
@@ -125,6 +133,7 @@ function TypeField({ node }: { node: Node }) {
           size="small"
           className={styles.type}
           style={{ minWidth: 0 }}
+          disabled={disabled}
           value={label}
           selectedOptions={[type]}
           onOptionSelect={(_, { optionValue }) => {

@@ -104,7 +104,13 @@ export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }
   );
 }
 
-export function NodeIdField({ node, existingIds }: { node: Node; existingIds: string[] }) {
+interface NodeIdFieldProps {
+  node: Node;
+  existingIds: string[];
+  disabled?: boolean;
+}
+
+export function NodeIdField({ node, existingIds, disabled }: NodeIdFieldProps) {
   const networkId = useCurrentNetworkId();
   const { text, problem, input } = useIdentifierInput({
     stored: node.id,
@@ -114,7 +120,7 @@ export function NodeIdField({ node, existingIds }: { node: Node; existingIds: st
   });
   return (
     <LabelledRow label="ID" problem={problem} note={identifierLengthWarning(text)}>
-      {(id) => <Input id={id} {...input} />}
+      {(id) => <Input id={id} {...input} disabled={disabled} />}
     </LabelledRow>
   );
 }

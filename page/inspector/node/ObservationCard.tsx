@@ -9,9 +9,11 @@ import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { interventionOn } from '../observations/commitObservation';
 import { InterventionBadge } from '../observations/DoControls';
+import { IgnoredMark } from '../observations/IgnoredMark';
 import { OBSERVED_OVER_TIME, ObservationCell } from '../observations/ObservationCell';
 import { ENTRY_MODES, type EntryMode } from '../observations/ObservationPopover';
 import { SoftObservationEditor } from '../observations/SoftEvidenceEditor';
@@ -85,7 +87,8 @@ export function ObservationCard({ node }: { node: Node }) {
           <InterventionBadge node={node} intervention={intervention} />
         ) : entries.length ? (
           <span className={styles.observed}>
-            Observed: {entries.length > 1 ? 'soft observation' : observationEntryText(entries[0])}
+            Observed: {entries.length > 1 ? 'soft observation' : observationEntryText(entries[0])}{' '}
+            {!interval && <IgnoredMark note={lostEntriesNote(node, entries)} />}
           </span>
         ) : (
           <MutedText>Not observed</MutedText>

@@ -115,7 +115,7 @@ function NumericStatistics({ node }: { node: Node }) {
           onClick={() => copyToClipboard(statisticsTsv(statistics!.rows, display))}
         />
       </div>
-      {!step.dynamic && result && <EngineBuildNote dataSet={dataSet} networkId={networkId} />}
+      {!step.dynamic && shown.result && <EngineBuildNote dataSet={dataSet} networkId={networkId} />}
       {exactness && (
         <ExactBadge
           ex={exactness}

@@ -2,6 +2,8 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CutRegular } from '@fluentui/react-icons';
 import type { Intervention, Node } from '../../../common/document/documentTypes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { lostInterventionNote } from '../../rules/entries/lostEntries';
+import { IgnoredMark } from './IgnoredMark';
 
 const useStyles = makeStyles({
   badge: {
@@ -73,6 +75,7 @@ export function InterventionBadge({ node, intervention, tip, onClear }: Interven
     <>
       <CutRegular className={styles.icon} aria-hidden />
       {interventionText(node, intervention)}
+      <IgnoredMark note={lostInterventionNote(node, intervention)} />
     </>
   );
   return (
@@ -82,7 +85,12 @@ export function InterventionBadge({ node, intervention, tip, onClear }: Interven
           type="button"
           className={mergeClasses(styles.badge, styles.button)}
           onClick={onClear}
-          onKeyDown={({ key }) => (key === 'Delete' || key === 'Backspace') && onClear()}
+          onKeyDown={(event) => {
+            if (event.key !== 'Delete' && event.key !== 'Backspace') return;
+            // Else the selected node would go with it.
+            event.preventDefault();
+            onClear();
+          }}
         >
           {content}
         </button>

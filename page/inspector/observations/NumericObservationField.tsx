@@ -9,6 +9,7 @@ import { useTypedText } from '../../kit/controls/useTypedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { entryHintText } from '../../rules/entries/entryText';
+import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import { referenceCaseMarginal } from '../../rules/entries/valueBounds';
 import { commitNumericObservation, type EntryPlace, entryProblem } from './commitObservation';
 
@@ -35,9 +36,12 @@ export function NumericObservationField(props: NumericObservationFieldProps) {
   const [text, setText] = useTypedText(stored, [modelId, node.id, caseId, networkId, historyTick]);
   const flagged = useFlaggedValue(props);
   const hint = useEntryHint(props);
-  const commit = (typed: string) => {
-    const kept = commitNumericObservation(typed, stored, props, intervening);
-    setText(kept ? typed.trim() : stored);
+  const commit = (typed: string, isEntered = false) => {
+    // The observed value can be set too, but not by merely passing the field.
+    const shown = intervening && isEntered && typed.trim() ? '' : stored;
+    commitNumericObservation(typed, shown, props, intervening);
+    // A text that was stored comes back in its stored form: "5.0" as "5".
+    setText(stored);
   };
   const tip = intervening ? (
     'Value to clamp this node to (do() intervention)'
@@ -66,7 +70,7 @@ export function NumericObservationField(props: NumericObservationFieldProps) {
         onKeyDown={(event) => {
           if (event.key !== 'Enter') return;
           event.preventDefault();
-          commit(text);
+          commit(text, true);
         }}
         contentAfter={
           flagged && (
@@ -92,9 +96,10 @@ function useFlaggedValue({ node, caseId, networkId, entry }: NumericObservationF
   const shownCase = useModelStore((state) => caseId ?? state.activeCaseId);
   const failed = useModelStore((state) => !!state.calcError);
   const value = entry?.censoring || !String(entry?.value ?? '').trim() ? Number.NaN : Number(entry!.value);
-  const problem = entryProblem(value, model, network, node, shownCase);
+  const message =
+    entryProblem(value, model, network, node, shownCase)?.message ?? lostEntriesNote(node, entry ? [entry] : []);
   const color = failed ? 'var(--colorStatusDangerForeground1)' : 'var(--colorStatusWarningForeground1)';
-  return problem && { message: problem.message, color };
+  return message && { message, color };
 }
 
 function useEntryHint({ node, networkId }: EntryPlace) {

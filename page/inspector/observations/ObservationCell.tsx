@@ -9,9 +9,11 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { constructOfNode } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import { incomingLinkText } from '../../rules/links/linkWords';
 import { type EntryPlace, interventionOn } from './commitObservation';
 import { DoSwitch, InterventionBadge, interventionText } from './DoControls';
+import { IgnoredMark } from './IgnoredMark';
 import { NumericObservationField } from './NumericObservationField';
 import { ObservationPopover } from './ObservationPopover';
 import { isSoftObservation } from './rangeLikelihood';
@@ -59,7 +61,13 @@ export function ObservationCell({ node, caseId, networkId }: EntryPlace) {
     );
 
   const entries = observationFor(node.id, caseId, network?.id)?.entries ?? [];
-  if (isSoftObservation(node, entries)) return <ObservationPopover {...place} />;
+  if (isSoftObservation(node, entries))
+    return (
+      <div className={styles.line}>
+        <ObservationPopover {...place} />
+        <IgnoredMark note={lostEntriesNote(node, entries)} />
+      </div>
+    );
   const trials = !entries.length && boundedTrials(model, node);
   if (trials)
     return (
@@ -77,7 +85,10 @@ export function ObservationCell({ node, caseId, networkId }: EntryPlace) {
       {isContinuousNode(node) ? (
         <NumericObservationField {...place} entry={entries[0]} intervening={sets} />
       ) : (
-        <StateDropdown {...place} value={entries[0]?.value} intervening={sets} />
+        <>
+          <StateDropdown {...place} value={entries[0]?.value} intervening={sets} />
+          <IgnoredMark note={lostEntriesNote(node, entries)} />
+        </>
       )}
     </div>
   );

@@ -16,23 +16,32 @@ export function SoftObservationEditor(props: EntryPlace) {
 
 function SoftEvidenceEditor({ node, caseId, networkId }: EntryPlace) {
   const historyTick = useModelStore((state) => state.historyTick);
+  const observation = useModelStore((state) => state.observationFor(node.id, caseId, networkId));
   const { observationFor, setSoftObservation } = useModelStore.getState();
   const states = node.configuration.states ?? [];
-  const stored = () => {
-    const entries = observationFor(node.id, caseId, networkId)?.entries ?? [];
-    return states.map((state) => String(entries.find(({ value }) => String(value) === state)?.weight ?? ''));
-  };
+  const stored = states.map((state) =>
+    String(observation?.entries.find(({ value }) => String(value) === state)?.weight ?? ''),
+  );
   const [texts, setTexts] = useState(stored);
   const sent = useRef(texts);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is typed stays while the observation changes
+  /** The observation as it was written here: its texts stay as they were typed. */
+  const written = useRef<typeof observation>(undefined);
+  const reload = () => {
+    written.current = undefined;
+    sent.current = stored;
+    setTexts(stored);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another observation is shown
+  useEffect(reload, [node.id, caseId, networkId, historyTick]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it was changed or cleared elsewhere
   useEffect(() => {
-    sent.current = stored();
-    setTexts(sent.current);
-  }, [node.id, caseId, networkId, historyTick]);
+    if (observation !== written.current) reload();
+  }, [observation]);
   const commit = () => {
     if (texts.every((text, i) => text === sent.current[i]) || !areWeights(texts)) return;
     sent.current = texts;
     setSoftObservation(node.id, texts.map(weightIn), caseId, networkId);
+    written.current = observationFor(node.id, caseId, networkId);
   };
   return (
     <WeightRows

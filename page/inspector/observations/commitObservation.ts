@@ -13,17 +13,17 @@ export interface EntryPlace {
 }
 
 /**
- * Stores what was typed for a node of numbers: a value, a range, or nothing to clear it. False when the text can't
- * be stored and the field has to show the stored one again. `shown` is the text that the field started with.
+ * Stores what was typed for a node of numbers: a value, a range, or nothing to clear it. A text that can't be stored
+ * changes nothing. `shown` is the text that the field started with.
  */
 export function commitNumericObservation(
   text: string,
   shown: string,
   { node, caseId, networkId }: EntryPlace,
   intervening = false,
-): boolean {
+): void {
   const typed = text.trim();
-  if (typed === shown) return true;
+  if (typed === shown) return;
   const store = useModelStore.getState();
   const network = networkById(store.model, networkId ?? store.activeNetworkId);
   const isAllowed = (value: number) => {
@@ -36,20 +36,15 @@ export function commitNumericObservation(
   if (intervening) {
     if (!typed) store.clearIntervention(node.id, caseId, network?.id);
     const value = typed ? Number(typed) : Number.NaN;
-    if (!Number.isFinite(value)) return !typed;
-    if (!isAllowed(value)) return false;
-    store.setIntervention(node.id, { value }, caseId, network?.id);
-    return true;
-  }
-  if (!typed) {
-    store.clearObservation(node.id, caseId, networkId);
-    return true;
+    if (Number.isFinite(value) && isAllowed(value))
+      store.setIntervention(node.id, { value }, caseId, network?.id);
+    return;
   }
   const { value, censoring } = parseEntryText(typed);
-  if (censoring) store.setObservationCensored(node.id, censoring, caseId, networkId);
-  else if (typeof value !== 'number' || !isAllowed(value)) return false;
-  else store.setObservation(node.id, value, caseId, networkId);
-  return true;
+  if (!typed) store.clearObservation(node.id, caseId, networkId);
+  else if (censoring) store.setObservationCensored(node.id, censoring, caseId, networkId);
+  else if (typeof value === 'number' && isAllowed(value))
+    store.setObservation(node.id, value, caseId, networkId);
 }
 
 /** What is wrong with a value of the node, in words. */

@@ -32,7 +32,7 @@ test.each([
   ['10..5', [{ value: '', weight: 1, censoring: { min: 5, max: 10 } }]],
   ['42', [{ value: 42, weight: 1 }]],
 ])('"%s" is stored', (text, stored) => {
-  expect(commitNumericObservation(text, '', { node: load })).toBe(true);
+  commitNumericObservation(text, '', { node: load });
   expect(entries()).toEqual(stored);
 });
 
@@ -41,7 +41,7 @@ test.each([
   ['abc', false],
   ['500', true],
 ])('"%s" is refused', (text, isTold) => {
-  expect(commitNumericObservation(text, '', { node: load })).toBe(false);
+  commitNumericObservation(text, '', { node: load });
   expect([entries(), store().appDialog?.title]).toEqual([null, isTold ? 'Value out of range' : undefined]);
 });
 
@@ -55,9 +55,9 @@ test('a text that was not changed keeps the observation object and its results',
 });
 
 test('a do() value takes an exponent and keeps to the fixed range of the node', () => {
-  expect(commitNumericObservation('1e3', '', { node: load }, true)).toBe(false);
+  commitNumericObservation('1e3', '', { node: load }, true);
   expect([interventions(), store().appDialog?.title]).toEqual([[], 'Value out of range']);
-  expect(commitNumericObservation('1e1', '', { node: load }, true)).toBe(true);
+  commitNumericObservation('1e1', '', { node: load }, true);
   expect(interventions()).toEqual([{ network: 'net', node: 'load', value: 10 }]);
 });
 

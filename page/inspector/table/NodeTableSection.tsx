@@ -16,12 +16,14 @@ import {
   isHandRankedTable,
   isRankedWithParents,
 } from '../../model/tables/rankedTables';
+import { readDecisionRules } from '../../model/tables/readDecisionRules';
 import { recordedForm } from '../../model/tables/recordedTables';
 import { classifyTableForm, isComputedNode, type TableFormInfo } from '../../model/tables/tableForm';
 import { isAuthored, keptGrid } from '../../model/tables/tableStash';
 import { incomingLinkText } from '../../rules/links/linkWords';
 import { AsymmetricRulesEditor } from '../../tables/forms/AsymmetricRulesEditor';
 import { BooleanFunctionEditor } from '../../tables/forms/BooleanFunctionEditor';
+import { booleanFunctionOf } from '../../tables/forms/booleanFunctionEdits';
 import { DecisionRulesEditor } from '../../tables/forms/DecisionRulesEditor';
 import { DynamicRoleEditor } from '../../tables/forms/DynamicRoleEditor';
 import { PartitionedEditor } from '../../tables/forms/PartitionedEditor';
@@ -149,6 +151,7 @@ function TableForms({ node, network, supply }: TableFormsProps) {
   const keepsGrid = !!keptGrid(network, node);
   const isUnwritten = !isComputedNode(node) && !recordedForm(network, node) && !table.elicitation;
   const isStillGrid = info.form !== 'manual' && !info.simParent && isUnwritten;
+  const otherTable = isStillGrid ? 'manual grid' : network && unshownExpression(network, node, info);
   const rows = FORMS.map((row) =>
     isComputed && row.form === 'manual' ? { ...row, ...READ_ONLY_GRID } : row,
   );
@@ -199,9 +202,9 @@ function TableForms({ node, network, supply }: TableFormsProps) {
           exists; it is retained in case you remove the link.
         </Banner>
       )}
-      {isStillGrid && (
+      {otherTable && !grid && (
         <Banner intent="info">
-          <b>Still the manual grid</b> — calculations use it until you define something here.
+          <b>Still the {otherTable}</b> — calculations use it until you define something here.
         </Banner>
       )}
       {network && !grid && (info.form === 'manual' || info.form === 'partitioned') && (
@@ -229,6 +232,17 @@ function TableForms({ node, network, supply }: TableFormsProps) {
       {network?.kind === 'dynamic' && <DynamicRoleEditor node={node} />}
     </TableFormSwitcher>
   );
+}
+
+/** What the node is calculated from where that is an expression that the shown form can't show. */
+function unshownExpression(network: Network, node: Node, { form, liveRulesStash }: TableFormInfo) {
+  const { type, expressions = [] } = node.configuration.table ?? {};
+  if (type === 'Partitioned') return form === 'partitioned' ? undefined : 'partitioned expressions';
+  if (type !== 'Expression' || !expressions[0]?.trim() || form === 'expression') return undefined;
+  const isShown =
+    (form === 'boolean' && booleanFunctionOf(network, node).parentIds.length > 0) ||
+    (form === 'rules' && !!(liveRulesStash ?? readDecisionRules(network, node, expressions[0])));
+  return isShown ? undefined : 'expression';
 }
 
 /** Offers to read the table as one effect for each state of each parent. */

@@ -115,7 +115,7 @@ function FittedExpression({ result, columns, onConvert }: FittedExpressionProps)
           <div>
             Against the stored table, over all {(fitError?.columns ?? columns).toLocaleString('en-US')}{' '}
             columns: largest cell difference {fitErrorPercent(fitError?.maxCell)}, average divergence{' '}
-            {fitError?.meanKL?.toFixed(4) ?? '–'} per column.
+            {divergenceText(fitError?.meanKL)} per column.
           </div>
           <MutedText>
             Converting keeps this expression with the model, so the table can no longer drift from it; the
@@ -156,4 +156,9 @@ function FittedExpression({ result, columns, onConvert }: FittedExpressionProps)
       )}
     </div>
   );
+}
+
+/** Rounding may leave a little less than nothing. */
+function divergenceText(divergence: number | undefined) {
+  return divergence === undefined ? '–' : Math.max(0, divergence).toFixed(4);
 }

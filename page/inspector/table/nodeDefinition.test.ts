@@ -46,12 +46,12 @@ test('a grid stays one after a mere look at its expression form', () => {
   );
 });
 
-test('a partitioned table lists its first eight cells', () => {
-  const expressions = letters(11).map((letter) => `Normal(${letter}, 1)`);
+test('a partitioned table lists its first eight cells, each at its own state', () => {
+  const expressions = letters(12).map((letter) => (letter === 'b' ? '' : `Normal(${letter}, 1)`));
   const table: NodeTable = { type: 'Partitioned', partitions: ['p0'], expressions };
-  const found = summary(family(table, { parents: [11] }));
+  const found = summary(family(table, { parents: [12] }));
   expect(found).toMatchObject({ on: ['P0'], more: 3 });
-  expect(found.kind === 'partitioned' && found.cells.at(-1)).toEqual({ combo: 'h', expr: 'Normal(h, 1)' });
+  expect(found.kind === 'partitioned' && found.cells.at(-1)).toEqual({ combo: 'i', expr: 'Normal(i, 1)' });
 });
 
 test('a table written from expert answers says so until it is edited', () => {

@@ -1,5 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
-import type { BooleanFunctionName } from '../../../common/document/tableTypes';
+import type { BooleanFunctionName, NodeTable } from '../../../common/document/tableTypes';
 import { parentNodes, parentStateCombination } from '../../model/document/parentNodes';
 import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { classifyTableForm } from '../../model/tables/tableForm';
@@ -51,7 +51,7 @@ export function nodeDefinitionSummary(node: Node, network: Network): NodeDefinit
     const { fragments = [], rules = [] } = table.asymmetric;
     return { kind: 'asymmetric', fragments: fragments.length, rules: rules.length };
   }
-  if (table.type === 'Partitioned') return partitionedSummary(table.partitions ?? [], expressions, network);
+  if (table.type === 'Partitioned') return partitionedSummary(table, network);
 
   const answers = table.probabilities?.length && tableMatchesElicitation(node) && table.elicitation?.answers;
   if (!answers && table.type === 'Expression') return asExpression(false);
@@ -59,18 +59,19 @@ export function nodeDefinitionSummary(node: Node, network: Network): NodeDefinit
 }
 
 function partitionedSummary(
-  partitions: string[],
-  expressions: string[],
+  { partitions = [], expressions = [] }: NodeTable,
   network: Network,
 ): NodeDefinitionSummary {
   const parents = partitions.flatMap((id) => network.nodes.find((node) => node.id === id) ?? []);
+  // Each keeps its own combination, also after one that is still empty.
+  const cells = expressions.flatMap((expr, i) =>
+    expr?.trim() ? { combo: parentStateCombination(i, parents), expr } : [],
+  );
   return {
     kind: 'partitioned',
     on: parents.map(({ name }) => name),
-    cells: expressions
-      .slice(0, MOST_CELLS)
-      .map((expr, i) => ({ combo: parentStateCombination(i, parents), expr })),
-    more: Math.max(0, expressions.length - MOST_CELLS),
+    cells: cells.slice(0, MOST_CELLS),
+    more: Math.max(0, cells.length - MOST_CELLS),
   };
 }
 

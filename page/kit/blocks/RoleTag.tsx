@@ -37,7 +37,16 @@ export function RoleTag({ role, onClick, title }: RoleTagProps) {
   return (
     <AppTooltip content={title} relationship="description">
       {onClick ? (
-        <button type="button" data-pictured="" className={`nodrag ${className}`} onClick={onClick}>
+        <button
+          type="button"
+          data-pictured=""
+          className={`nodrag ${className}`}
+          onClick={(event) => {
+            // The card around it would select its own node, where the user no longer is.
+            event.stopPropagation();
+            onClick();
+          }}
+        >
           {role}
         </button>
       ) : (

@@ -24,11 +24,13 @@ export const useTableStyles = makeStyles({
     '& th, & td': {
       height: '26px',
       boxSizing: 'border-box',
-      padding: '0 8px',
+      padding: '4px 8px',
       textAlign: 'left',
       fontWeight: 400,
       borderBottom: HAIRLINE,
     },
+    /** Controls are as high as the row. */
+    '& :is(th, td):has(button, input, [role="button"])': { paddingTop: 0, paddingBottom: 0 },
     '& [align="right"]': { textAlign: 'right' },
     '& thead th': {
       background: 'var(--colorNeutralBackground2)',

@@ -18,6 +18,13 @@ export function downloadSvgText(svg: string, fileName: string): void {
   downloadBlob(new Blob([text], { type: 'image/svg+xml' }), fileName);
 }
 
+let tellSaved: (fileName: string) => void = () => {};
+
+/** The window may not show where a download went, so the user is told. */
+export function setPictureNotice(tell: typeof tellSaved): void {
+  tellSaved = tell;
+}
+
 export function downloadBlob(blob: Blob, fileName: string): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(blob);
@@ -27,6 +34,7 @@ export function downloadBlob(blob: Blob, fileName: string): void {
   link.remove();
   // The browser starts to read the address only after the click has ended.
   setTimeout(() => URL.revokeObjectURL(link.href), 10_000);
+  tellSaved(fileName);
 }
 
 /** The colour that the eye sees behind the element. */
@@ -47,5 +55,5 @@ export function withBackground(svg: string, colour: string): string {
 
 /** A file name made of a chart's title. */
 export function chartFileBase(name: string): string {
-  return `${name.replace(/[^A-Za-z0-9_-]+/g, '_')}-chart`;
+  return `${name.replace(/[^\p{L}\p{M}\p{N}_-]+/gu, '_')}-chart`;
 }

@@ -25,6 +25,7 @@ test('labels are cut to their space', () => {
 test.each([
   [String.raw`\frac{a}{b+1}`, 'a/(b+1)'],
   [String.raw`\frac{\alpha}{2}`, '(α)/2'],
+  [String.raw`\frac{1}{n}\ln\frac{a}{b}+\frac{a}{b}e^x`, '(1/n)ln(a/b)+(a/b)e^x'],
   ['x^{2}y^{ab}z^r', 'x²y^(ab)z^r'],
   ['x_{n}', 'xₙ'],
   ['e^{-x}', 'e^(−x)'],

@@ -38,7 +38,8 @@ export function NumberSettingField({
     const isValid = isRead && (number ?? least) >= least;
     setRefused(isRead ? undefined : noNumberText(typed).title);
     if (isValid && number !== value) onCommit(number);
-    else setText(stored);
+    // What was not taken gives way to the stored value.
+    setText(stored);
   };
   return (
     <Field label={unlabelled ? undefined : label} hint={hint} validationMessage={refused}>

@@ -24,6 +24,12 @@ function onOneLine(text: string) {
   return text.replace(/[\t\r\n]+/g, ' ');
 }
 
+/** The cells of a text copied in a spreadsheet, which ends the last line too. */
+export function pastedCells(text: string): string[][] {
+  const lines = text.replaceAll('\r', '').replace(/\n$/, '').split('\n');
+  return lines.map((line) => line.split('\t').map((cell) => cell.trim()));
+}
+
 /** Puts a text on the clipboard. A refusal is only logged; the answer says whether the text is there. */
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {

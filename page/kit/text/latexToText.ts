@@ -27,9 +27,14 @@ export function latexToText(latex: string): string {
   return convert(latex).replace(/ {2,}/g, ' ');
 }
 
+/** What binds a fraction to its neighbours, so that it needs brackets: (a/b)c, ln(a/b). */
+const BINDS_BEFORE = /[\p{L}\p{N})]$/u;
+const BINDS_AFTER = /^[\p{L}\p{N}(√∏^⁻]/u;
+
 function convert(latex: string): string {
   let text = '';
   let at = 0;
+  const fractions: [from: number, to: number][] = [];
   const argument = () => {
     const [read, next] = readLatexArgument(latex, at);
     at = next;
@@ -41,13 +46,19 @@ function convert(latex: string): string {
       const command = /^[A-Za-z]+|^./s.exec(latex.slice(at))?.[0] ?? '';
       at += command.length;
       const taking = Object.hasOwn(WITH_ARGUMENTS, command) ? WITH_ARGUMENTS[command] : undefined;
+      const from = text.length;
       text += taking ? taking.write(...Array.from({ length: taking.count }, argument)) : commandText(command);
+      if (command.endsWith('frac')) fractions.push([from, text.length]);
     } else if (character === '^' || character === '_') {
       const forms = character === '^' ? LATEX_SUPERSCRIPTS : LATEX_SUBSCRIPTS;
       text += scriptText(argument(), forms, character);
     } else if (character === '-') text += '−';
     else if (character === "'") text += '′';
     else if (character !== '{' && character !== '}') text += character;
+  }
+  for (const [from, to] of fractions.reverse()) {
+    const [before, fraction, after] = [text.slice(0, from), text.slice(from, to), text.slice(to)];
+    if (BINDS_BEFORE.test(before) || BINDS_AFTER.test(after)) text = `${before}(${fraction})${after}`;
   }
   return text;
 }

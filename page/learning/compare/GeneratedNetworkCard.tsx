@@ -1,4 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
+import { useMemo } from 'react';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { outcomeStatesText } from '../../../common/learning/regressionKinds';
@@ -46,7 +47,8 @@ function Card({ construct, networkId }: CardProps) {
   const styles = useStyles();
   const calculating = useModelStore((state) => state.calculating);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
-  const particleNote = useModelStore(({ model }) => hypothesisNeedsParticleNote(model, networkId));
+  const model = useModelStore((state) => state.model);
+  const particleNote = useMemo(() => hypothesisNeedsParticleNote(model, networkId), [model, networkId]);
   const { kind, spec } = construct;
   const { family } = learningKindInfo(kind, learningPreset(construct));
   const title = `${family} · ${learningKindTitle(kind, learningPreset(construct))}`;

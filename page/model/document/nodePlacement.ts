@@ -63,16 +63,21 @@ function firstFrom(edge: number, step: number, other = edge): number {
   return Math.round(other + Math.ceil((edge - other) / step) * step);
 }
 
-function shownArea({ netViewports, netCanvasSize: size }: CanvasView, { id, kind, nodes }: Network) {
+/** How far down the name of the network and the tools below it reach on a canvas of this width, in pixels. */
+export function canvasTop({ kind }: Pick<Network, 'kind'>, width: number): number {
+  const nameLower = width <= NARROW.width ? NARROW.lower : 0;
+  return CANVAS_MARGIN.top + nameLower + ((kind && KIND_TOOLS[kind]) ?? 0);
+}
+
+function shownArea({ netViewports, netCanvasSize: size }: CanvasView, network: Network) {
+  const { id, nodes } = network;
   // An empty canvas has not been moved yet.
   const viewport = netViewports[id] ?? (nodes.length ? undefined : { x: 0, y: 0, zoom: 1 });
   if (!viewport || !size || !(viewport.zoom > 0 && size.width > 0 && size.height > 0)) return undefined;
   const { x, y, zoom } = viewport;
-  const nameLower = size.width <= NARROW.width ? NARROW.lower : 0;
-  const top = CANVAS_MARGIN.top + nameLower + ((kind && KIND_TOOLS[kind]) ?? 0);
   return {
     left: (CANVAS_MARGIN.left - x) / zoom,
-    top: (top - y) / zoom,
+    top: (canvasTop(network, size.width) - y) / zoom,
     right: (size.width - CANVAS_MARGIN.right - x) / zoom,
   };
 }

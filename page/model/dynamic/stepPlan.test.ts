@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Model, Network, NetworkLink, Node, ParentLink } from '../../../common/document/documentTypes';
 import type { ExactForm, NodeResult } from '../../../common/document/resultTypes';
+import type { NodeTable } from '../../../common/document/tableTypes';
 import { dbnResultKey } from './stepKeys';
 import { approximationNotes, dbnStepPlan } from './stepPlan';
 import { sourcesNeedingDraws } from './stepPlanSources';
@@ -126,6 +127,30 @@ it('writes the parents of tables by their lags', () => {
     initialParents: [],
   });
   expect(step?.nodes[1]).toMatchObject({ partitions: ['Previous(fault)'], initialExpressions: ['3', '4'] });
+});
+
+it('begins a node with states by its probabilities, also when it is defined by expressions', () => {
+  const planned = (table: NodeTable) => {
+    const mood: Node = {
+      id: 'mood',
+      name: 'Mood',
+      configuration: { type: 'Labelled', states: ['calm', 'tense'], table },
+    };
+    const links = [{ parent: 'mood', child: 'mood', lag: 1 }];
+    const { step, problems } = dbnStepPlan(modelOf({ nodes: [mood], links }), 'run');
+    return step?.nodes[0].initial ?? problems;
+  };
+  const single: NodeTable = { type: 'Expression', expressions: ['Comparative(Previous(mood))'] };
+  const parted: NodeTable = {
+    type: 'Partitioned',
+    partitions: ['mood'],
+    expressions: ['Comparative("tense")', 'Comparative("calm")'],
+  };
+  const initialProbabilities = [[0.25], [0.75]];
+  for (const table of [single, parted]) {
+    expect(planned({ ...table, initialProbabilities })).toEqual(initialProbabilities);
+    expect(planned(table)).toEqual(['Mood reads an earlier step: give its probabilities at the first step.']);
+  }
 });
 
 it('reports every problem once and holds the plan back', () => {

@@ -12,6 +12,11 @@ export function nameOfNode({ name, id }: Pick<Node, 'id' | 'name'>): string {
   return name || id;
 }
 
+/** Whether the expression reads a value of an earlier step. */
+function readsEarlierStep(expression: string) {
+  return /\bPrevious\s*\(/.test(expression);
+}
+
 /** A number as the plan writes it into expressions and bins. */
 export function stepNumberText(value: number): string {
   return Number.isInteger(value) ? String(value) : formatSignificant(value, 12);
@@ -69,7 +74,7 @@ export function tableStepNode(
 }
 
 function probabilityNode(network: Network, node: Node, fixed: boolean): Planned<StepNode> {
-  const { probabilities, initialProbabilities, initialParents = [] } = node.configuration.table ?? {};
+  const { probabilities } = node.configuration.table ?? {};
   if (!probabilities?.length) return { problem: `${nameOfNode(node)}: fill in its table.` };
   const links = network.links.filter(({ child }) => child === node.id);
   const { id } = node;
@@ -79,13 +84,24 @@ function probabilityNode(network: Network, node: Node, fixed: boolean): Planned<
       value: { id, role: 'static', ...statesOf(node), probabilities, ...(parents.length && { parents }) },
     };
   }
-  const first = initialProbabilities?.length ? { initial: initialProbabilities, initialParents } : undefined;
-  if (!first && links.some((link) => lagOf(link) > 0))
-    return {
-      problem: `${nameOfNode(node)} reads an earlier step: give its probabilities at the first step.`,
-    };
+  const first = firstStepTable(node);
+  if (!first && links.some((link) => lagOf(link) > 0)) return withoutFirstStep(node);
   const parents = links.map((link) => laggedParentText(link.parent, lagOf(link)));
   return { value: { id, role: 'dynamic', ...statesOf(node), parents, probabilities, ...first } };
+}
+
+/** A discrete node's probabilities at the first step, whatever its table is later. */
+function firstStepTable(node: Node): Pick<StepNode, 'initial' | 'initialParents'> | undefined {
+  const { initialProbabilities, initialParents = [] } = node.configuration.table ?? {};
+  return isDiscreteNode(node) && initialProbabilities?.length
+    ? { initial: initialProbabilities, initialParents }
+    : undefined;
+}
+
+/** Discrete nodes are given probabilities at the first step, the others an expression. */
+function withoutFirstStep(node: Node) {
+  const missing = isDiscreteNode(node) ? 'probabilities' : 'expression';
+  return { problem: `${nameOfNode(node)} reads an earlier step: give its ${missing} at the first step.` };
 }
 
 function expressionNode(node: Node, fixed: boolean): Planned<StepNode> {
@@ -97,12 +113,14 @@ function expressionNode(node: Node, fixed: boolean): Planned<StepNode> {
   const states = discrete ? statesOf(node) : {};
   if (fixed) return { value: { id, role: 'static', ...states, expression } };
   const initial = initialExpressions?.[0]?.trim();
-  const readsEarlier = discrete ? expression.includes('Previous(') : /\bPrevious\s*\(/.test(expression);
-  if (!initial && readsEarlier)
-    return {
-      problem: `${nameOfNode(node)} reads an earlier step (Previous): give its expression at the first step.`,
-    };
-  return { value: { id, role: 'dynamic', ...states, expression, ...(initial && { initial }) } };
+  const first = initial ? { initial } : firstStepTable(node);
+  if (!first && readsEarlierStep(expression))
+    return discrete
+      ? withoutFirstStep(node)
+      : {
+          problem: `${nameOfNode(node)} reads an earlier step (Previous): give its expression at the first step.`,
+        };
+  return { value: { id, role: 'dynamic', ...states, expression, ...first } };
 }
 
 function partitionedNode(network: Network, node: Node): Planned<StepNode> {
@@ -114,10 +132,8 @@ function partitionedNode(network: Network, node: Node): Planned<StepNode> {
   const first = firstStepExpressions(node, expressions.length);
   if ('problem' in first) return first;
   const readsEarlier =
-    partitions.some((parent) => nearestLag(parent) > 0) ||
-    expressions.some((expression) => expression.includes('Previous('));
-  if (!Object.keys(first.value).length && readsEarlier)
-    return { problem: `${nameOfNode(node)} reads an earlier step: give its expression at the first step.` };
+    partitions.some((parent) => nearestLag(parent) > 0) || expressions.some(readsEarlierStep);
+  if (!Object.keys(first.value).length && readsEarlier) return withoutFirstStep(node);
   return {
     value: {
       id: node.id,
@@ -134,9 +150,9 @@ function partitionedNode(network: Network, node: Node): Planned<StepNode> {
 function firstStepExpressions(
   node: Node,
   count: number,
-): Planned<Pick<StepNode, 'initial' | 'initialExpressions'>> {
+): Planned<Pick<StepNode, 'initial' | 'initialExpressions' | 'initialParents'>> {
   const given = (node.configuration.table?.initialExpressions ?? []).map((expression) => expression.trim());
-  if (given.length <= 1) return { value: given[0] ? { initial: given[0] } : {} };
+  if (given.length <= 1) return { value: given[0] ? { initial: given[0] } : (firstStepTable(node) ?? {}) };
   return given.length === count && given.every(Boolean)
     ? { value: { initialExpressions: given } }
     : { problem: `${nameOfNode(node)}: give every partition an expression at the first step.` };

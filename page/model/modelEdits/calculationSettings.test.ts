@@ -113,11 +113,14 @@ test('forgotten results do not come back', () => {
   expect(store.getState().staleMarginalsFor('rain')).toHaveLength(2);
 });
 
-test('notes written letter by letter are one step to undo', () => {
+test('notes written letter by letter, and the way of a slider, are one step to undo', () => {
   const store = linkedStore();
   const { setModelSettings, undo } = store.getState();
   for (const notes of ['S', 'Se', 'See']) setModelSettings({ notes });
   expect(store.getState().model.settings?.notes).toBe('See');
+  for (const convergence of [0.005, 0.002, 0.001]) setModelSettings({ convergence });
+  expect(store.getState().past).toHaveLength(2);
+  undo();
   undo();
   expect(store.getState().model.settings?.notes).toBeUndefined();
 });

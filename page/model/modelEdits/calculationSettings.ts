@@ -6,6 +6,7 @@ import type {
 import { particleOnlyReason } from '../../../common/document/engineChoice';
 import type { ArcStrength } from '../../../common/document/resultTypes';
 import { withMembers } from '../networkEdits/editedNodes';
+import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
 import { caseById, networkById, withNetwork } from '../store/storeModelHelpers';
 
@@ -34,23 +35,24 @@ export function calculationSettingsActions({
       if (!changed.length) return;
       const edited = { ...model, settings: withMembers(model.settings ?? {}, patch) };
       // Notes are written letter by letter.
-      if (changed.every((key) => key === 'notes')) {
-        mergingUpdate('model notes', { model: edited });
-        return;
-      }
-      guardedUpdate({ model: edited, why: [[null, why]] });
+      if (changed.every((key) => key === 'notes')) mergingUpdate('model notes', { model: edited });
+      else if (isBySlider(changed)) mergingUpdate('model convergence', { model: edited, why: [[null, why]] });
+      else guardedUpdate({ model: edited, why: [[null, why]] });
     },
     setNetworkSettings(patch, networkId) {
       const { model, activeNetworkId } = get();
       const network = networkById(model, networkId ?? activeNetworkId);
       if (!network || (patch.engine === 'dd' && particleOnlyReason(model, network))) return;
-      if (!changedKeys(network.settings, patch).length) return;
+      const changed = changedKeys(network.settings, patch);
+      if (!changed.length) return;
       const settings = withMembers(network.settings ?? {}, patch);
       const edited = withNetwork(model, network.id, (each) =>
         withMembers(each, { settings: Object.keys(settings).length ? settings : undefined }),
       );
       const text = `Simulation settings changed for ${network.name || network.id}`;
-      guardedUpdate({ model: edited, why: [[network.id, text]] });
+      const update: StoreUpdate = { model: edited, why: [[network.id, text]] };
+      if (isBySlider(changed)) mergingUpdate(`${network.id} convergence`, update);
+      else guardedUpdate(update);
     },
     setSessionPrecision(key, value) {
       const { model } = get();
@@ -72,6 +74,9 @@ export function calculationSettingsActions({
       void silentUpdate(({ model }) => ({ model, why: [[null, text]], forgets: true }), { dirty: true }),
   };
 }
+
+/** A slider goes through all values up to the one chosen. */
+const isBySlider = (changed: readonly string[]) => changed.every((key) => key === 'convergence');
 
 function changedKeys<Settings extends object>(settings: Settings | undefined, patch: Partial<Settings>) {
   return (Object.keys(patch) as (keyof Settings)[]).filter((key) => !Object.is(patch[key], settings?.[key]));

@@ -53,6 +53,13 @@ test('a renamed case keeps its analyses, and its place among the cases shown', (
   expect(store.getState().shownCaseIds).toEqual([]);
 });
 
+test('a case that was shown beside the active one for a while does not pin that one', () => {
+  const store = linkedStore();
+  store.getState().toggleShownCase('Case 2');
+  store.getState().toggleShownCase('Case 2');
+  expect(store.getState().shownCaseIds).toEqual([]);
+});
+
 test('another case brings the answers of dynamic networks in it, also while a calculation runs', () => {
   const model = linkedModel();
   const answer = (key: string): DbnResultEntry => ({ result: { steps: 3 }, key, at: 5 });

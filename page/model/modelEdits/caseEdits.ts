@@ -117,7 +117,9 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
       const { model, shownCaseIds, activeCaseId } = get();
       const shown = shownCaseIds.length ? shownCaseIds : [activeCaseId];
       const ids = idsOf(model.dataSets).filter((id) => shown.includes(id) !== (id === caseId));
-      guardedUpdate({ shownCaseIds: ids });
+      // The active case alone is what shows without a choice, and then follows the user to another case.
+      const isActiveAlone = ids.length === 1 && ids[0] === activeCaseId;
+      guardedUpdate({ shownCaseIds: isActiveAlone ? [] : ids });
     },
     setShownCases(shownCaseIds) {
       guardedUpdate({ shownCaseIds });

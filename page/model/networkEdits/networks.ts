@@ -147,6 +147,7 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
           activeNetworkId: networkId,
           selectedNodeId: null,
           selectedNodeIds: [],
+          selectedGroupId: null,
           modelSelected: false,
         });
     },

@@ -42,6 +42,7 @@ export interface NodeEditActions {
   setNodeInitialProbabilities(nodeId: string, rows?: number[][] | null, networkId?: string): void;
   setNodePosition(nodeId: string, position: Position): void;
   setNodeVisible(nodeId: string, visible: boolean): void;
+  hideNodes(nodeIds: readonly string[]): void;
   /** Shows the hidden nodes of the active network, or only the first of them. */
   showAllNodes(limit?: number): void;
 }
@@ -142,13 +143,24 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       setInitialExpressions(nodeId, networkId, 'expressions', trimmed);
     },
     setNodeInitialProbabilities(nodeId, rows, networkId) {
-      editFirstStep(nodeId, networkId, 'probabilities', { initialProbabilities: rows ?? undefined });
+      editFirstStep(nodeId, networkId, 'probabilities', {
+        initialProbabilities: rows ?? undefined,
+        // A rolled-up node may have had an expression there.
+        ...(rows && { initialExpressions: undefined }),
+      });
     },
     setNodePosition(nodeId, position) {
       redraw((network) => withShownNode(network, nodeId, (node) => withPosition(node, position)));
     },
     setNodeVisible(nodeId, visible) {
       redraw((network) => withShownNode(network, nodeId, (node) => withVisibility(node, visible)));
+    },
+    hideNodes(nodeIds) {
+      const chosen = new Set(nodeIds);
+      redraw((network) => ({
+        ...network,
+        nodes: network.nodes.map((node) => (chosen.has(node.id) ? withVisibility(node, false) : node)),
+      }));
     },
     showAllNodes(limit = Number.POSITIVE_INFINITY) {
       redraw((network) => {

@@ -58,7 +58,7 @@ export interface NodeActions {
 
 const COPY_OFFSET: Position = { x: 40, y: 40 };
 
-export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
+export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): NodeActions {
   /** The active network, when nodes may be added to it and taken from it. */
   function openNetwork(): Network | undefined {
     const { model, activeNetworkId } = get();
@@ -256,7 +256,11 @@ export function nodeActions({ get, guardedUpdate }: StoreTools): NodeActions {
       );
       if (changed === model) return;
       const title = nodeTitle(networkById(model, id), nodeId);
-      guardedUpdate({ model: changed, why: [[id, `Simulation convergence: ${title}`]] });
+      // A slider goes through all values up to the one chosen.
+      mergingUpdate(`${id} ${nodeId} convergence`, {
+        model: changed,
+        why: [[id, `Simulation convergence: ${title}`]],
+      });
     },
   };
 }

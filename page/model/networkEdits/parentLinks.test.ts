@@ -32,7 +32,7 @@ test('an ordinary network takes no loop and no second link', () => {
     [0.75, 0.75],
     [0.25, 0.25],
   ]);
-  deleteLink('b', 'c');
+  for (const _ of ['there', 'gone']) deleteLink('b', 'c');
   expect(store.getState().modLog.weather.map(({ text }) => text)).toEqual(['Link added', 'Link removed']);
 });
 
@@ -163,6 +163,11 @@ test.each(['manual', 'rules'])(
       for (const [states, chance] of wider)
         expect(chance).toBe(chances[states.replace(/a at [23]: ., /g, '')]);
     }
+    // Another step takes the place of one that goes, while a third comes in.
+    store.setState({ model: narrow });
+    setLinkLags('a', 'c', [0, 2, 3]);
+    for (const [states, chance] of Object.entries(chancesOfC(store.getState().model)))
+      expect(chance).toBe(chances[states.replace('a at 2', 'a at 1').replace(/a at 3: ., /, '')]);
   },
 );
 
@@ -185,4 +190,33 @@ test('a file whose rules were read at another step keeps its chances', () => {
   model.networks[0].nodes[2].configuration.table!.probabilities = older;
   const { table } = parseModelText(serializeModel(model)).networks[0].nodes[2].configuration;
   expect(table!.probabilities).toEqual(older);
+});
+
+test.each(['gate', 'rules'])('the expression of %s follows the step of its link', (form) => {
+  const { store } = storeWithLinks(
+    [
+      { parent: 'a', child: 'c' },
+      { parent: 'b', child: 'c' },
+    ],
+    'dynamic',
+  );
+  const { setBooleanNpt, setDecisionRules, setLinkLags } = store.getState();
+  const tests = ['a', 'b'].map((parentId) => ({ kind: 'discrete' as const, parentId, state: 'Yes' }));
+  const condition = { kind: 'group' as const, join: 'any' as const, children: tests };
+  if (form === 'gate') setBooleanNpt('c', { fn: 'or', parentIds: ['a', 'b'] });
+  else
+    setDecisionRules('c', {
+      rules: [{ id: 'r', condition, outcome: { kind: 'state', state: 'Yes' } }],
+      otherwise: { kind: 'state', state: 'No' },
+    });
+  const written = () => store.getState().model.networks[0].nodes[2].configuration.table!.expressions![0];
+  const inStep = written();
+  for (const [lags, read] of [
+    [[1], 'Previous(a)'],
+    [[2, 3], 'Previous(a, 2)'],
+    [[0, 2], 'a'],
+  ] as const) {
+    setLinkLags('a', 'c', [...lags]);
+    expect(written()).toBe(inStep.replace(/\ba\b/, read));
+  }
 });

@@ -68,7 +68,7 @@ export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLin
     const network = networkById(model, activeNetworkId);
     if (!network || isGeneratedOrLearningNetwork(model, network.id)) return;
     const links = network.links.filter((link) => !joins(link, parentId, childId));
-    setLinks(network, childId, links, 'Link removed');
+    if (links.length < network.links.length) setLinks(network, childId, links, 'Link removed');
   };
   const setLinkLags: ParentLinkActions['setLinkLags'] = (parentId, childId, lags, networkId) => {
     const network = networkOrActive(get(), networkId);
@@ -80,9 +80,11 @@ export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLin
     const read = [...new Set(whole)].filter((lag) => lag > 0 || !closesLoop).sort((a, b) => a - b);
     if (!read.length) return;
     const links = linksWithLags(network.links, parentId, childId, read);
-    // The table's columns follow the steps that stay before others come in or go.
+    // The table's columns follow the steps that stay, and those that take another's place, before more come in or go.
     const ordered = withParentOrder(get().model, network, childId, orderTowards(network, childId, links));
-    setLinks(network, childId, links, lagText(read), ordered);
+    const replaced = withStepsReplaced(networkById(ordered, network.id)!.links, parentId, childId, read);
+    const followed = setLinksAndConform(ordered, network.id, childId, replaced);
+    setLinks(network, childId, links, lagText(read), followed);
   };
 
   return {
@@ -172,6 +174,18 @@ function linksWithLags(links: ParentLink[], parentId: string, childId: string, l
   return links.flatMap((link) => {
     if (link === first) return read;
     return joins(link, parentId, childId) ? [] : link;
+  });
+}
+
+/** The links between the nodes with new steps in the place of those that are no longer read, as far as there are. */
+function withStepsReplaced(links: ParentLink[], parentId: string, childId: string, lags: number[]) {
+  const old = links.filter((link) => joins(link, parentId, childId)).map(lagOf);
+  const added = lags.filter((lag) => !old.includes(lag));
+  return links.map((link) => {
+    if (!joins(link, parentId, childId) || lags.includes(lagOf(link)) || !added.length) return link;
+    const { lag: _lag, ...rest } = link;
+    const lag = added.shift()!;
+    return { ...rest, ...(lag > 0 && { lag }) };
   });
 }
 

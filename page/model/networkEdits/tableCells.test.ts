@@ -35,7 +35,7 @@ test('cells take numbers and constants; what lies outside the grid is left out',
     authored: ['manual'],
   });
   normalizeNptColumn('wet', 0);
-  expect(tableNow().probabilities!.map(([first]) => first)).toEqual([2 / 3, 1 / 3]);
+  expect(tableNow().probabilities!.map(([first]) => first)).toEqual([0.5, 0.5]);
   setNptProbability('wet', 0, 0, 0.4);
   expect(tableNow()).not.toHaveProperty('cellRefs');
   expect(store.getState().modLog.weather.map(({ text }) => text)).toEqual([

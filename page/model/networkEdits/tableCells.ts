@@ -3,7 +3,7 @@ import type { CellRefs } from '../../../common/document/tableTypes';
 import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
 import { clearCompiledTable } from '../tables/compiledTables';
-import { normalisedShares } from '../tables/normalisedShares';
+import { normalisedColumn } from '../tables/normalisedShares';
 import { isRankedWithParents } from '../tables/rankedTables';
 import { withAuthored } from '../tables/tableStash';
 import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './editedNodes';
@@ -12,7 +12,7 @@ import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './edi
 export interface TableCellActions {
   /** Quick edits of one node are one undo step. */
   setNptProbability(nodeId: string, row: number, column: number, value: number, networkId?: string): void;
-  /** Makes the column, or each of several, add up to 1, unless one state would become certain. */
+  /** Makes the column, or each of several, add up to 1 around its constants, unless one state would become certain. */
   normalizeNptColumn(nodeId: string, column: number | number[], networkId?: string): void;
   /** Writes the rows of numbers from a cell on; what lies outside the grid is ignored. */
   pasteNpt(
@@ -61,9 +61,12 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       edit(nodeId, networkId, 'NPT edited', (cells) => writeCell(cells, row, column, value), true);
     },
     normalizeNptColumn(nodeId, column, networkId) {
-      edit(nodeId, networkId, 'NPT normalized', ({ rows }) => {
+      edit(nodeId, networkId, 'NPT normalized', ({ rows, cellRefs }) => {
         for (const each of [column].flat()) {
-          const shares = normalisedShares(rows.map((row) => row[each] ?? 0));
+          const shares = normalisedColumn(
+            rows.map((row) => row[each] ?? 0),
+            rows.map((_, i) => cellRefs[`${i},${each}`]),
+          );
           shares?.forEach((share, i) => {
             rows[i][each] = share;
           });

@@ -1,6 +1,6 @@
 import type { ParentEntry } from '../../../common/document/parentCombinations';
 import type { AsymmetricSpec } from '../../../common/document/tableTypes';
-import { type ColumnCell, gridByColumns } from './gridByColumns';
+import { gridByColumns } from './gridByColumns';
 
 /** The grid of the rules, with the fragments' numbers as they are. Throws an NptTooLargeError. */
 export function buildAsymmetricTable(
@@ -12,19 +12,17 @@ export function buildAsymmetricTable(
   return gridByColumns(
     childStateCount,
     parents,
-    (cells) => probsById.get(asymmetricFragmentFor(spec, cells) ?? '') ?? [],
+    (_, states) => probsById.get(asymmetricFragmentFor(spec, states) ?? '') ?? [],
   );
 }
 
 /** The fragment of the first rule that matches the parents' states; a rule without conditions never does. */
 function asymmetricFragmentFor(
   { rules, defaultFragmentId }: AsymmetricSpec,
-  cells: ColumnCell[],
+  states: ReadonlyMap<string, string>,
 ): string | undefined {
   const matching = rules.find(({ join, conditions }) => {
-    const holds = conditions.map(({ parentId, state }) =>
-      cells.some((cell) => cell.id === parentId && cell.state === state),
-    );
+    const holds = conditions.map(({ parentId, state }) => states.get(parentId) === state);
     return join === 'any' ? holds.includes(true) : holds.length > 0 && !holds.includes(false);
   });
   return matching?.fragmentId ?? defaultFragmentId;

@@ -41,7 +41,7 @@ test.each(FUNCTIONS)('%s: the expression says what the grid does, and reads back
       leak: '0.1',
       m: 2,
     };
-    const expression = booleanFunctionExpression(node, spec)!;
+    const expression = booleanFunctionExpression(network, node, spec)!;
     const [off, on] = buildBooleanTable(network, node, spec);
     const chances = yieldedValues(network, node, expression).map((value) => {
       return typeof value === 'string' ? Number(value === 'on') : value;
@@ -63,7 +63,7 @@ test('constants stand for probabilities, and keep their names in the expression'
     leak: '0.1',
   };
   const expression = 'Comparative(noisyor(A,0.9,B,p_b,0.1))';
-  expect(booleanFunctionExpression(node, spec)).toBe(expression);
+  expect(booleanFunctionExpression(network, node, spec)).toBe(expression);
   expect(parseBooleanFunction(network, node, expression)).toEqual(spec);
   // A is false and B is true.
   expect(buildBooleanTable(network, node, spec)[1][0]).toBeCloseTo(1 - 0.9 * 0.2, 12);

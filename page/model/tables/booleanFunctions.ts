@@ -7,6 +7,7 @@ import {
   joinCall,
   parseExpressionCall,
 } from '../../../common/expressions/expressionCall';
+import { laggedParentText, latestEarlierSteps, parentReadBy } from '../dynamic/lagRules';
 import { splitTopLevel } from './conditionText';
 import { gridByColumns, tableSubject } from './gridByColumns';
 import { refreshTables } from './refreshTables';
@@ -134,9 +135,9 @@ export function buildBooleanTable(network: Network, node: Node, record: BooleanF
   return gridByColumns(
     states.length,
     parentStates(network, node),
-    (cells) => {
-      const truths = spec.parentIds.map((id, i) =>
-        cells.some((cell) => cell.id === id && trueStates[i] !== undefined && cell.state === trueStates[i]),
+    (_, parents) => {
+      const truths = spec.parentIds.map(
+        (id, i) => trueStates[i] !== undefined && parents.get(id) === trueStates[i],
       );
       const chance = booleanTruthValue(spec, truths, probabilities, leak);
       const column: number[] = [];
@@ -150,18 +151,21 @@ export function buildBooleanTable(network: Network, node: Node, record: BooleanF
 
 /** The function as the node's expression; nothing without parents or for a node that hasn't two states. */
 export function booleanFunctionExpression(
+  network: Network,
   node: Node,
   { fn, parentIds, probs = {}, leak = '0', m = 1 }: BooleanFunctionSpec,
 ): string | undefined {
   const states = trueFalseStates(node);
   if (!states || !parentIds.length) return undefined;
+  const steps = latestEarlierSteps(network, node.id);
+  const reads = parentIds.map((id) => laggedParentText(id, steps.get(id) ?? 0));
   if (NOISY_FUNCTIONS.includes(fn)) {
-    const pairs = parentIds.flatMap((id) => [id, probs[id] ?? '0']);
+    const pairs = parentIds.flatMap((id, i) => [reads[i], probs[id] ?? '0']);
     return `Comparative(${fn}(${[...pairs, leak].join(',')}))`;
   }
-  if (fn === 'mfromn') return `Comparative(mfromn(${[m, ...parentIds].join(',')}))`;
+  if (fn === 'mfromn') return `Comparative(mfromn(${[m, ...reads].join(',')}))`;
   if (!BOOLEAN_IF_FUNCTIONS.includes(fn)) return undefined;
-  const read = isUnaryBooleanFunction(fn) ? parentIds.slice(0, 1) : parentIds;
+  const read = isUnaryBooleanFunction(fn) ? reads.slice(0, 1) : reads;
   return joinCall('Comparative', [joinCall('if', [`${fn}(${read.join(',')})`, ...states.map(quoteState)])]);
 }
 
@@ -172,12 +176,18 @@ export function parseBooleanFunction(
   expression: string,
 ): BooleanFunctionSpec | undefined {
   const states = trueFalseStates(node);
-  const whole = parseExpressionCall(expression);
+  const whole = parseExpressionCall(withPlainReads(expression, latestEarlierSteps(network, node.id)));
   const call = whole?.args.length === 1 ? parseExpressionCall(whole.args[0]) : undefined;
   if (!states || whole?.token !== 'Comparative' || !call) return undefined;
   const parents = new Map(booleanParents(network, node).map((parent) => [parent.id, parent.states]));
   const spec = parseNoisyGate(call) ?? parseMFromN(call, parents) ?? parseIf(call, states, parents);
   return spec?.parentIds.length && spec.parentIds.every((id) => parents.has(id)) ? spec : undefined;
+}
+
+/** The expression with the bare ids of parents that the node reads at an earlier step. */
+function withPlainReads(expression: string, steps: ReadonlyMap<string, number>) {
+  if (!steps.size) return expression;
+  return expression.replace(/\bPrevious\s*\([^()]*\)/g, (read) => parentReadBy(read, steps) ?? read);
 }
 
 type StatesById = ReadonlyMap<string, string[]>;
@@ -272,7 +282,7 @@ export function refreshBooleanTables(model: Model): string[] {
     const isOwnForm = !manualEdited && (!mode || mode === 'boolean');
     if (!spec || !isOwnForm || !booleanSpecMatches(network, node, spec, expressions?.[0] ?? ''))
       return undefined;
-    const expression = booleanFunctionExpression(node, functionOfParents(network, node, spec));
+    const expression = booleanFunctionExpression(network, node, functionOfParents(network, node, spec));
     if (expression === undefined) return { ...table, probabilities: buildBooleanTable(network, node, spec) };
     const { probabilities: _probabilities, ...rest } = table;
     return { ...rest, type: 'Expression', expressions: [expression] };

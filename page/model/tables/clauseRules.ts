@@ -1,7 +1,7 @@
 import type { ComparisonOperator } from '../../../common/document/tableTypes';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { comparisonText, findComparisonOperator, splitTopLevel, stripOuterParens } from './conditionText';
-import { conditionExpression, type ParentInfo, parseStateTest } from './conditionTrees';
+import { conditionExpression, type ParentInfo, parseStateTest, testedParent } from './conditionTrees';
 import { quoteState, unquoteState } from './stateLabelRewriters';
 
 /** The flat rules of one `Comparative(…)` expression: the first that matches gives the state. */
@@ -91,8 +91,11 @@ function parseClause(text: string, parents = NO_PARENTS): Clause | undefined {
   const joins = ['&&', '||'].some((sign) => splitTopLevel(clause, sign).length > 1);
   const found = joins ? undefined : findComparisonOperator(clause);
   if (!found) return undefined;
-  const parentId = clause.slice(0, found.index).trim();
+  const left = clause.slice(0, found.index).trim();
   const value = clause.slice(found.index + found.op.length).trim();
+  // Of other parents, and in other comparisons, the step is part of the text.
+  const isTest = (found.op === '==' || found.op === '!=') && unquoteState(value) !== undefined;
+  const parentId = (isTest && testedParent(left, parents)?.id) || left;
   return parentId && value ? { parentId, op: found.op, value } : undefined;
 }
 

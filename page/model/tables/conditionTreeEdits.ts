@@ -4,6 +4,7 @@ import { stateCount } from '../../../common/document/nodePredicates';
 import { isDiscreteNode, isNumericNodeType } from '../../../common/document/nodeTypeClasses';
 import { nodeParents, type ParentEntry } from '../../../common/document/parentCombinations';
 import type { ConditionTree, DecisionRulesSpec } from '../../../common/document/tableTypes';
+import { laggedParentText, latestEarlierSteps } from '../dynamic/lagRules';
 import { type ParentInfo, ruleConditionGroup, type TrueStates } from './conditionTrees';
 
 // What rules may test, and edits of a condition. A path names a part of it: the positions from the root down.
@@ -17,18 +18,20 @@ export function discreteParents(network: Network, node: Node): ParentEntry[] {
   }));
 }
 
-/** The parents that rules may compare with numbers. */
-export function numericParents(network: Network, node: Node): { id: string; name: string }[] {
+/** The parents that rules may compare with numbers; `text` is how an expression reads them. */
+export function numericParents(network: Network, node: Node): { id: string; name: string; text: string }[] {
+  const steps = latestEarlierSteps(network, node.id);
   return nodeParents(network, node)
     .filter(({ configuration }) => isNumericNodeType(configuration.type))
-    .map(({ id, name }) => ({ id, name }));
+    .map(({ id, name }) => ({ id, name, text: laggedParentText(id, steps.get(id) ?? 0) }));
 }
 
 export function discreteParentInfo(network: Network, node: Node): ParentInfo {
+  const steps = latestEarlierSteps(network, node.id);
   return new Map(
     discreteParentNodes(network, node).map(({ id, configuration: { type, states } }) => [
       id,
-      { id, type, states: states! },
+      { id, type, states: states!, lag: steps.get(id) },
     ]),
   );
 }

@@ -7,11 +7,21 @@ import type {
   DiscreteTest,
 } from '../../../common/document/tableTypes';
 import { type ExpressionCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { laggedParentText, parentReadBy } from '../dynamic/lagRules';
 import { comparisonText, findComparisonOperator, splitTopLevel, stripOuterParens } from './conditionText';
 import { quoteState, unquoteState } from './stateLabelRewriters';
 
 /** The parents whose states conditions test, by id. */
-export type ParentInfo = ReadonlyMap<string, { id: string; type: NodeType; states: string[] }>;
+export type ParentInfo = ReadonlyMap<string, TestedParent>;
+
+interface TestedParent {
+  id: string;
+  type: NodeType;
+  states: string[];
+  /** How many steps back its states are tested; nothing within the step. */
+  lag?: number;
+}
+
 /** Boolean parents: id → the label of the true state. */
 export type TrueStates = ReadonlyMap<string, string>;
 
@@ -90,17 +100,18 @@ export function conditionExpression(
     return negate ? `!(${lhs} ${test.op} ${rhs})` : comparisonText(lhs, test.op, rhs);
   }
   const { parentId, state } = test;
+  const { type, states = [], lag = 0 } = parents.get(parentId) ?? {};
+  const read = laggedParentText(parentId, lag);
   if (trueStates.has(parentId)) {
     const isTrue = (state === trueStates.get(parentId)) !== negate;
-    if (!isTrue) return `not(${parentId})`;
-    return top ? `not(not(${parentId}))` : parentId;
+    if (!isTrue) return `not(${read})`;
+    return top ? `not(not(${read}))` : read;
   }
-  const { type, states = [] } = parents.get(parentId) ?? {};
-  if (type === 'Ranked') return `Indicator(${parentId},${quoteState(state)}) ${negate ? '<' : '>'} 0.5`;
+  if (type === 'Ranked') return `Indicator(${read},${quoteState(state)}) ${negate ? '<' : '>'} 0.5`;
   const op = negate ? '!=' : '==';
   if (type === 'DiscreteReal' && stateOfNumber(states, state) !== undefined)
-    return `${parentId} ${op} ${Number(state)}`;
-  return comparisonText(parentId, op, quoteState(state));
+    return `${read} ${op} ${Number(state)}`;
+  return comparisonText(read, op, quoteState(state));
 }
 
 /**
@@ -141,11 +152,19 @@ export function parseCondition(text: string, parents: ParentInfo): ConditionTree
   // Before "!", which binds more tightly than a comparison.
   if (findComparisonOperator(condition)) return parseComparison(condition, parents);
   if (condition.startsWith('!')) return negated(parseCondition(condition.slice(1), parents));
-  const call = parseExpressionCall(condition);
+  const parent = testedParent(condition, parents);
+  const call = parent ? undefined : parseExpressionCall(condition);
   if (call) return parseGate(call, parents);
-  const parent = parents.get(condition);
   const state = parent?.type === 'Boolean' && parent.states[trueStateIndex(parent.states)];
-  return state ? { kind: 'discrete', parentId: condition, state } : undefined;
+  return state ? { kind: 'discrete', parentId: parent.id, state } : undefined;
+}
+
+/** The parent that the text reads as tests do: "rain", or "Previous(rain)" where only the step before is linked. */
+export function testedParent(text: string, parents: ParentInfo): TestedParent | undefined {
+  const plain = parents.get(text);
+  if (plain || !text.startsWith('Previous')) return plain;
+  const steps = new Map([...parents.values()].map(({ id, lag = 0 }) => [id, lag]));
+  return parents.get(parentReadBy(text, steps) ?? '');
 }
 
 function parseGate({ token, args }: ExpressionCall, parents: ParentInfo) {
@@ -179,31 +198,31 @@ function parseComparison(condition: string, parents: ParentInfo): ConditionTree 
   if (!lhs || !rhs) return undefined;
   const state = unquoteState(rhs);
   if (state === undefined) return { kind: 'numeric', lhs, op, rhs };
-  const parent = parents.get(lhs);
+  const parent = testedParent(lhs, parents);
   const isLabel = parent?.type === 'Labelled' || parent?.type === 'Boolean';
   if (!isLabel || !parent.states.includes(state) || (op !== '==' && op !== '!=')) return undefined;
-  return { kind: 'discrete', parentId: lhs, state, ...(op === '!=' && { negate: true }) };
+  return { kind: 'discrete', parentId: parent.id, state, ...(op === '!=' && { negate: true }) };
 }
 
 const INDICATOR_TEST_PATTERN =
-  /^Indicator\s*\(\s*([a-z_]\w*)\s*,\s*("(?:\\.|[^"\\])*")\s*\)\s*([<>])\s*0?\.5$/is;
-const NUMERIC_EQUALITY_PATTERN = /^([a-z_]\w*)\s*([=!]=)\s*(-?\d+(?:\.\d+)?(?:e[-+]?\d+)?)$/i;
+  /^Indicator\s*\(\s*(\w+|Previous\s*\([^()]*\))\s*,\s*("(?:\\.|[^"\\])*")\s*\)\s*([<>])\s*0?\.5$/is;
+const NUMERIC_EQUALITY_PATTERN = /^(\w+|Previous\s*\([^()]*\))\s*([=!]=)\s*(-?\d+(?:\.\d+)?(?:e[-+]?\d+)?)$/i;
 
 /** A test of a Ranked or DiscreteReal parent, whose states are numbers to the engine. */
 export function parseStateTest(
   text: string,
   parents: ParentInfo,
 ): Pick<DiscreteTest, 'parentId' | 'state' | 'negate'> | undefined {
-  const [, rankedId, label, side] = INDICATOR_TEST_PATTERN.exec(text.trim()) ?? [];
-  const ranked = parents.get(rankedId);
+  const [, rankedRead = '', label, side] = INDICATOR_TEST_PATTERN.exec(text.trim()) ?? [];
+  const ranked = testedParent(rankedRead, parents);
   if (ranked?.type === 'Ranked') {
     const state = unquoteState(label)!;
-    return ranked.states.includes(state) ? { parentId: rankedId, state, negate: side === '<' } : undefined;
+    return ranked.states.includes(state) ? { parentId: ranked.id, state, negate: side === '<' } : undefined;
   }
-  const [, realId, op, number] = NUMERIC_EQUALITY_PATTERN.exec(text.trim()) ?? [];
-  const real = parents.get(realId);
+  const [, realRead = '', op, number] = NUMERIC_EQUALITY_PATTERN.exec(text.trim()) ?? [];
+  const real = testedParent(realRead, parents);
   const state = real?.type === 'DiscreteReal' ? stateOfNumber(real.states, number) : undefined;
-  return state === undefined ? undefined : { parentId: realId, state, negate: op === '!=' };
+  return real && state !== undefined ? { parentId: real.id, state, negate: op === '!=' } : undefined;
 }
 
 function stateOfNumber(states: string[], number: string) {

@@ -1,13 +1,7 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import {
-  linkedParents,
-  nodeParents,
-  parentLinksOf,
-  parentStates,
-} from '../../../common/document/parentCombinations';
+import { linkedParents, nodeParents, parentStates } from '../../../common/document/parentCombinations';
 import type { DecisionRulesSpec, NodeTable, RuleOutcome } from '../../../common/document/tableTypes';
 import { joinCall } from '../../../common/expressions/expressionCall';
-import { lagOf } from '../dynamic/lagRules';
 import { booleanParentTrueStates, discreteParentInfo, rulesHaveDistribution } from './conditionTreeEdits';
 import {
   conditionTreeExpression,
@@ -56,10 +50,7 @@ function decisionRulesExpression(
     .reduceRight((rest, { condition, state }) => joinCall('if', [condition, state, rest]), last);
 }
 
-/**
- * The rules as a grid. Rules that compare numbers never apply in it. A parent that is linked at several steps is
- * tested at the latest, whatever the order of the links.
- */
+/** The rules as a grid. Rules that compare numbers never apply in it. */
 export function decisionRulesTable(network: Network, node: Node, spec: DecisionRulesSpec): number[][] {
   const states = node.configuration.states ?? [];
   const conditions = spec.rules.map(ruleConditionGroup);
@@ -70,15 +61,10 @@ export function decisionRulesTable(network: Network, node: Node, spec: DecisionR
   };
   const columns = spec.rules.map(({ outcome }) => columnOf(outcome));
   const otherwise = columnOf(spec.otherwise);
-  const lags = parentLinksOf(network, node.id).map(lagOf);
-  const latestLast = lags.map((_, place) => place).sort((a, b) => lags[b] - lags[a]);
   return gridByColumns(
     states.length,
     parentStates(network, node),
-    (cells) => {
-      const stateById = new Map(latestLast.map((place) => [cells[place].id, cells[place].state]));
-      return columns[conditions.findIndex((each) => evaluateCondition(each, stateById))] ?? otherwise;
-    },
+    (_, parents) => columns[conditions.findIndex((each) => evaluateCondition(each, parents))] ?? otherwise,
     tableSubject(node),
   );
 }

@@ -12,13 +12,14 @@ export interface ColumnCell {
 }
 
 /**
- * A probability grid whose columns are worked out from the states of the parents; a missing value is 0.
+ * A probability grid whose columns are worked out from the states of the parents; a missing value is 0. `states` has
+ * the state of each parent by its id: of one that is linked at several steps, whatever their order, the latest.
  * Throws an NptTooLargeError before anything too large is built.
  */
 export function gridByColumns(
   rowCount: number,
   parents: ParentEntry[],
-  columnOf: (cells: ColumnCell[]) => ArrayLike<number>,
+  columnOf: (cells: ColumnCell[], states: ReadonlyMap<string, string>) => ArrayLike<number>,
   subject?: string,
 ): number[][] {
   checkTableSize(
@@ -27,10 +28,12 @@ export function gridByColumns(
     subject,
   );
   const columns = parentCombinationCount(parents);
+  const latestLast = parents.map((_, i) => i).sort((a, b) => (parents[b].lag ?? 0) - (parents[a].lag ?? 0));
   const rows = Array.from({ length: rowCount }, () => new Array<number>(columns).fill(0));
   for (let column = 0; column < columns; column++) {
     const positions = statePositions(column, parents);
-    const values = columnOf(parents.map(({ id, states }, i) => ({ id, state: states[positions[i]] })));
+    const cells = parents.map(({ id, states }, i) => ({ id, state: states[positions[i]] }));
+    const values = columnOf(cells, new Map(latestLast.map((i) => [cells[i].id, cells[i].state])));
     for (let row = 0; row < rowCount; row++) rows[row][column] = values[row] ?? 0;
   }
   return rows;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalisedShares } from './normalisedShares';
+import { normalisedColumn, normalisedShares } from './normalisedShares';
 
 test.each([
   ['in proportion', [0.2, 0.2, 0], [0.5, 0.5, 0]],
@@ -12,4 +12,15 @@ test.each([
   ['a single state', [0.5], [1]],
 ])('%s', (_what, shares, normalised) => {
   expect(normalisedShares(shares)).toEqual(normalised);
+});
+
+test.each([
+  ['others share the rest', [0.4, 0.3, 0.3], ['c', null, null], [0.4, 0.3, 0.3]],
+  ['in proportion', [0.4, 0.1, 0.2], ['c'], [0.4, 0.2, 0.4]],
+  ['a single one takes it', [0.3, 0.9], ['c'], [0.3, 0.7]],
+  ['nothing is left', [0.7, 0.5, 0.1], ['c', 'd'], undefined],
+  ['only constants', [0.7, 0.5], ['c', 'd'], undefined],
+])('constants keep their values: %s', (_what, shares, bound, normalised) => {
+  const column = normalisedColumn(shares, bound)?.map((share) => Number(share.toFixed(12)));
+  expect(column).toEqual(normalised);
 });

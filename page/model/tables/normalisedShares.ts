@@ -10,3 +10,22 @@ export function normalisedShares(shares: readonly (number | undefined)[]): numbe
   if (!(sum > 0) || missing > 1 || (missing === 1 && sum > 1)) return undefined;
   return given.map((share) => (missing ? (share ?? 1 - sum) : share! / sum));
 }
+
+/** The same for a column of a table whose `bound` cells show constants: they keep their values, the others share the rest. */
+export function normalisedColumn(
+  shares: readonly number[],
+  bound: readonly (string | null | undefined)[],
+): number[] | undefined {
+  const free = shares.filter((_, i) => !bound[i]);
+  if (free.length === shares.length) return normalisedShares(shares);
+  const rest = 1 - sumOf(shares.filter((_, i) => bound[i]));
+  const total = sumOf(free);
+  // Rounding may leave a little less than nothing.
+  if (!free.length || !(rest > -1e-9) || (free.length > 1 && !(total > 0))) return undefined;
+  const scaled = (share: number) => Math.max(0, free.length > 1 ? (share * rest) / total : rest);
+  return shares.map((share, i) => (bound[i] ? share : scaled(share)));
+}
+
+function sumOf(values: readonly number[]) {
+  return values.reduce((sum, value) => sum + value, 0);
+}

@@ -15,7 +15,7 @@ export type RecordedForm = keyof typeof WRITERS;
 /** What a record writes into the table of its node. May throw an NptTooLargeError. */
 const WRITERS = {
   boolean(network: Network, node: Node, { boolean }: NodeTable): CompiledRules {
-    const expression = booleanFunctionExpression(node, functionOfParents(network, node, boolean!));
+    const expression = booleanFunctionExpression(network, node, functionOfParents(network, node, boolean!));
     return expression === undefined
       ? { type: 'Manual', probabilities: buildBooleanTable(network, node, boolean!) }
       : { type: 'Expression', expressions: [expression] };

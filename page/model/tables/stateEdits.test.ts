@@ -49,6 +49,7 @@ describe('renamed states', () => {
       'pstate("Risk", "Low") > 0.5 && Previous(Risk, 2) == "Low"',
       'pstate("Risk", "High") > 0.5 && Previous(Risk, 2) == "High"',
     ],
+    ['Indicator(Previous(Risk), "Low") > 0.5', 'Indicator(Previous(Risk), "High") > 0.5'],
   ])('a child follows its parent: %s', (expression, renamed) => {
     expect(renameStateInComparisons(expression, 'Risk', renames)).toBe(renamed);
   });

@@ -115,7 +115,11 @@ function rewriteStates(expression: string, newLabel: (state: StateText) => strin
     else if (piece === ')') {
       const closed = calls.pop();
       // The value at an earlier step is one of the node's states too.
-      if (closed?.name === 'Previous' && closed.standsAlone) operand = closed.node;
+      if (closed?.name === 'Previous' && closed.standsAlone) {
+        operand = closed.node;
+        const around = calls.at(-1);
+        if (around && !around.inStates) around.node = operand;
+      }
     }
     return piece;
   });

@@ -12,8 +12,8 @@ export interface LayoutActions {
   setNetworkPositions(networks: Positions): void;
   /** One undo step for networks, network groups and notes. */
   setMapPositions(networks: Positions, groups?: Positions, notes?: Positions): void;
-  /** Puts networks that have just come where there is room. Nobody did that, so it is no step and needs no save. */
-  placeNewNetworks(networks: Positions): void;
+  /** Puts cards that have just come where there is room. Nobody did that, so it is no step and needs no save. */
+  placeNewNetworks(networks: Positions, groups?: Positions): void;
   /** Without a viewport the one saved before stays. */
   saveModelLayout(viewport?: Viewport): void;
   restoreModelLayout(): void;
@@ -50,10 +50,13 @@ export function layoutActions({ get, guardedUpdate, silentUpdate }: StoreTools):
     setNetworkMapPosition: (networkId, position) => setMapPositions({ [networkId]: position }),
     setNetworkPositions: (networks) => setMapPositions(networks),
     setMapPositions,
-    placeNewNetworks(positions) {
+    placeNewNetworks(networks, groups = {}) {
       const { model } = get();
-      const networks = placed(model.networks, positions, MAP_PLACE)!;
-      if (networks !== model.networks) silentUpdate({ model: { ...model, networks } }, { dirty: 'asBefore' });
+      const changed = withLists(model, {
+        networks: placed(model.networks, networks, MAP_PLACE),
+        groups: placed(model.groups, groups, MAP_PLACE),
+      });
+      if (changed !== model) silentUpdate({ model: changed }, { dirty: 'asBefore' });
     },
     saveModelLayout(viewport) {
       const { model } = get();

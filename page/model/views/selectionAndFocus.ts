@@ -50,6 +50,7 @@ export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionA
         ...(shown !== model && { model: shown }),
         ...viewOfNetwork(model, network, usageModeOf(usageMode, model)),
         activeNetworkId: networkId,
+        selectedGroupId: null,
         modelSelected: false,
         ...focused(nodeId, networkId),
       });

@@ -4,7 +4,7 @@ import type { ResultValue, SummaryStatistics } from '../../../common/document/re
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { type ExpressionCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { distributionSupport } from '../../../common/laws/lawCdf';
-import { hasPercentileGrid, valueAtPercentile } from '../../../common/results/percentileReading';
+import { percentileGrid, valueAtPercentile } from '../../../common/results/percentileReading';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 
 /** Null: open on that side. */
@@ -74,7 +74,7 @@ export function resultQuantiles(
   probabilities: readonly number[],
   statistics?: SummaryStatistics | null,
 ): number[] | null {
-  if (hasPercentileGrid(statistics)) {
+  if (percentileGrid(statistics).length) {
     const read = probabilities.map((p) => valueAtPercentile(100 * p, { statistics }).value);
     return read.every((value) => typeof value === 'number') ? (read as number[]) : null;
   }
@@ -101,6 +101,11 @@ function finiteOrNull(value: number | undefined): number | null {
   return value !== undefined && Number.isFinite(value) ? value : null;
 }
 
+/** A simulated node may keep states that say nothing of its values. */
+function hasRanges(node: Node) {
+  return !!node.configuration.states?.length && !isSimulationNode(node);
+}
+
 /** The boundaries that the node's states set, open where they are infinite. */
 function stateBounds({ configuration: { states = [], type } }: Node): ValueBounds {
   const integer = type === 'IntegerInterval';
@@ -116,7 +121,7 @@ function stateBounds({ configuration: { states = [], type } }: Node): ValueBound
 /** The range outside which the node has no values at all. */
 export function structuralEntryBounds(node: Node): ValueBounds | null {
   if (!isContinuousNode(node)) return null;
-  if (node.configuration.states?.length) return stateBounds(node);
+  if (hasRanges(node)) return stateBounds(node);
   // A partitioned table has a law for each combination of parent states.
   const laws = (node.configuration.table?.expressions ?? [])
     .filter((each) => each?.trim())
@@ -157,7 +162,7 @@ export function nodeValueBounds(
   resolve: Resolve = nodeValueBounds,
 ): ValueBounds | null {
   if (!isContinuousNode(node)) return null;
-  if (node.configuration.states?.length && !isSimulationNode(node)) return stateBounds(node);
+  if (hasRanges(node)) return stateBounds(node);
   const expressions = (node.configuration.table?.expressions ?? []).filter((each) => each?.trim());
   if (!expressions.length) return null;
   const read = (id: string) => {

@@ -58,6 +58,7 @@ test.each([
   ['Comparative(if(noisyor(flag, 0.3), "Good", "Bad (worse)"))', 'noisy-wrapped: noisyor'],
   ['Arithmetic(colour * 2)', 'discrete-parent-arithmetic: colour'],
   ['Comparative(if(x > 2, "Good", "Fine"))', 'unknown-state: "Fine"'],
+  ['Comparative(if(pstate(colour, "red") > 0.5, "Good", "Fine"))', 'unknown-state: "Fine"'],
   ['Comparative(if(colour < "red", "Good", "Good"))', 'compare-ordered-label: colour < "red"'],
   ['Comparative(if("red" == colour, "Good", "Good"))', 'compare-literal-first: "red" == colour'],
   ['Comparative(if(colour == shape, "Good", "Good"))', 'compare-two-nodes: colour == shape'],
@@ -111,4 +112,6 @@ test('a dynamic node reads the steps that its links give it', () => {
   expect(found('Arithmetic(Previous(x, 2))', lagged([1]))).toEqual(['previous-lag: Previous(x, 2)']);
   expect(found('Arithmetic(Previous(x))', lagged([0]))).toEqual(['previous-not-lagged: Previous(x)']);
   expect(found('Arithmetic(x + Previous(x) + Previous( x, 3 ) + t * dt)', lagged([0, 1, 3]))).toEqual([]);
+  const first = { dynamic: { ...lagged([1]).dynamic, isFirstStep: true } };
+  expect(found('Arithmetic(x + t + Previous(x))', first)).toEqual(['previous-first-step: Previous']);
 });

@@ -47,6 +47,8 @@ export interface ExpressionCheckContext {
     lagged: ReadonlyMap<string, number>;
     /** Parent → every lag of its links, rising; 0 within the step. */
     lags: ReadonlyMap<string, readonly number[]>;
+    /** The expression is for the first step, which has none before it. */
+    isFirstStep?: boolean;
   };
 }
 

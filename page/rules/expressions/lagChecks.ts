@@ -18,6 +18,16 @@ export function checkPreviousLags(
   dynamic: Lags,
   names: readonly ScannedName[],
 ): ExpressionDiagnostic[] {
+  if (dynamic.isFirstStep)
+    return names
+      .filter(({ name, call }) => call && name === 'Previous')
+      .map((span) =>
+        expressionError(
+          'expr.previous-first-step',
+          'The first step has no earlier one that Previous could read.',
+          span,
+        ),
+      );
   const found: ExpressionDiagnostic[] = [];
   const earlierReads: Span[] = [];
   for (const match of withoutQuotedText(expression).matchAll(PREVIOUS_CALL_PATTERN)) {

@@ -10,6 +10,8 @@ import {
   type ReadableNode,
 } from './expressionDiagnostic';
 import {
+  callArgumentSpans,
+  callPositions,
   findIndicatorCalls,
   type IndicatorCall,
   nearestName,
@@ -118,13 +120,19 @@ function checkQuotedStates(
 ): ExpressionDiagnostic[] {
   const leading = parseExpressionCall(expression)?.token ?? '';
   if (!wanted || !stateLabels || ['MultinomialLogit', 'Probit'].includes(leading)) return [];
+  const ofOthers: Span[] = [
+    ...indicators.map(({ labelFrom, labelTo }) => ({ from: labelFrom, to: labelTo })),
+    ...callPositions(expression, 'pstate').flatMap(
+      (open) => callArgumentSpans(expression, open)?.slice(1) ?? [],
+    ),
+  ];
   return quotedStrings(expression)
     .filter(({ value, from, to }) => {
       const isCompared =
         /(?:[=!<>]=|<|>)\s*$/.test(expression.slice(0, from)) ||
         /^\s*(?:[=!<>]=|<|>)/.test(expression.slice(to));
-      const isIndicated = indicators.some(({ labelFrom, labelTo }) => from >= labelFrom && to <= labelTo);
-      return !isCompared && !isIndicated && !stateLabels.includes(value);
+      const isOfOther = ofOthers.some((span) => from >= span.from && to <= span.to);
+      return !isCompared && !isOfOther && !stateLabels.includes(value);
     })
     .map(({ value, ...span }) =>
       expressionError(

@@ -20,11 +20,12 @@ test('an observation counts in its own network; one that names none, in each wit
   ]);
 });
 
-test('networks without nodes are not among those to calculate', () => {
+test('networks without nodes, and those for other cases, are not among those to calculate', () => {
   const empty = { id: 'new', name: 'New', nodes: [], links: [] };
+  const ofOther = { ...road, id: 'answer', derivedFrom: { cases: ['Case 2'] } };
   const [first] = model.dataSets;
   const each = { ...first, results: first.results.filter(({ network }) => network === 'road') };
-  expect(modelCaseSummary({ ...model, networks: [...model.networks, empty] }, each)).toEqual({
+  expect(modelCaseSummary({ ...model, networks: [...model.networks, empty, ofOther] }, each)).toEqual({
     total: 2,
     calculated: 1,
     needsCalc: 1,

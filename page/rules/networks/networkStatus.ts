@@ -2,11 +2,12 @@ import type { Case, Model, Network, Observation } from '../../../common/document
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkHasResults } from '../../model/cases/caseCalcStatus';
+import { caseAppliesToNetwork } from '../../model/networks/ownedNetworks';
 
 type MaybeCase = Case | null | undefined;
 
-/** "empty": the network has no nodes. */
-export type NetworkCalcState = 'empty' | 'calculated' | 'needs';
+/** "empty": the network has no nodes; "apart": it is calculated in other cases only. */
+export type NetworkCalcState = 'empty' | 'apart' | 'calculated' | 'needs';
 
 export interface NetworkCaseStatus {
   calc: NetworkCalcState;
@@ -48,6 +49,7 @@ function observedNodesIndex(observations: readonly Observation[]): ObservedNodes
 
 export function networkCalcState(model: Model, network: Network, each: MaybeCase): NetworkCalcState {
   if (!network.nodes.length) return 'empty';
+  if (each && !caseAppliesToNetwork(model, network, each)) return 'apart';
   const isCalculated = isDynamicNetwork(network)
     ? !!each && hasCurrentAnswer(model, network, each)
     : networkHasResults(network, each);
@@ -58,11 +60,11 @@ function networkCaseStatus(model: Model, network: Network, each: MaybeCase): Net
   return { calc: networkCalcState(model, network, each), dataCount: networkDataCount(network, each) };
 }
 
-/** Counts over the networks that have nodes. */
+/** Counts over the networks that have nodes and are calculated in the case. */
 export function modelCaseSummary(model: Model, each: MaybeCase) {
   const statuses = model.networks
-    .filter(({ nodes }) => nodes.length)
-    .map((network) => networkCaseStatus(model, network, each));
+    .map((network) => networkCaseStatus(model, network, each))
+    .filter(({ calc }) => calc !== 'empty' && calc !== 'apart');
   return {
     total: statuses.length,
     calculated: statuses.filter(({ calc }) => calc === 'calculated').length,

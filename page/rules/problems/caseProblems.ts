@@ -1,7 +1,5 @@
-import { BOOLEAN_STATE_NAMES } from '../../../common/document/booleanStates';
 import type { Model, Network, Node, Observation } from '../../../common/document/documentTypes';
-import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
-import { intervalBoundaries } from '../../../common/document/stateIntervals';
+import { interventionEntry, lostEntries, lostEntryText } from '../entries/lostEntries';
 import { networkIndex } from './networkIndex';
 import { type ModelProblem, onNode } from './problemTypes';
 
@@ -48,34 +46,39 @@ function checkObservation(
   }
   const node = networkIndex(network).nodeById.get(nodeId);
   if (!node) return [problem('case.unknown-node', `"${nodeId}", which no longer exists`)];
-  const { states = [] } = node.configuration;
-  if (isSimulationNode(node) || !states.length) return [];
-  const isKnown = isContinuousNode(node) ? isInRange(node) : isState(node);
-  const named = isContinuousNode(node) ? 'in none of its ranges' : 'not one of its states';
-  return entries
-    .filter(({ value }) => !isKnown(value))
-    .map(({ value }) =>
-      problem(
-        'case.unknown-state',
-        `"${node.name || nodeId}" at "${value}", which is ${named} (${states.join(', ')})`,
-        node,
-      ),
-    );
-}
-
-function isState({ configuration: { states = [], type } }: Node) {
-  const accepted = (type === 'Boolean' ? [...states, ...BOOLEAN_STATE_NAMES] : states).map((each) =>
-    each.trim(),
+  return lostEntries(node, entries).map((entry) =>
+    problem('case.unknown-state', `"${node.name || nodeId}" ${lostEntryText(node, entry)}`, node),
   );
-  // "5" and "5.0" are the same value.
-  const isValue = (value: unknown) => type === 'DiscreteReal' && states.map(Number).includes(Number(value));
-  return (value: unknown) => accepted.includes(String(value).trim()) || isValue(value);
 }
 
-/** A text that is no number is refused by the engine, and the user told then. */
-function isInRange({ configuration: { states = [] } }: Node) {
-  const bounds = intervalBoundaries(states, false);
-  const [lower, upper] = [Math.min(...bounds), Math.max(...bounds)];
-  return (value: unknown) =>
-    String(value ?? '').trim() === '' || !(Number(value) < lower || Number(value) > upper);
+/** do() settings at a state that the node no longer has. */
+export function checkInterventions(model: Model): ModelProblem[] {
+  return model.dataSets.flatMap(({ id: caseId, interventions = [] }) =>
+    interventions.flatMap((intervention) => {
+      const network = model.networks.find(
+        (each) =>
+          (!intervention.network || each.id === intervention.network) &&
+          networkIndex(each).nodeById.has(intervention.node),
+      );
+      const node = network && networkIndex(network).nodeById.get(intervention.node);
+      if (!node) return [];
+      return lostEntries(node, [interventionEntry(intervention)]).map(
+        (entry): ModelProblem => ({
+          code: 'case.unknown-do-state',
+          severity: 'warning',
+          message: `Case "${caseId}" sets "${node.name || node.id}" ${lostEntryText(node, entry)} — the engine ignores that do() setting and calculates without it.`,
+          networkId: network.id,
+          networkName: network.name || network.id,
+          ...onNode(node),
+          fix: {
+            kind: 'clear-intervention',
+            label: 'Remove this do() setting',
+            dataSetId: caseId,
+            node: node.id,
+            network: network.id,
+          },
+        }),
+      );
+    }),
+  );
 }

@@ -88,9 +88,20 @@ test('findings that the engine would ignore', () => {
       }),
     ).map(({ message }) => / at .* — /.exec(message)?.[0]);
   expect(found('gate', 'Maybe')).toEqual([' at "Maybe", which is not one of its states (No, Yes) — ']);
-  expect(found('depth', 12)).toEqual([' at "12", which is in none of its ranges (0 - 5, 5 - 10) — ']);
+  for (const value of [12, '10 - 15'])
+    expect(found('depth', value)).toEqual([
+      ` at "${value}", which is in none of its ranges (0 - 5, 5 - 10) — `,
+    ]);
   for (const value of ['Yes', ' Yes ', 'True']) expect(found('gate', value)).toEqual([]);
   for (const value of [7, '10', '2 - 3', '']) expect(found('depth', value)).toEqual([]);
+  const set = (state: string) =>
+    findModelProblems(
+      model([network('dam', nodes)], {
+        dataSets: [{ id: 'A', results: [], observations: [], interventions: [{ node: 'gate', state }] }],
+      }),
+    ).map(({ fix }) => fix?.kind);
+  expect(set('Maybe')).toEqual(['clear-intervention']);
+  expect(set('Yes')).toEqual([]);
 });
 
 test('a parent that is linked but never used', () => {

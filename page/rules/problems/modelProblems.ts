@@ -2,7 +2,7 @@ import type { Model, Network } from '../../../common/document/documentTypes';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { dynamicLinkNames } from '../../../common/document/linkedValueNames';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
-import { checkObservations } from './caseProblems';
+import { checkInterventions, checkObservations } from './caseProblems';
 import { indexEngineFunctions } from './engineFunctionIndex';
 import { checkNetworkLinks, checkOwnLinks } from './linkProblems';
 import { nodeProblems } from './nodeProblems';
@@ -36,6 +36,7 @@ export function findModelProblems(model: Model, meta?: FunctionsMeta | null): Mo
     }),
     ...checkNetworkLinks(model),
     ...checkObservations(model),
+    ...checkInterventions(model),
   ];
 }
 

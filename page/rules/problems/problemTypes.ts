@@ -35,6 +35,7 @@ export type ProblemFix = { label: string } & (
   | { kind: 'use-dynamic-name'; networkId: string; nodeId: string }
   | { kind: 'use-particles'; networkId: string }
   | { kind: 'clear-observation'; dataSetId: string; node: string; network?: string }
+  | { kind: 'clear-intervention'; dataSetId: string; node: string; network: string }
 );
 
 /** A problem as a check of one network finds it. */

@@ -82,15 +82,17 @@ function ParticleDefaults() {
       <NumberSettingField
         label="Particle count"
         placeholder="1000"
+        least={1}
         value={count}
         onCommit={setParticleCount}
       />
       <NumberSettingField
         label="Sign-off precision (%)"
         placeholder="10"
+        least={0}
         value={refineTarget === undefined ? undefined : Math.round(10_000 * refineTarget) / 100}
         onCommit={(value) => {
-          if (value !== undefined && value >= 0) setSessionPrecision('refineTarget', value / 100);
+          if (value !== undefined) setSessionPrecision('refineTarget', value / 100);
         }}
       />
       <div>

@@ -1,4 +1,4 @@
-import { Button, Checkbox, Field, Input, makeStyles } from '@fluentui/react-components';
+import { Button, Checkbox, Field, Input, makeStyles, useFocusFinders } from '@fluentui/react-components';
 import { useState } from 'react';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { keyNames } from '../../kit/text/keyNames';
@@ -22,6 +22,9 @@ const CONFIRM_LABELS = { notice: 'OK', confirm: 'Confirm', prompt: 'OK' };
 /** The one question or notice that stops the user. Everything asks through the store. */
 export function AppDialog() {
   const request = useModelStore((state) => state.appDialog);
+  // While anything uses the kit's keyboard help, that shows again what a dialog has hidden from screen readers. Behind
+  // the first dialogs there may be nothing else yet.
+  useFocusFinders();
   // Each request starts afresh, also one that takes the place of another.
   return request && <RequestDialog key={requestKey(request)} request={request} />;
 }

@@ -28,6 +28,7 @@ const useStyles = makeStyles({
   calculated: { background: 'var(--colorStatusSuccessBackground3)', color: '#fff' },
   needs: { border: '2px solid var(--colorStatusDangerForeground1)' },
   empty: { border: '1px solid var(--colorNeutralStroke1)' },
+  apart: { border: '1px dashed var(--colorNeutralStroke1)' },
   button: {
     display: 'grid',
     placeItems: 'center',
@@ -92,7 +93,12 @@ export const CaseStatusCell = memo(function CaseStatusCell(props: CaseStatusCell
   );
 });
 
-const STATES = { calculated: 'calculated', needs: 'needs recalculation', empty: 'no nodes' };
+const STATES = {
+  calculated: 'calculated',
+  needs: 'needs recalculation',
+  empty: 'no nodes',
+  apart: 'calculated in other cases only',
+};
 
 function statusText({ calc, dataCount }: NetworkCaseStatus) {
   return STATES[calc] + (dataCount ? ` · ${counted(dataCount, 'node')} with data` : '');

@@ -32,10 +32,10 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import type { StoreState } from '../../model/store/storeState';
 import { useInk } from '../../widgets/charts/useInk';
 import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
+import { useModelLocked } from '../../widgets/useModelLocked';
 
 const DANGER = { color: 'var(--colorStatusDangerForeground1)' };
 
@@ -110,7 +110,7 @@ export function CasesPanel() {
   const activeId = useModelStore((state) => state.activeCaseId);
   const count = useModelStore(({ model }) => ownCases(model).length);
   const others = count > 1 ? `+${count - 1}` : '';
-  const isLocked = useModelStore(isLockedForUser);
+  const isLocked = useModelLocked();
   const [isOpen, setOpen] = useState(false);
   const [isOut, setOut] = useState(false);
   const [position, setPosition] = useState({ x: 120, y: 140 });
@@ -170,11 +170,8 @@ export function CasesPanel() {
   );
 }
 
-/** A calculation that started by itself is over before anyone could press a button. */
-const isLockedForUser = (state: StoreState) => state.calculating && !state.calcIsAuto;
-
 function AddCaseButton() {
-  const isLocked = useModelStore(isLockedForUser);
+  const isLocked = useModelLocked();
   return (
     <IconButton
       icon={<AddRegular />}
@@ -292,6 +289,7 @@ interface CaseMenuProps {
 }
 
 function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
+  const isLocked = useModelLocked();
   const store = useModelStore.getState();
   return (
     <Menu surfaceMotion={fadeMotion}>
@@ -303,14 +301,22 @@ function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
           <MenuItem disabled={isActive} onClick={() => store.setActiveCase(caseId)}>
             Set as active
           </MenuItem>
-          <MenuItem onClick={onRename}>Rename</MenuItem>
-          <MenuItem onClick={() => store.cloneCase(caseId)}>Duplicate (with its observations)</MenuItem>
-          <MenuItem onClick={() => store.addCase()}>New empty case</MenuItem>
-          <MenuItem onClick={() => store.clearCase(caseId)}>Clear all observations</MenuItem>
+          <MenuItem disabled={isLocked} onClick={onRename}>
+            Rename
+          </MenuItem>
+          <MenuItem disabled={isLocked} onClick={() => store.cloneCase(caseId)}>
+            Duplicate (with its observations)
+          </MenuItem>
+          <MenuItem disabled={isLocked} onClick={() => store.addCase()}>
+            New empty case
+          </MenuItem>
+          <MenuItem disabled={isLocked} onClick={() => store.clearCase(caseId)}>
+            Clear all observations
+          </MenuItem>
           <MenuDivider />
           <MenuItem
-            disabled={isOnly}
-            style={isOnly ? undefined : DANGER}
+            disabled={isOnly || isLocked}
+            style={isOnly || isLocked ? undefined : DANGER}
             onClick={() => store.deleteCase(caseId)}
           >
             Delete case

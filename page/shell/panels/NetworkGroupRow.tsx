@@ -17,6 +17,7 @@ import {
   NeedsRecalcDot,
   ProblemCountBadge,
 } from '../../widgets/pickers/NetworkBadges';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { MoreButton, onRowKeys, TreeChevron } from './NetworkTreeRows';
 import { groupMarks, type NetworkMarks } from './networksTreeData';
 import { useTreeStyles } from './useTreeStyles';
@@ -42,7 +43,7 @@ export function NetworkGroupRow(props: NetworkGroupRowProps) {
   const ink = useInk();
   const color = ink(networkGroupColor(group, index));
   const builds = useModelStore((state) => state.usageMode === 'build');
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { setGroupCollapsed, renameGroup } = useModelStore.getState();
   const turn = () => setGroupCollapsed(id, !collapsed);
   return (

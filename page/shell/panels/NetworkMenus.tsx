@@ -7,12 +7,13 @@ import { groupOfNetwork } from '../../model/networks/groups';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { openNetwork, showGroup } from '../../model/views/goToNetworks';
+import { useModelLocked } from '../../widgets/useModelLocked';
 
 /** What can be done with a network. */
 export function NetworkMenuItems({ network }: { network: Network }) {
   const { id } = network;
   const model = useModelStore((state) => state.model);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const calculate = useCalculateWithAncestors();
   const { duplicateNetwork, removeFromGroup, moveNetwork, deleteNetworks, openRollUp } =
     useModelStore.getState();
@@ -78,7 +79,7 @@ interface GroupMenuItemsProps {
 
 export function GroupMenuItems({ group, onRename }: GroupMenuItemsProps) {
   const { id, members, collapsed } = group;
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { setGroupCollapsed, removeFromGroup, deleteGroup } = useModelStore.getState();
   return (
     <>

@@ -1,12 +1,12 @@
 import { FluentProvider } from '@fluentui/react-components';
 import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
-import { installModelFileDrop } from '../../files/modelFileDrop';
+import { Autosaver } from '../../files/autosave/Autosaver';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from '../../widgets/commands/command';
 import { useCommandKeys } from '../../widgets/commands/useCommandKeys';
+import { AppDialog } from '../dialogs/AppDialog';
 import { appThemes } from './appThemes';
 import { GlobalStyles } from './GlobalStyles';
-import { installGlobalGuards } from './globalGuards';
 import { allLettersLoaded } from './pageFonts';
 import { SectionErrorBoundary } from './SectionErrorBoundary';
 import { StartScreen } from './StartScreen';
@@ -26,8 +26,6 @@ export function AppRoot() {
   const theme = useModelStore((state) => state.theme);
   const uiScale = useModelStore((state) => state.uiScale);
   const showWelcome = useModelStore((state) => state.showWelcome);
-  useEffect(installGlobalGuards, []);
-  useEffect(installModelFileDrop, []);
   useEffect(() => window.desktop?.onUiZoom?.(useModelStore.getState().nudgeUiScale), []);
   // Both before the first frame is painted, which so has the right colours and size.
   useLayoutEffect(() => {
@@ -46,6 +44,9 @@ export function AppRoot() {
           <LazyWorkbench />
         </Suspense>
         {showWelcome && <StartScreen />}
+        {/* Before the workbench is there, so that nobody has begun other work when asked about that of last time. */}
+        <Autosaver />
+        <AppDialog />
       </SectionErrorBoundary>
     </FluentProvider>
   );

@@ -1,6 +1,7 @@
 import { Button } from '@fluentui/react-components';
 import { Component, type CSSProperties, type ErrorInfo, type ReactNode } from 'react';
 import { unsavedWorkKept } from '../../files/autosave/autosave';
+import { useCloseUnasked } from '../../files/closeGuard';
 
 const panel: CSSProperties = {
   boxSizing: 'border-box',
@@ -48,6 +49,7 @@ export class SectionErrorBoundary extends Component<SectionErrorBoundaryProps, {
     if (!error) return this.props.children;
     return (
       <div role="alert" style={panel}>
+        {!this.props.label && <WindowCloser />}
         <strong>Something went wrong{this.place}</strong>
         <div>{error.message}</div>
         <pre style={trace}>{error.stack}</pre>
@@ -62,4 +64,10 @@ export class SectionErrorBoundary extends Component<SectionErrorBoundaryProps, {
       </div>
     );
   }
+}
+
+/** Without the workbench nobody else answers the window's close button. */
+function WindowCloser() {
+  useCloseUnasked();
+  return null;
 }

@@ -5,26 +5,18 @@ const ZOOM_KEYS: Record<string, 'in' | 'out' | 'reset'> = { '+': 'in', '=': 'in'
 
 /**
  * Keeps the browser from acting on its own: its menu, its keys, its zoom, and opening a dropped file in place
- * of the page. The events go on, so the application still gets all of them. The answer takes the guards away.
+ * of the page. The events go on, so the application still gets all of them.
  */
-export function installGlobalGuards(): () => void {
-  const guards = new AbortController();
-  const { signal } = guards;
+export function installGlobalGuards(): void {
   const cancel = (event: Event) => event.preventDefault();
-  const options = { capture: true, signal };
-  document.addEventListener(
-    'contextmenu',
-    (event) => isEditableTarget(event.target) || cancel(event),
-    options,
-  );
-  document.addEventListener('keydown', guardKey, options);
+  document.addEventListener('contextmenu', (event) => isEditableTarget(event.target) || cancel(event), true);
+  document.addEventListener('keydown', guardKey, true);
   document.addEventListener('wheel', (event) => event.ctrlKey && cancel(event), {
-    ...options,
+    capture: true,
     passive: false,
   });
-  window.addEventListener('dragover', cancel, { signal });
-  window.addEventListener('drop', cancel, { signal });
-  return () => guards.abort();
+  window.addEventListener('dragover', cancel);
+  window.addEventListener('drop', cancel);
 }
 
 function guardKey(event: KeyboardEvent) {

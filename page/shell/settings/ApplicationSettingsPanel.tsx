@@ -27,7 +27,7 @@ import {
 export function ApplicationSettingsPanel() {
   const [settings, setSettings] = useState(readAppSettings);
   const change = (changed: Partial<AppSettings>) => {
-    setSettings({ ...settings, ...changed });
+    setSettings((before) => ({ ...before, ...changed }));
     writeAppSettings(changed);
   };
   return (

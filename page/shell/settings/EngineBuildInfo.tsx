@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
-import { getEngineVersion } from '../../engine/routes/engineVersion';
+import { getEngineVersion, runtimeLabel } from '../../engine/routes/engineVersion';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 
@@ -35,7 +35,7 @@ export function EngineBuildInfo() {
     ['Particle engine build', buildTime(coreParticleBuild)],
     ['API build', buildTime(apiBuild)],
     ['Server build', buildTime(serverBuild)],
-    ['Java', java],
+    [runtimeLabel(java), java],
     ['Max heap (-Xmx)', memoryMax && `${(memoryMax / GIB).toFixed(1)} GB`],
     ['Calculation threads', threads ?? processors],
     ['Processors', processors],

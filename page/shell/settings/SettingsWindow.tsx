@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { FloatingWindow } from '../../widgets/FloatingWindow';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { ApplicationSettingsPanel } from './ApplicationSettingsPanel';
 import { ModelSettingsPanel } from './ModelSettingsPanel';
 import { NetworkSettingsPanel } from './NetworkSettingsPanel';
@@ -14,6 +15,7 @@ export function SettingsWindow() {
   const networkId = useModelStore((state) => state.settingsNetworkId ?? state.activeNetworkId);
   const networkName = useModelStore(({ model }) => networkById(model, networkId)?.name) ?? 'no network';
   const zoom = usePageZoom();
+  const isLocked = useModelLocked();
   if (!page) return null;
   const close = () => useModelStore.getState().setSettingsOpen(null);
   const titles = {
@@ -40,7 +42,10 @@ export function SettingsWindow() {
         </Button>
       }
     >
-      <div style={{ padding: '4px 4px 0', fontSize: 12, lineHeight: '16px' }}>
+      <div
+        inert={isLocked && page !== 'app'}
+        style={{ padding: '4px 4px 0', fontSize: 12, lineHeight: '16px' }}
+      >
         {page === 'app' && <ApplicationSettingsPanel />}
         {page === 'model' && <ModelSettingsPanel />}
         {page === 'network' && networkId && <NetworkSettingsPanel key={networkId} networkId={networkId} />}

@@ -135,14 +135,16 @@ export function progressFigures(
   const done = isKnown ? current / total : 0;
   const percent = (share: number) => `${Math.round(100 * share)}%`;
   const left = (seconds: number | null) => (seconds === null ? '' : ` · ~${seconds}s left`);
-  const short = `Calculating ${isKnown ? percent(done) : `${elapsed.toFixed(0)}s`}`;
+  const shortOf = (share?: number) =>
+    `Calculating ${share === undefined ? `${elapsed.toFixed(0)}s` : percent(share)}`;
   if (stage) {
     const fraction = sequenceFraction(stage.index, stage.total, isKnown ? done : undefined);
     const time = `${elapsed.toFixed(1)}s${left(remainingSeconds(stage, (now - stage.startedAt) / 1000))}`;
     // An engine that says nothing of its progress does not stand at 0%.
-    if (!fraction && !isKnown) return { short, text: time };
-    return { fraction, short, text: `${percent(fraction)} · ${time}` };
+    if (!fraction && !isKnown) return { short: shortOf(), text: time };
+    return { fraction, short: shortOf(fraction), text: `${percent(fraction)} · ${time}` };
   }
+  const short = shortOf(isKnown ? done : undefined);
   if (message?.includes('Finishing') || (isKnown && done >= 0.995))
     return { short, text: `finishing · ${elapsed.toFixed(1)}s` };
   if (!isKnown) return { short, text: `${elapsed.toFixed(1)}s` };

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
 import { counted } from '../../../common/text/countTexts';
-import { getEngineVersion } from '../../engine/routes/engineVersion';
+import { getEngineVersion, runtimeLabel } from '../../engine/routes/engineVersion';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { useModelStore } from '../../model/store/modelStore';
@@ -104,7 +104,7 @@ export function EngineVersionStatus() {
   const lines = [
     `Core build: ${coreBuild ?? '?'}`,
     `Server build: ${serverBuild ?? '?'}`,
-    `Java: ${java ?? '?'} · ${threads ?? processors ?? '?'} threads`,
+    `${runtimeLabel(java)}: ${java ?? '?'} · ${threads ?? processors ?? '?'} threads`,
   ];
   return (
     <AppTooltip content={<MultilineText text={lines.join('\n')} />} relationship="description">

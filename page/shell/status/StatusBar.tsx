@@ -49,7 +49,17 @@ const useStyles = makeStyles({
     whiteSpace: 'nowrap',
   },
   // What finds no room goes to a next line, which isn't seen.
-  part: { display: 'flex', flexWrap: 'wrap', gap: '14px', minWidth: 0, height: '15px', overflow: 'hidden' },
+  part: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    gap: '14px',
+    minWidth: 0,
+    height: '15px',
+    overflow: 'hidden',
+    // For the ring around a button that has the focus.
+    padding: '3px',
+    margin: '0 -3px',
+  },
   case: { maxWidth: '200px', overflow: 'hidden', textOverflow: 'ellipsis' },
   right: { justifyContent: 'flex-end' },
   state: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
@@ -151,6 +161,7 @@ function MessagesButton() {
 function LastCalculation() {
   const styles = useStyles();
   const shown = useLastCalculation();
+  const calculating = useCalculationBusy();
   const [isOpen, setOpen] = useState(false);
   return (
     <>
@@ -159,7 +170,13 @@ function LastCalculation() {
           content={<MultilineText text={`${shown.tip}Click for the run history: ${HISTORY}.`} />}
           relationship="description"
         >
-          <button type="button" className={styles.button} onClick={() => setOpen(true)}>
+          <button
+            type="button"
+            className={styles.button}
+            // It keeps its place, so that the bar doesn't jump with every calculation.
+            style={calculating ? { visibility: 'hidden' } : undefined}
+            onClick={() => setOpen(true)}
+          >
             {shown.text}
           </button>
         </AppTooltip>

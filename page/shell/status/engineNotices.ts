@@ -10,17 +10,21 @@ export function watchEngineStatus(): () => void {
   if (!desktop?.onEngineStatus) return () => {};
   let last: EngineStatus | undefined;
   let wasDown = false;
+  let hasEnded = false;
   const handle = (status: EngineStatus) => {
-    if (status === last) return;
+    // Every request tries again to start an engine that is down: only that it runs is news.
+    const isRetry = last === 'down' && status !== 'ready' && !isEngineRestarting();
+    if (status === last || isRetry) return;
     last = status;
     useModelStore.getState().setEngineStatus(status);
     if (status === 'ready') {
       // Another build may be serving now.
       resetEngineCaps();
       tellReady(wasDown);
-      wasDown = false;
+      if (hasEnded && !wasDown) tellRestart();
+      wasDown = hasEnded = false;
     } else if (status === 'starting') tellStarting();
-    else if (status === 'restarting') tellRestart();
+    else if (status === 'restarting') hasEnded = !isEngineRestarting();
     else {
       wasDown = true;
       void noteFailure();
@@ -61,7 +65,6 @@ function tellStarting() {
 }
 
 function tellRestart() {
-  if (isEngineRestarting()) return;
   notify({
     id: 'engine-restarted',
     intent: 'warning',

@@ -26,8 +26,8 @@ test.each([
 );
 
 test('a stage counts as its share of the whole', () => {
-  const { text, fraction } = progressFigures({ label: '', current: 50, total: 100 }, stage, clock);
-  expect([text, fraction]).toEqual(['38% · 10.0s', 0.375]);
+  const figures = progressFigures({ label: '', current: 50, total: 100 }, stage, clock);
+  expect(figures).toEqual({ text: '38% · 10.0s', short: 'Calculating 38%', fraction: 0.375 });
 });
 
 test.each([

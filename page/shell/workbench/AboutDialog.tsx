@@ -1,7 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
-import { getEngineVersion } from '../../engine/routes/engineVersion';
+import { getEngineVersion, runtimeText } from '../../engine/routes/engineVersion';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useModelStore } from '../../model/store/modelStore';
 import { appLogo } from '../root/appLogo';
@@ -47,11 +47,9 @@ function OpenAboutDialog() {
   );
 }
 
-function engineLine({ coreBuild, java = '?', threads, processors }: EngineVersionInfo) {
+function engineLine({ coreBuild, java, threads, processors }: EngineVersionInfo) {
   const built = coreBuild ? new Date(coreBuild).toLocaleDateString() : '?';
-  // The engine names its own runtime; older ones tell only the number of their Java.
-  const runtime = /^[\d?]/.test(java) ? `Java ${java}` : java;
-  return `Engine core ${built} · ${runtime} · ${threads ?? processors ?? '?'} threads`;
+  return `Engine core ${built} · ${runtimeText(java)} · ${threads ?? processors ?? '?'} threads`;
 }
 
 function useEngineVersion() {

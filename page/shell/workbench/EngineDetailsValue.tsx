@@ -2,6 +2,7 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import { CheckmarkRegular, CopyRegular } from '@fluentui/react-icons';
 import { Fragment, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
+import { runtimeLabel } from '../../engine/routes/engineVersion';
 
 const NOTHING = '—';
 
@@ -22,7 +23,7 @@ export function engineDetailsText(info: EngineVersionInfo): string {
     ...(coreParticleBuild ? [`Particle engine build: ${coreParticleBuild}`] : []),
     ...(apiBuild ? [`API build: ${apiBuild}`] : []),
     `Server build: ${serverBuild || NOTHING}`,
-    `Java: ${java || NOTHING}`,
+    `${runtimeLabel(java)}: ${java || NOTHING}`,
     `Threads: ${threads ?? processors ?? NOTHING}`,
     ...abilitiesOf(info).map(([name, has]) => `${name}: ${has ? 'yes' : 'no'}`),
   ].join('\n');
@@ -56,7 +57,7 @@ export function EngineDetailsValue({ v: info }: { v: EngineVersionInfo }) {
       : []),
     ...(info.apiBuild ? [['API build', buildDateText(info.apiBuild)] as [string, string]] : []),
     ['Server build', buildDateText(info.serverBuild)],
-    ['Java', info.java || NOTHING],
+    [runtimeLabel(info.java), info.java || NOTHING],
     ...abilitiesOf(info).map(([name, has]): [string, string] => [name, has ? '✓' : '✕']),
   ];
   const copy = async () => {

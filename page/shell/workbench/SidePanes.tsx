@@ -11,7 +11,7 @@ import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
-import type { StoreState } from '../../model/store/storeState';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { SectionErrorBoundary } from '../root/SectionErrorBoundary';
 import { LAYOUT_KEYS, turnedWidths, usePaneLayout, widthsOf } from './paneLayout';
 import { useShownMode, useShownWorkspace } from './shownPlaces';
@@ -72,15 +72,12 @@ const useStyles = makeStyles({
   resting: { opacity: 0.55, pointerEvents: 'none' },
 });
 
-/** Calculations that follow each change are over before a pane could be dimmed. */
-const lastsForTheUser = (state: StoreState) => state.calculating && !state.calcIsAuto;
-
 /** Networks, groups and what is wrong with them. */
 export function LeftPane() {
   const styles = useStyles();
   const area = useRef<HTMLDivElement>(null);
   const mode = useShownMode();
-  const calculating = useModelStore(lastsForTheUser);
+  const calculating = useModelLocked();
   const chosen = useModelStore((state) => state.leftPanelTab);
   const { setLeftPanelTab, expandExplorer } = useModelStore.getState();
   const { diagnostics } = useModelProblems();
@@ -140,7 +137,7 @@ const NODE_TABS = [
 export function RightPane() {
   const styles = useStyles();
   const inModel = useShownWorkspace() === 'model';
-  const calculating = useModelStore(lastsForTheUser);
+  const calculating = useModelLocked();
   const chosen = useModelStore((state) => state.rightPanelTab);
   const { setRightPanelTab } = useModelStore.getState();
   const tabs = inModel ? MODEL_TABS : NODE_TABS;

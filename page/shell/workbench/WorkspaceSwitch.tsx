@@ -17,7 +17,7 @@ import {
   PersonVoiceRegular,
   TableRegular,
 } from '@fluentui/react-icons';
-import type { ReactElement } from 'react';
+import { type ReactElement, useMemo } from 'react';
 import { elicitationProgress } from '../../elicitation/record/elicitationList';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -127,8 +127,11 @@ function show({ workspace, table }: WorkspaceEntry) {
 /** Pressed again, it leads from an analysis back to their list. */
 function AnalysesButton(button: Omit<Parameters<typeof NavigationButton>[0], 'tip'>) {
   const styles = useStyles();
-  const stale = useModelStore(
-    ({ model }) => (model.analyses ?? []).filter((each) => analysisNeedsRecompute(model, each)).length,
+  const model = useModelStore((state) => state.model);
+  // Once for each change of the model, not for each of the store.
+  const stale = useMemo(
+    () => (model.analyses ?? []).filter((each) => analysisNeedsRecompute(model, each)).length,
+    [model],
   );
   const { setWorkspace, openAnalysePage } = useModelStore.getState();
   return (

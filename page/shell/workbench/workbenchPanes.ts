@@ -18,7 +18,6 @@ import { DataFileLinks } from '../../data/links/useRelinkDataFiles';
 import { RollUpDialog } from '../../dynamic/rollUp/RollUpDialog';
 import { MatrixModelHost } from '../../dynamic/stateSpace/MatrixModelHost';
 import { ElicitationWorkspace } from '../../elicitation/pages/ElicitationWorkspace';
-import { Autosaver } from '../../files/autosave/Autosaver';
 import { VersionHistoryDialog } from '../../files/versions/VersionHistoryDialog';
 import { NetworkGroupsPanel } from '../../inspector/groups/NetworkGroupsPanel';
 import { InspectorPanel } from '../../inspector/InspectorPanel';
@@ -36,7 +35,6 @@ import { AboutModelDialog } from '../about/AboutModelDialog';
 import { AboutModelPopOut } from '../about/AboutModelPopOut';
 import { CalculateButton } from '../controls/CalculateButton';
 import { UseModeBar } from '../controls/UseModeBar';
-import { AppDialog } from '../dialogs/AppDialog';
 import { GroupNetworksDialog } from '../dialogs/GroupNetworksDialog';
 import { CasesPanel } from '../panels/CasesPanel';
 import { FindPanel } from '../panels/FindPanel';
@@ -122,7 +120,6 @@ export const FRAME: {
     AutoCalculator,
     CalculationNotices,
     ParticleSetOffers,
-    Autosaver,
     DataFileLinks,
   ],
   beside: [
@@ -161,7 +158,6 @@ export const DIALOGS: Partial<Record<DialogName, ComponentType>> = {
   gallery: GalleryDialog,
   learnFromData: LearnFromDataDialog,
   matrixModel: MatrixModelHost,
-  question: AppDialog,
 };
 
 /** The buttons of the frame ask for some of them by name. */

@@ -1,7 +1,6 @@
 import { Input, MenuDivider, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { AddRegular, ErrorCircleRegular } from '@fluentui/react-icons';
 import { useId } from 'react';
-import type { MathFunction } from '../../../common/functions/mathFunctions';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MathText } from '../../kit/text/MathText';
 import type { ExpressionParent } from '../functions/parentInsertion';
@@ -67,14 +66,10 @@ export function ExpressionBox({
   const styles = useStyles();
   const id = useId();
   const field = useExpressionField(value, onCommit);
-  const { input, text, typed, setTyped, isUnset, insert } = field;
+  const { input, text, typed, setTyped, isUnset, insert, insertFunction } = field;
   const commit = () => {
     setTyped(undefined);
     if (typed !== undefined && typed !== value) onCommit(typed);
-  };
-  const insertFunction = ({ name, snippet }: MathFunction) => {
-    const takesArguments = snippet.includes('(');
-    insert(takesArguments ? `${name}()` : name, name.length + (takesArguments ? 1 : 0));
   };
   return (
     <div className={styles.box}>

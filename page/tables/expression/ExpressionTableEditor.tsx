@@ -12,6 +12,7 @@ import { idsForNames } from '../../rules/expressions/expressionChecks';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { MultinomialLogitForm } from '../expressionForms/MultinomialLogitForm';
+import type { FunctionPickerEntry } from '../functions/pickerEntries';
 import { ExpressionEditorHeader } from './ExpressionEditorHeader';
 import { useCalculatesByDd } from './ExpressionInput';
 import {
@@ -100,7 +101,7 @@ function LoadedEditor({
   openOnElicit = false,
 }: LoadedEditorProps) {
   const styles = useStyles();
-  const place = expressionPlace(meta, network, node, excludeParentIds, partitioned);
+  const place = expressionPlace(meta, network, node, excludeParentIds, partitioned, firstStep);
   const { offered } = place;
   const dd = useCalculatesByDd();
   const onChange = (expression: string) => store(idsForNames(expression, checkContext(place.scope, dd)));
@@ -124,16 +125,13 @@ function LoadedEditor({
   );
 
   const view = { place, network, value, onChange, contextExprs, firstStep };
-  const picker = (shown: string) => (
-    <PlaceFunctionPicker
-      place={place}
-      value={shown}
-      onPick={(entry) => {
-        const picked = pickedExpression(place, entry, value);
-        if (picked !== undefined) onChange(picked);
-      }}
-    />
-  );
+  const pick = (entry: FunctionPickerEntry) => {
+    const picked = pickedExpression(place, entry, value);
+    if (picked !== undefined) onChange(picked);
+    // The guided view has no fields for it.
+    if (entry.whole) setOwnMode('raw');
+  };
+  const picker = (shown: string) => <PlaceFunctionPicker place={place} value={shown} onPick={pick} />;
   const content = () => {
     if (mode === 'elicit') return elicit;
     if (isCategorical) return <StateExpressionView {...view} mode={mode} />;
@@ -161,6 +159,7 @@ function LoadedEditor({
         {...view}
         functionKey={value.trim() ? key! : firstKey}
         partitioned={partitioned}
+        onPick={pick}
       />
     );
   };

@@ -11,16 +11,17 @@ import { ExpressionText } from '../../widgets/ExpressionText';
 import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
 import { RankedWeightsForm } from '../expressionForms/RankedWeightsForm';
 import { functionHelp } from '../functions/functionHelp';
-import { mathCallToken } from '../functions/pickerEntries';
+import { type FunctionPickerEntry, mathCallToken } from '../functions/pickerEntries';
 import { ExpressionBox } from './ExpressionBox';
 import { useCalculatesByDd } from './ExpressionInput';
-import { lockedParameters, pickedExpression } from './expressionEditorRules';
+import { lockedParameters } from './expressionEditorRules';
 import { checkContext } from './expressionLint';
 import { GuidedPreview } from './GuidedPreview';
 import { type GuidedCall, guidedCall, numbersOf } from './guidedCall';
 import { type ExpressionViewProps, ParentNotices } from './ParentNotices';
 import { PlaceFunctionPicker } from './PlaceFunctionPicker';
 import { TruncationEditor } from './TruncationEditor';
+import { windowAfter } from './truncationBounds';
 
 const useStyles = makeStyles({
   fields: { display: 'grid', gap: '8px 12px' },
@@ -46,11 +47,12 @@ const useStyles = makeStyles({
 interface GuidedExpressionViewProps extends ExpressionViewProps {
   functionKey: string;
   partitioned: boolean;
+  onPick(entry: FunctionPickerEntry): void;
 }
 
 /** One function of the engine: which, a field for each parameter, and its shape. */
 export function GuidedExpressionView(props: GuidedExpressionViewProps) {
-  const { place, value, onChange, firstStep, functionKey, partitioned } = props;
+  const { place, value, onChange, firstStep, functionKey, partitioned, onPick } = props;
   const { node, scope, offered } = place;
   const styles = useStyles();
   const call = guidedCall(place, functionKey, value);
@@ -66,6 +68,7 @@ export function GuidedExpressionView(props: GuidedExpressionViewProps) {
   const isRanked = node.configuration.type === 'Ranked';
   const mean = names.indexOf('Mean');
   const numbers = numbersOf(args);
+  const support = supportOf(token, args);
   return (
     <>
       <ParentNotices {...props} />
@@ -79,10 +82,7 @@ export function GuidedExpressionView(props: GuidedExpressionViewProps) {
           label={isFormula ? (recipe ?? 'Formula') : undefined}
           activeRecipeName={recipe}
           opensForNew={!firstStep}
-          onPick={(entry) => {
-            const picked = pickedExpression(place, entry, value);
-            if (picked !== undefined) onChange(picked);
-          }}
+          onPick={onPick}
         />
       )}
       {help && (
@@ -109,7 +109,13 @@ export function GuidedExpressionView(props: GuidedExpressionViewProps) {
           />
         </>
       )}
-      <ParameterFields {...props} call={call} onArgs={(next) => write({ args: next })} />
+      <ParameterFields
+        {...props}
+        call={call}
+        onArgs={(next) =>
+          write({ args: next, window: window && windowAfter(window, support, supportOf(token, next)) })
+        }
+      />
       <GuidedPreview node={node} call={call} firstStep={firstStep} />
       <div className={styles.echo}>
         <span className={styles.caption}>FORMULA</span>
@@ -126,14 +132,19 @@ export function GuidedExpressionView(props: GuidedExpressionViewProps) {
             }
             onApply={(next) => write({ window: next })}
             massIn={numbers && ((lower, upper) => lawMassBetween(token, numbers, lower, upper))}
-            support={distributionSupport(
-              token,
-              args.map((text) => (text.trim() ? Number(text) : Number.NaN)),
-            )}
+            support={support}
           />
         )}
       </div>
     </>
+  );
+}
+
+/** The law's own ends, as far as its parameters are numbers. */
+function supportOf(token: string, args: readonly string[]) {
+  return distributionSupport(
+    token,
+    args.map((text) => (text.trim() ? Number(text) : Number.NaN)),
   );
 }
 
@@ -156,6 +167,9 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
   const [refused, setRefused] = useState<{ at: number; text: string; args: string }>();
   const isRefused = (i: number) => refused?.at === i && refused.args === args.join();
   const open = names.flatMap((name, i) => (name in locked ? [] : i));
+  const isDynamic = !!scope.lagged && !firstStep;
+  /** Two stand in a row where both have room for more than their menus. */
+  const least = isDynamic ? 170 : 120;
   const errorIn = (text: string) =>
     text.trim()
       ? checkExpression(text, context).find(({ severity }) => severity === 'error')?.message
@@ -165,7 +179,9 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
     <div
       className={styles.fields}
       onKeyDown={goToNextField}
-      style={{ gridTemplateColumns: `repeat(${open.length > 1 ? 2 : 1}, minmax(0, 1fr))` }}
+      style={{
+        gridTemplateColumns: `repeat(auto-fit, minmax(min(100%, max(${least}px, ${open.length > 1 ? '50% - 6px' : '100%'})), 1fr))`,
+      }}
     >
       {open.map((i) => (
         <ExpressionBox
@@ -176,7 +192,7 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
           parents={scope.parents}
           variables={scope.variables}
           mathFunctions={scope.mathFunctions}
-          dynamic={!!scope.lagged && !firstStep}
+          dynamic={isDynamic}
           lags={scope.lags}
           hint={functionHelp(token).parameters?.[i]}
           onCommit={(text) => {

@@ -16,7 +16,8 @@ interface InsertParentButtonsProps {
   /** Called with every key. */
   onChange(text: string): void;
   placeholder?: string;
-  parents: readonly { id: string; name: string }[];
+  /** `text` is inserted in place of the id. */
+  parents: readonly { id: string; name: string; text?: string }[];
   constants: readonly { name: string; value?: unknown }[];
   width?: number;
   mathFunctions?: boolean;
@@ -33,7 +34,7 @@ export function InsertParentButtons({
   mathFunctions = true,
 }: InsertParentButtonsProps) {
   const styles = useStyles();
-  const { input, text, setTyped, insert } = useExpressionField(value, onChange);
+  const { input, text, setTyped, insert, insertFunction } = useExpressionField(value, onChange);
   return (
     <span className={styles.row}>
       <Input
@@ -52,9 +53,7 @@ export function InsertParentButtons({
         }}
         onBlur={() => setTyped(undefined)}
       />
-      {mathFunctions && (
-        <InsertFunctionMenu iconOnly onPick={({ name }) => insert(`${name}()`, name.length + 1)} />
-      )}
+      {mathFunctions && <InsertFunctionMenu iconOnly onPick={insertFunction} />}
       {parents.length + constants.length > 0 && (
         <InsertMenu
           icon={<AddRegular />}
@@ -62,11 +61,11 @@ export function InsertParentButtons({
           name="Insert parent or constant"
           positioning="below-end"
         >
-          {parents.map(({ id, name }) => (
+          {parents.map(({ id, name, text: read = id }) => (
             <MenuItem
               key={id}
-              secondaryContent={{ children: id, className: styles.id }}
-              onClick={() => insert(id)}
+              secondaryContent={{ children: read, className: styles.id }}
+              onClick={() => insert(read)}
             >
               {name}
             </MenuItem>

@@ -6,6 +6,7 @@ import {
   indicatorStateChoices,
   isIndicatorTarget,
   parentInsertText,
+  parentText,
 } from '../functions/parentInsertion';
 
 const MONO = { fontFamily: 'var(--fontFamilyMonospace)' };
@@ -31,7 +32,7 @@ export function ParentMenuItems({ parents, comparative = false, onInsert }: Pare
               {indicatorStateChoices(parent).map(({ label, hint }) => (
                 <MenuItem
                   key={label}
-                  onClick={() => onInsert(indicatorExpression(parent, label) ?? parent.id)}
+                  onClick={() => onInsert(indicatorExpression(parent, label) ?? parentText(parent))}
                 >
                   {label}
                   {hint && ` (your label: ${hint})`}

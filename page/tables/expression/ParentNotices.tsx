@@ -19,16 +19,20 @@ export interface ExpressionViewProps {
 export function ParentNotices({ place, network, value, contextExprs, firstStep }: ExpressionViewProps) {
   const { node, scope, numericPartitionParents } = place;
   const { parents, partitionParentIds = [], lagged } = scope;
+  const { initialExpressions = [] } = place.node.configuration.table ?? {};
   const names = numericPartitionParents.map(({ name }) => name).join(', ');
   return (
     <>
-      <UnusedParentsNotice
-        parents={unusedParents(
-          parents.filter(({ id }) => !partitionParentIds.includes(id)),
-          [value, ...contextExprs],
-        )}
-        where="in the expression"
-      />
+      {/* The editor of the later steps tells it for the whole table. */}
+      {!firstStep && (
+        <UnusedParentsNotice
+          parents={unusedParents(
+            parents.filter(({ id }) => !partitionParentIds.includes(id)),
+            [value, ...contextExprs, ...(lagged ? initialExpressions : [])],
+          )}
+          where="in the expression"
+        />
+      )}
       {names && (
         <MutedText>
           {`You can also use ${names} in the formula — ${numericPartitionParents.length > 1 ? 'each takes' : 'it takes'} its value for the partition state (a Ranked parent contributes values across the state’s range).`}

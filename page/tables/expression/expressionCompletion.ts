@@ -6,8 +6,8 @@ import {
 } from '@codemirror/autocomplete';
 import { MATH_FUNCTIONS } from '../../../common/functions/mathFunctions';
 import { LEARNING_FUNCTIONS_WITH_REGRESSION } from '../../../common/learning/learningFunctionNames';
+import { laggedParentText } from '../../model/dynamic/lagRules';
 import { renderMathHelp } from '../functions/mathHelpElement';
-import { laggedParentText } from '../functions/timeFunctions';
 import { type ExpressionScope, readLagsOf } from './expressionScope';
 
 /** What fits the name before the caret; everything when the user asks. */

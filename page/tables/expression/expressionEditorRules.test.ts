@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Network, Node, NodeType } from '../../../common/document/documentTypes';
+import { wrapInToken } from '../../../common/expressions/expressionCall';
 import { functionPickerSections } from '../picker/functionPickerSections';
 import {
   expressionPlace,
@@ -9,6 +10,7 @@ import {
   startingExpression,
   unusedParents,
 } from './expressionEditorRules';
+import { lintExpression } from './expressionLint';
 import { guidedCall } from './guidedCall';
 
 const law = (token: string, ...parameters: string[]) => ({
@@ -106,4 +108,23 @@ test('fixed states lie on the number line', () => {
   expect(fixedStateEdges({ ...total, configuration: { ...total.configuration, simulated: true } })).toEqual(
     [],
   );
+});
+
+test('a law made of counts stands alone, as a formula would not', () => {
+  const { wrapToken, allTokens } = place(total).scope;
+  expect(wrapInToken('Sensitivity(30, 32)', wrapToken!, allTokens)).toBe('Sensitivity(30, 32)');
+  expect(wrapInToken('max(30, 32)', wrapToken!, allTokens)).toBe('Arithmetic(max(30, 32))');
+});
+
+test('the first step reads this step of any other node, whatever the links give later', () => {
+  const links = [{ parent: 'claim', child: 'total', lag: 1 }];
+  const dynamic: Network = { ...network, kind: 'dynamic', links };
+  const wrong = (text: string, firstStep: boolean) => {
+    const { scope } = expressionPlace(meta, dynamic, total, [], false, firstStep);
+    return lintExpression(text, scope, false).map(({ code }) => code);
+  };
+  expect(wrong('claim + count', true)).toEqual([]);
+  expect(wrong('claim + count', false)).toEqual(['expr.lagged-plain', 'expr.unlinked-parent']);
+  expect(wrong('Previous(claim)', true)).toEqual(['expr.previous-first-step']);
+  expect(wrong('Previous(claim)', false)).toEqual([]);
 });

@@ -10,8 +10,9 @@ import {
   wrapArithmetic,
 } from '../../../common/expressions/expressionCall';
 import { DISTRIBUTIONS } from '../../../common/laws/distributions';
+import { BETA_COUNT_LAWS } from '../../../common/laws/lawTable';
 import type { FunctionsMeta, NodeTypeFunctions } from '../../../common/routes/functionTypes';
-import { lagsByParent, maxLagByParent } from '../../model/dynamic/lagRules';
+import { lagsByParent, latestEarlierSteps, maxLagByParent } from '../../model/dynamic/lagRules';
 import {
   fitPredictors,
   isMultinomialLogit,
@@ -49,17 +50,19 @@ export function expressionPlace(
   node: Node,
   partitionParentIds: readonly string[] = [],
   partitioned = false,
+  firstStep = false,
 ): ExpressionPlace {
   const { type, states = [], variables = [] } = node.configuration;
   const { functions: keys = [], constraints = {} } = nodeTypes[type] ?? {};
   const allowed = keys.filter(
     (key) => !partitioned || !NOT_IN_PARTITIONS.includes(catalogue[key]?.token ?? key),
   );
+  const steps = firstStep ? undefined : latestEarlierSteps(network, node.id);
   const linked = [
     ...new Set(network.links.filter(({ child }) => child === node.id).map(({ parent }) => parent)),
   ].map((id): ExpressionParent => {
     const parent = network.nodes.find((each) => each.id === id);
-    return { id, name: parent?.name || id, ...parentStates(parent) };
+    return { id, name: parent?.name || id, ...parentStates(parent), lag: steps?.get(id) };
   });
   const isPartition = ({ id }: ExpressionParent) => partitionParentIds.includes(id);
   const numericPartitionParents = linked.filter((each) => isPartition(each) && isNumericNodeType(each.type));
@@ -70,7 +73,8 @@ export function expressionPlace(
       functions: Object.fromEntries(
         allowed.flatMap((key) => (catalogue[key] ? [[key, catalogue[key]]] : [])),
       ),
-      allTokens: new Set(Object.values(catalogue).map(({ token }) => token)),
+      // These formulas are laws, which stand alone as the engine's own do.
+      allTokens: new Set([...Object.values(catalogue).map(({ token }) => token), ...BETA_COUNT_LAWS]),
       parents: linked.filter((each) => !isPartition(each) || isNumericNodeType(each.type)),
       partitionParentIds,
       numericPartitionParentIds: numericPartitionParents.map(({ id }) => id),
@@ -83,6 +87,9 @@ export function expressionPlace(
       ...(isDynamicNetwork(network) && {
         lagged: maxLagByParent(network, node.id),
         lags: lagsByParent(network, node.id),
+      }),
+      ...(firstStep && {
+        firstStepReads: network.nodes.flatMap(({ id }) => (id === node.id ? [] : id)),
       }),
     },
     catalogue,

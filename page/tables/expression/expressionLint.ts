@@ -28,11 +28,12 @@ function wrapperOf(text: string, { wrapToken, allTokens }: ExpressionScope) {
 
 /** What the checks need to know of the place where the expression stands. */
 export function checkContext(scope: ExpressionScope, dd: boolean): ExpressionCheckContext {
-  const { parents, lagged, lags, comparative = false, mathFunctions = false, states = [] } = scope;
+  const { parents, lagged, lags, firstStepReads } = scope;
+  const { comparative = false, mathFunctions = false, states = [] } = scope;
   return {
     allowedTokens: allowedTokensOf(scope),
     allTokens: scope.allTokens,
-    parentIds: new Set(parents.map(({ id }) => id)),
+    parentIds: new Set(firstStepReads ?? parents.map(({ id }) => id)),
     partitionParentIds: new Set(scope.partitionParentIds),
     numericPartitionParentIds: new Set(scope.numericPartitionParentIds),
     nodeIds: new Set(scope.nodeIds),
@@ -45,6 +46,6 @@ export function checkContext(scope: ExpressionScope, dd: boolean): ExpressionChe
     nodeStates: new Map(
       parents.flatMap(({ id, type, states: own = [] }) => (type ? [[id, { type, states: own }]] : [])),
     ),
-    ...(lagged && { dynamic: { lagged, lags: lags ?? new Map() } }),
+    ...(lagged && { dynamic: { lagged, lags: lags ?? new Map(), isFirstStep: !!firstStepReads } }),
   };
 }

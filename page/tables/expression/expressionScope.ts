@@ -30,6 +30,8 @@ export interface ExpressionScope {
   /** Parent id → the farthest step back at which it is read; only in a dynamic network. */
   lagged?: ReadonlyMap<string, number>;
   lags?: ReadLags;
+  /** For the first step of a dynamic node: all that it may read, whatever the links are. */
+  firstStepReads?: readonly string[];
 }
 
 export function allowedTokensOf({ functions }: ExpressionScope): Set<string> {

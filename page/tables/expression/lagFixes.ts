@@ -1,7 +1,6 @@
 import type { Network } from '../../../common/document/documentTypes';
-import { lagSetWords, lagsByParent } from '../../model/dynamic/lagRules';
+import { laggedParentText, lagSetWords, lagsByParent } from '../../model/dynamic/lagRules';
 import { readSteps } from '../../rules/expressions/lagChecks';
-import { laggedParentText } from '../functions/timeFunctions';
 
 /** What a node's links still need to read for its expression. */
 export interface LagFix {

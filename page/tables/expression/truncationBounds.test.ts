@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { lawMassBetween } from '../../../common/laws/lawBins';
-import { boundsProblem, shownBounds, truncationWords, windowToStore } from './truncationBounds';
+import { boundsProblem, shownBounds, truncationWords, windowAfter, windowToStore } from './truncationBounds';
 
 const LINE = [-Infinity, Infinity] as const;
 const POSITIVE = [0, Infinity] as const;
@@ -14,6 +14,11 @@ test.each([
   const shown = shownBounds(stored, support);
   expect(shown).toEqual(typed.map((text) => text.trim()));
   expect(truncationWords(shown)).toBe(words);
+});
+
+test('an open side stays open when the parameters move the end of the law', () => {
+  expect(windowAfter(['2', '10'], [0, 10], [0, 20])).toEqual(['2', '20']);
+  expect(windowAfter(['2', '8'], [0, 10], [0, 20])).toEqual(['2', '8']);
 });
 
 test.each([

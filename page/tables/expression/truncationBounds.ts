@@ -30,6 +30,11 @@ export function windowToStore([lower, upper]: TruncationWindow, support: Ends): 
   return [boundToStore(lower, 'lower', support), boundToStore(upper, 'upper', support)];
 }
 
+/** The bounds for other parameters: a side that was open stays open when the law's own end moves. */
+export function windowAfter(window: TruncationWindow, before: Ends, after: Ends): TruncationWindow {
+  return windowToStore(shownBounds(window, before), after);
+}
+
 /** Why the bounds cannot be used: "empty" says nothing, the others are told. */
 export function boundsProblem(
   window: TruncationWindow,

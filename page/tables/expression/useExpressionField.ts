@@ -1,4 +1,5 @@
 import { type MouseEvent, useRef, useState } from 'react';
+import type { MathFunction } from '../../../common/functions/mathFunctions';
 
 /**
  * A plain text field for an expression. It shows what is typed while it has the focus, and its owner's value
@@ -25,15 +26,20 @@ export function useExpressionField(value: string, store: (text: string) => void)
       input.current?.focus();
       input.current?.setSelectionRange(caret, caret);
     });
+  /** An empty field or a "0" gives way; with a caret the field then has the focus there. */
+  const insert = (piece: string, caret?: number) =>
+    replace(isUnset(text) ? [0, text.length] : selection(), piece, caret);
   return {
     input,
     text,
     typed,
     setTyped,
     isUnset: isUnset(text),
-    /** An empty field or a "0" gives way; with a caret the field then has the focus there. */
-    insert(piece: string, caret?: number) {
-      replace(isUnset(text) ? [0, text.length] : selection(), piece, caret);
+    insert,
+    /** Its call, with the caret where the arguments belong; constants such as pi take none. */
+    insertFunction({ name, snippet }: MathFunction) {
+      const isCall = snippet.includes('(');
+      insert(isCall ? `${name}()` : name, name.length + (isCall ? 1 : 0));
     },
     edited: {
       selected: () => text.slice(...selection()),

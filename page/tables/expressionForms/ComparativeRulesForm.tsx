@@ -18,7 +18,7 @@ import { InsertParentButtons } from '../expression/InsertParentButtons';
 import { Chooser } from '../forms/Chooser';
 import { RuleCard, withItemMoved } from '../forms/RuleCard';
 import { useFormStyles } from '../forms/useFormStyles';
-import type { ExpressionParent } from '../functions/parentInsertion';
+import { type ExpressionParent, parentText } from '../functions/parentInsertion';
 import { DISCRETE_COMPARISON_OPERATORS, RULE_JOINS, RULE_OPERATORS } from '../tableVocabularies';
 import { NOT_ONE_ARGUMENT } from './PredictorInput';
 import { type ExpressionFormProps, useFormParents } from './useFormParents';
@@ -62,14 +62,23 @@ export function ComparativeRulesForm(props: ExpressionFormProps) {
     setForm({ value, rules: next });
     if (isWhole(expressionOf(next))) onChange(expressionOf(next));
   };
-  const discrete = linked.filter(({ type, states: own = [] }) => !isContinuous(type) && own.length > 0);
-  const continuous = linked.filter(({ type }) => isContinuous(type));
+  const discrete: RuleParent[] = linked.filter(
+    ({ type, states: own = [] }) => !isContinuous(type) && own.length > 0,
+  );
   const parents: RuleParents = {
     discrete,
-    all: linked.filter((each) => [...continuous, ...discrete].includes(each)),
+    // The test of a state finds its step by itself.
+    all: linked.flatMap((each) =>
+      isContinuous(each.type)
+        ? { ...each, text: parentText(each) }
+        : discrete.filter((parent) => parent === each),
+    ),
   };
-  const first = continuous[0] ?? discrete[0];
-  const newClause = (): Clause => ({ parentId: first.id, ...startingTest(first.id, discrete) });
+  const first = parents.all.find(({ type }) => isContinuous(type)) ?? discrete[0];
+  const newClause = (): Clause => {
+    const parentId = first.text ?? first.id;
+    return { parentId, ...startingTest(parentId, discrete) };
+  };
   return (
     <div className={styles.form}>
       {discrete.length > 0 && (
@@ -147,8 +156,13 @@ export function ComparativeRulesForm(props: ExpressionFormProps) {
 }
 
 interface RuleParents {
-  discrete: readonly ExpressionParent[];
-  all: readonly ExpressionParent[];
+  discrete: readonly RuleParent[];
+  all: readonly RuleParent[];
+}
+
+interface RuleParent extends ExpressionParent {
+  /** How an expression reads it, when that is not by its id alone. */
+  text?: string;
 }
 
 function isContinuous(type: ExpressionParent['type']) {
@@ -199,36 +213,39 @@ function RuleFields({ rule, parents, states, constants, newClause, onChange }: R
                 })
               }
             />
-            <Chooser
-              label="Comparison"
-              value={op}
-              unknown={op}
-              options={operators}
-              onChange={(next) => edit(i, { op: next })}
-            />
-            {parent ? (
-              <StateChooser
-                label={`State of ${parent.name}`}
-                states={parent.states!}
-                value={unquoteState(value) ?? value}
-                onChange={(state) => edit(i, { value: quoteState(state) })}
+            {/* In a narrow pane the test stands whole on a line of its own. */}
+            <span className={styles.line} style={{ flexWrap: 'nowrap' }}>
+              <Chooser
+                label="Comparison"
+                value={op}
+                unknown={op}
+                options={operators}
+                onChange={(next) => edit(i, { op: next })}
               />
-            ) : (
-              <InsertParentButtons
-                placeholder="value / expression"
-                parents={parents.all}
-                constants={constants}
-                value={value}
-                onChange={(text) => edit(i, { value: text })}
-              />
-            )}
-            {clauses.length > 1 && (
-              <IconButton
-                tip="Remove condition"
-                icon={<DismissRegular />}
-                onClick={() => onChange({ clauses: clauses.toSpliced(i, 1) })}
-              />
-            )}
+              {parent ? (
+                <StateChooser
+                  label={`State of ${parent.name}`}
+                  states={parent.states!}
+                  value={unquoteState(value) ?? value}
+                  onChange={(state) => edit(i, { value: quoteState(state) })}
+                />
+              ) : (
+                <InsertParentButtons
+                  placeholder="value / expression"
+                  parents={parents.all}
+                  constants={constants}
+                  value={value}
+                  onChange={(text) => edit(i, { value: text })}
+                />
+              )}
+              {clauses.length > 1 && (
+                <IconButton
+                  tip="Remove condition"
+                  icon={<DismissRegular />}
+                  onClick={() => onChange({ clauses: clauses.toSpliced(i, 1) })}
+                />
+              )}
+            </span>
           </div>
         );
       })}

@@ -3,6 +3,8 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isOneArgument } from '../../../common/expressions/expressionCall';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { ExpressionInput } from '../expression/ExpressionInput';
+import { expressionPlace } from '../expression/expressionEditorRules';
+import type { ExpressionScope } from '../expression/expressionScope';
 import { useFormStyles } from '../forms/useFormStyles';
 import type { ExpressionParent } from '../functions/parentInsertion';
 
@@ -14,7 +16,7 @@ interface PredictorInputProps {
   place: PredictorPlace;
 }
 
-/** What the predictors of a form may name. */
+/** Where the predictors of a form stand. */
 interface PredictorPlace {
   node: Node;
   network: Network;
@@ -23,22 +25,34 @@ interface PredictorPlace {
   partitionParentIds?: readonly string[];
 }
 
+/** A predictor may name what the node's whole expression may, but gives a number and calls no engine function. */
+function predictorScope({
+  node,
+  network,
+  meta,
+  parents,
+  partitionParentIds,
+}: PredictorPlace): ExpressionScope {
+  const { scope } = expressionPlace(meta, network, node, partitionParentIds);
+  return {
+    ...scope,
+    parents,
+    functions: {},
+    mathFunctions: true,
+    comparative: false,
+    wrapToken: undefined,
+  };
+}
+
 /** One argument of a node's expression, over its parents. */
 export function PredictorInput({ label, value, placeholder, onCommit, place }: PredictorInputProps) {
   const styles = useFormStyles();
   const [refused, setRefused] = useState(false);
-  const { node, network, meta, parents, partitionParentIds } = place;
   return (
     <div>
       <div className={styles.word}>{label}</div>
       <ExpressionInput
-        functions={{}}
-        allTokens={new Set(Object.values(meta.functions).map(({ token }) => token))}
-        parents={parents}
-        partitionParentIds={partitionParentIds}
-        nodeIds={network.nodes.map(({ id }) => id)}
-        variables={(node.configuration.variables ?? []).map(({ name }) => name)}
-        mathFunctions
+        {...predictorScope(place)}
         placeholder={placeholder}
         value={value}
         onCommit={(text) => {

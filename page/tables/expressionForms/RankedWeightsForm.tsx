@@ -80,9 +80,11 @@ export function RankedWeightsForm({ parents, current, onApply }: RankedWeightsFo
     />
   );
   return (
-    <div className={styles.card}>
+    // Whoever goes on at once, to another node or to save, has no wait.
+    // biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus
+    <div className={styles.card} onBlur={() => touched && apply.current()}>
       <div className={styles.line}>
-        <b style={{ marginRight: 'auto', whiteSpace: 'nowrap' }}>Weighted combination of ranked parents</b>
+        <b style={{ marginRight: 'auto' }}>Weighted combination of ranked parents</b>
         <Chooser
           label="Kind of combination"
           width={120}

@@ -1,5 +1,6 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { nodeParents } from '../../../common/document/parentCombinations';
+import { latestEarlierSteps } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -24,8 +25,15 @@ export function useFormParents({
 } {
   const networkId = useCurrentNetworkId();
   const network = useModelStore(({ model }) => networkById(model, networkId));
+  const steps = network && latestEarlierSteps(network, node.id);
   const parents = nodeParents(network, node)
     .filter(({ id }) => !excludeParentIds.includes(id))
-    .map(({ id, name, configuration: { type, states } }) => ({ id, name: name || id, type, states }));
+    .map(({ id, name, configuration: { type, states } }) => ({
+      id,
+      name: name || id,
+      type,
+      states,
+      lag: steps?.get(id),
+    }));
   return { network, parents };
 }

@@ -5,15 +5,16 @@ import { INTERVAL_TYPES } from '../../../common/document/nodeTypeClasses';
 import { nodeParents, type ParentEntry } from '../../../common/document/parentCombinations';
 import type { AsymmetricRule, AsymmetricSpec } from '../../../common/document/tableTypes';
 import { IconButton } from '../../kit/controls/IconButton';
+import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { normalisedShares } from '../../model/tables/normalisedShares';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { sumsToOne } from '../grid/ProbabilityGrid';
 import {
   conditionOn,
   fragmentSum,
   NO_ASYMMETRIC_RULES,
+  normalisedFragment,
   withFragmentAdded,
   withFragmentsNormalised,
   withRuleAdded,
@@ -33,9 +34,14 @@ export function AsymmetricRulesEditor({ node }: { node: Node }) {
   const { fragments, rules, defaultFragmentId } = spec;
   const uneven = fragments.filter((fragment) => !sumsToOne(fragmentSum(fragment)));
   const stateCount = node.configuration.states?.length ?? 0;
-  const parents = nodeParents(network, node)
-    .filter(({ configuration }) => !INTERVAL_TYPES.includes(configuration.type))
-    .map(({ id, name, configuration }) => ({ id, name, states: configuration.states ?? [] }));
+  const discrete = nodeParents(network, node).filter(
+    ({ configuration }) => !INTERVAL_TYPES.includes(configuration.type),
+  );
+  const parents = namedWithStep(network, node.id, discrete).map(({ id, name, configuration }) => ({
+    id,
+    name,
+    states: configuration.states ?? [],
+  }));
   const commit = (next: AsymmetricSpec) =>
     useModelStore.getState().setAsymmetricNpt(node.id, next, undefined, networkId);
   const commitRules = (next: AsymmetricRule[]) => commit({ ...spec, rules: next });
@@ -47,7 +53,7 @@ export function AsymmetricRulesEditor({ node }: { node: Node }) {
           <Button
             size="small"
             appearance="primary"
-            disabled={!uneven.some(({ probs }) => normalisedShares(probs))}
+            disabled={!uneven.some(normalisedFragment)}
             onClick={() => commit(withFragmentsNormalised(spec))}
           >
             Normalise
@@ -119,7 +125,7 @@ function FragmentChooser({ label, fragments, value, onChange }: FragmentChooserP
       placeholder="fragment"
       unknown="—"
       value={value}
-      options={fragments.map(({ id, name }) => [id, name] as const)}
+      options={fragments.map(({ id, name }) => [id, name.trim() || id] as const)}
       onChange={onChange}
     />
   );

@@ -1,10 +1,15 @@
-import { Checkbox, Input } from '@fluentui/react-components';
+import { Checkbox, Input, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import type { BooleanFunctionSpec } from '../../../common/document/tableTypes';
+import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { booleanFunctionExpression, booleanParents } from '../../model/tables/booleanFunctions';
+import {
+  booleanFunctionExpression,
+  booleanParents,
+  functionOfParents,
+} from '../../model/tables/booleanFunctions';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { GeneratedExpression } from '../expression/GeneratedExpression';
 import { BOOLEAN_FUNCTIONS } from '../tableVocabularies';
@@ -20,7 +25,7 @@ export function BooleanFunctionEditor({ node }: { node: Node }) {
   const network = useModelStore(({ model }) => networkById(model, networkId));
   if (!network) return null;
   const spec = booleanFunctionOf(network, node);
-  const parents = distinct(booleanParents(network, node));
+  const parents = namedWithStep(network, node.id, distinct(booleanParents(network, node)));
   const selected = parents.filter(({ id }) => spec.parentIds.includes(id));
   const commit = (next: BooleanFunctionSpec) =>
     useModelStore.getState().setBooleanNpt(node.id, next, undefined, networkId);
@@ -74,8 +79,8 @@ export function BooleanFunctionEditor({ node }: { node: Node }) {
         <Strengths node={node} spec={spec} parents={selected} onChange={commit} />
       )}
       <GeneratedExpression
-        text={booleanFunctionExpression(node, spec)}
-        note={spec.parentIds.length ? undefined : 'Select at least one parent.'}
+        text={booleanFunctionExpression(network, node, functionOfParents(network, node, spec))}
+        note={selected.length ? undefined : 'Select at least one parent.'}
       />
     </div>
   );
@@ -95,6 +100,9 @@ function LeastTrueField({ spec, count, onChange }: FunctionPartProps & { count: 
   const styles = useFormStyles();
   /** What the user types; nothing while the field has no focus. */
   const [typed, setTyped] = useState<string>();
+  const { m = 1 } = spec;
+  // Parents may have gone since: then the gate is never true.
+  const isWrong = m > Math.max(1, count);
   return (
     <div className={styles.line}>
       <span className={styles.word}>m (at least)</span>
@@ -104,12 +112,13 @@ function LeastTrueField({ spec, count, onChange }: FunctionPartProps & { count: 
         min={1}
         max={count}
         aria-label="m (at least)"
-        className={styles.field}
+        aria-invalid={isWrong}
+        className={mergeClasses(styles.field, isWrong && styles.invalid)}
         style={{ width: 64 }}
-        value={typed ?? String(spec.m ?? 1)}
+        value={typed ?? String(m)}
         onChange={(_, { value }) => {
           setTyped(value);
-          onChange(withLeastTrue(spec, value));
+          onChange(withLeastTrue(spec, value, count));
         }}
         onBlur={() => setTyped(undefined)}
       />

@@ -1,5 +1,5 @@
 import { Dropdown, Option } from '@fluentui/react-components';
-import { AppTooltip } from '../../kit/controls/Tooltips';
+import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 
 interface ChooserProps<Value extends string> {
   /** The control's name for a screen reader. */
@@ -21,6 +21,10 @@ interface ChooserProps<Value extends string> {
   width?: number;
 }
 
+/** Else a long text pushes the arrow out. */
+const ROOM_FOR_ICON = { gridTemplateColumns: '[content] minmax(0, 1fr) [icon] auto [end]' };
+const CUT = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
+
 /** Chooses one of a few values, in a line of text and controls. */
 export function Chooser<Value extends string>({
   label,
@@ -35,15 +39,23 @@ export function Chooser<Value extends string>({
   width = 88,
 }: ChooserProps<Value>) {
   const chosen = options.find(([option]) => option === value);
+  const shown = text ?? (chosen ? labelOf(chosen) : unknown);
   return (
     <Dropdown
       size="small"
       aria-label={label}
       style={{ flex: `1 1 ${width}px`, minWidth: 0, maxWidth: 220 }}
-      button={{ style: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } }}
+      button={{
+        style: ROOM_FOR_ICON,
+        children: (
+          <TruncationTooltip content={shown}>
+            <span style={CUT}>{shown || placeholder}</span>
+          </TruncationTooltip>
+        ),
+      }}
       placeholder={placeholder}
       disabled={disabled}
-      value={text ?? (chosen ? labelOf(chosen) : unknown)}
+      value={shown}
       selectedOptions={chosen ? [chosen[0]] : []}
       onOptionSelect={(_, { optionValue }) => {
         const option = options.find(([each]) => each === optionValue);

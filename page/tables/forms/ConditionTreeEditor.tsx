@@ -32,7 +32,7 @@ import { useFormStyles } from './useFormStyles';
 
 /** What the conditions of a node's rules may test. */
 interface ConditionContext {
-  numericParents: readonly { id: string; name: string }[];
+  numericParents: readonly { id: string; name: string; text?: string }[];
   discreteParents: readonly ParentEntry[];
   constants: readonly NodeConstant[];
   /** A table with a distribution can't follow comparisons of numbers. */

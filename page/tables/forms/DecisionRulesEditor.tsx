@@ -5,6 +5,7 @@ import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../co
 import type { DecisionRule, DecisionRulesSpec } from '../../../common/document/tableTypes';
 import { Banner } from '../../kit/blocks/Banner';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
@@ -34,8 +35,8 @@ export function DecisionRulesEditor({ node }: { node: Node }) {
   const hasDistribution = rulesHaveDistribution(spec);
   const comparing = rules.some((rule) => comparesNumbers(ruleConditionGroup(rule)));
   const context = {
-    numericParents: numericParents(network, node),
-    discreteParents: discreteParents(network, node),
+    numericParents: namedWithStep(network, node.id, numericParents(network, node)),
+    discreteParents: namedWithStep(network, node.id, discreteParents(network, node)),
     constants: variables,
     numericAllowed: !hasDistribution,
   };

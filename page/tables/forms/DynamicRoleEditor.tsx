@@ -71,7 +71,6 @@ export function DynamicRoleEditor({ node }: { node: Node }) {
             node={node}
             value={initialExpressions[0] ?? ''}
             onChange={(text) => useModelStore.getState().setNodeInitialExpression(node.id, text, networkId)}
-            contextExprs={read}
             showSemantics={false}
             firstStep
           />
@@ -99,6 +98,11 @@ function FirstStepProbabilities({ node, network, lag }: FirstStepProbabilitiesPr
   const styles = useStyles();
   const form = useFormStyles();
   const { states = [], table } = node.configuration;
+  const given = table?.initialExpressions?.find(Boolean);
+  const use =
+    lag > 0
+      ? 'Needed: this node reads an earlier step, which the first step does not have.'
+      : 'Used at the first step in place of its table.';
   /** As typed, while one of the fields has the focus: 1, 1 and 2 stay so until all are written. */
   const [typed, setTyped] = useState<string[]>();
   const texts = typed ?? states.map((_, i) => String(table?.initialProbabilities?.[i]?.[0] ?? ''));
@@ -138,10 +142,8 @@ function FirstStepProbabilities({ node, network, lag }: FirstStepProbabilitiesPr
         ))}
       </div>
       <div className={form.note}>
-        {lag > 0
-          ? 'Needed: this node reads an earlier step, which the first step does not have.'
-          : 'Used at the first step in place of its table.'}{' '}
-        Numbers in proportion; they are scaled to add to 1.
+        {given ? `Now given by ${given}; numbers take its place.` : use} Numbers in proportion; they are
+        scaled to add to 1.
       </div>
     </>
   );

@@ -63,7 +63,6 @@ export function FirstStepExpressionEditor({ node, network, networkId, lag }: Fir
           node={node}
           value={initialExpressions[0] ?? ''}
           onChange={(text) => setNodeInitialExpression(node.id, text, networkId)}
-          contextExprs={expressions}
           showSemantics={false}
           firstStep
         />
@@ -78,7 +77,6 @@ export function FirstStepExpressionEditor({ node, network, networkId, lag }: Fir
                 value={initialExpressions[i] ?? ''}
                 onChange={(text) => writeOne(i, text)}
                 excludeParentIds={partitions}
-                contextExprs={[expressions[i] ?? '']}
                 showSemantics={false}
                 partitioned
                 firstStep

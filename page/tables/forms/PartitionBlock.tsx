@@ -24,7 +24,8 @@ const useStyles = makeStyles({
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
   },
   chevron: { flexShrink: 0, fontSize: '16px', color: 'var(--colorNeutralForeground2)' },
-  chips: { display: 'flex', flexWrap: 'wrap', flex: 1, gap: '4px', minWidth: 0 },
+  /** Grows faster than the choice of a state beside it. */
+  chips: { display: 'flex', flexWrap: 'wrap', flex: '3 1 0', gap: '4px', minWidth: 0 },
   chip: {
     padding: '0 6px',
     borderRadius: '3px',

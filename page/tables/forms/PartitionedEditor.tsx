@@ -14,6 +14,7 @@ import {
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { GrowingList } from '../../kit/controls/GrowingList';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { isMultinomialLogit } from '../../model/tables/choiceModels';
@@ -43,8 +44,11 @@ interface PartitionsProps {
 function Partitions({ network, node }: PartitionsProps) {
   const styles = useFormStyles();
   const [mode, setMode] = useState<Mode>('guided');
-  const { partitions = [], expressions = [] } = node.configuration.table ?? {};
-  const candidates = partitionableParents(network, node);
+  /** The parents that are ticked, while they make too many combinations to be written. */
+  const [refused, setRefused] = useState<string[]>();
+  const { partitions: written = [], expressions = [] } = node.configuration.table ?? {};
+  const partitions = refused ?? written;
+  const candidates = namedWithStep(network, node.id, partitionableParents(network, node));
   const chosen = partitions.flatMap((id) => candidates.find((parent) => parent.id === id) ?? []);
   const isChosen = (id: string) => chosen.some((parent) => parent.id === id);
   const others = nodeParents(network, node).filter(({ id }) => !isChosen(id));
@@ -54,13 +58,13 @@ function Partitions({ network, node }: PartitionsProps) {
     (others.some(({ configuration }) => INTERVAL_TYPES.includes(configuration.type)) ||
       expressions.some(isMultinomialLogit));
   const count = parentCombinationCount(chosen);
-  const choose = (id: string, ticked: boolean) =>
-    useModelStore.getState().setPartitions(
-      node.id,
-      candidates.map((parent) => parent.id).filter((each) => (each === id ? ticked : isChosen(each))),
-      undefined,
-      network.id,
-    );
+  const choose = (id: string, ticked: boolean) => {
+    const next = candidates.filter((parent) => (parent.id === id ? ticked : isChosen(parent.id)));
+    const ids = next.map((parent) => parent.id);
+    const isTooMany = parentCombinationCount(next) > PARTITION_COMBINATION_LIMIT;
+    setRefused(isTooMany ? ids : undefined);
+    if (!isTooMany) useModelStore.getState().setPartitions(node.id, ids, undefined, network.id);
+  };
   return (
     <div className={styles.form}>
       {(!takesStates || needsFormulas || expressions.some(isFormula)) && (
@@ -200,6 +204,7 @@ function BulkStates({ node, parents, combinations, onChange }: BulkStatesProps) 
   const [rule, setRule] = useState({ parentId: '', parentState: '', result: '' });
   const { parentId, parentState, result } = rule;
   const { states = [], table } = node.configuration;
+  const parent = parents.find(({ id }) => id === parentId);
   const expressionAt = (i: number) => table?.expressions?.[i] ?? '';
   const labels = (list: readonly string[] = []) => list.map((label) => [label] as const);
   const apply = () =>
@@ -238,7 +243,7 @@ function BulkStates({ node, parents, combinations, onChange }: BulkStatesProps) 
           label="State of the parent"
           placeholder="state"
           value={parentState}
-          options={labels(parents.find(({ id }) => id === parentId)?.states)}
+          options={labels(parent?.states)}
           onChange={(state) => setRule({ ...rule, parentState: state })}
         />
         <span className={styles.word}>set →</span>
@@ -252,7 +257,7 @@ function BulkStates({ node, parents, combinations, onChange }: BulkStatesProps) 
         <Button
           size="small"
           appearance="primary"
-          disabled={!parentId || !parentState || !result}
+          disabled={!parent || !parentState || !result}
           onClick={apply}
         >
           Apply

@@ -10,6 +10,7 @@ import {
 import { AddRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { NodeConstant } from '../../../common/document/documentTypes';
+import { isOneArgument } from '../../../common/expressions/expressionCall';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
 import { isMeantAsNumber, typedNumber } from '../../kit/text/typedNumber';
@@ -57,7 +58,7 @@ export function ProbabilityOrConstantField({
           if (text === undefined || text === value) return;
           const number = typedNumber(text);
           // In the expression a comma would begin another argument.
-          if (number === undefined && isMeantAsNumber(text)) tellOfNoNumber(text);
+          if (!isOneArgument(text) || (number === undefined && isMeantAsNumber(text))) tellOfNoNumber(text);
           else onCommit(text.endsWith('%') && number !== undefined ? String(number) : text);
         }}
       />

@@ -32,7 +32,7 @@ export function RuleCard({
   return (
     // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out as a card
     <div role="group" aria-label={`Rule ${position + 1}`} className={styles.card}>
-      <div className={styles.head}>
+      <div className={styles.head} style={{ flexWrap: 'wrap' }}>
         <b>When</b>
         {header}
         <span className={styles.end}>

@@ -1,7 +1,7 @@
 import type { NodeConstant } from '../../../common/document/documentTypes';
 import type { ParentEntry } from '../../../common/document/parentCombinations';
 import type { AsymmetricFragment, AsymmetricRule, AsymmetricSpec } from '../../../common/document/tableTypes';
-import { normalisedShares } from '../../model/tables/normalisedShares';
+import { normalisedColumn } from '../../model/tables/normalisedShares';
 import { nextFreeId } from '../tableVocabularies';
 
 // Edits of asymmetric rules: fragments are columns of probabilities, and each rule names the one it uses.
@@ -37,9 +37,13 @@ export function fragmentSum({ probs }: AsymmetricFragment): number {
 export function withFragmentsNormalised(spec: AsymmetricSpec): AsymmetricSpec {
   const fragments = spec.fragments.map((fragment) => ({
     ...fragment,
-    probs: normalisedShares(fragment.probs) ?? fragment.probs,
+    probs: normalisedFragment(fragment) ?? fragment.probs,
   }));
   return { ...spec, fragments };
+}
+
+export function normalisedFragment({ probs, probRefs = [] }: AsymmetricFragment): number[] | undefined {
+  return normalisedColumn(probs, probRefs);
 }
 
 /** Writes rows of numbers from a cell on. What is no number, or lies outside the grid, changes nothing. */

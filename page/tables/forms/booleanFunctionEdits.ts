@@ -25,7 +25,7 @@ export function isNoisy(fn: BooleanFunctionName): boolean {
 export function withFunction(spec: BooleanFunctionSpec, fn: BooleanFunctionName): BooleanFunctionSpec {
   const parentIds = isUnaryBooleanFunction(fn) ? spec.parentIds.slice(0, 1) : spec.parentIds;
   const next = { ...spec, fn, parentIds };
-  if (fn === 'mfromn') return { ...next, m: spec.m ?? withinParents(2, parentIds) };
+  if (fn === 'mfromn') return { ...next, m: spec.m ?? withinParents(2, parentIds.length) };
   if (!isNoisy(fn)) return next;
   return { ...next, leak: spec.leak ?? '0', probs: withStrengths(spec.probs, parentIds) };
 }
@@ -43,13 +43,13 @@ export function withParent(
   return { ...spec, parentIds, probs: withStrengths(spec.probs, [id]) };
 }
 
-/** The least number of true parents, from what was typed. */
-export function withLeastTrue(spec: BooleanFunctionSpec, text: string): BooleanFunctionSpec {
-  return { ...spec, m: withinParents(Math.round(Number(text)) || 1, spec.parentIds) };
+/** The least number of true parents, from what was typed. `most`: how many are selected. */
+export function withLeastTrue(spec: BooleanFunctionSpec, text: string, most: number): BooleanFunctionSpec {
+  return { ...spec, m: withinParents(Math.round(Number(text)) || 1, most) };
 }
 
-function withinParents(count: number, parentIds: readonly string[]) {
-  return Math.max(1, Math.min(count, parentIds.length));
+function withinParents(count: number, most: number) {
+  return Math.max(1, Math.min(count, most));
 }
 
 function withStrengths(probs: BooleanFunctionSpec['probs'], ids: readonly string[]) {

@@ -47,7 +47,7 @@ test('a gate keeps its parents in their order, with what it needs of each', () =
   expect(withFunction(withFunction(all, 'not'), 'and').parentIds).toEqual(['a']);
 
   const voting = withFunction(all, 'mfromn');
-  expect(['', 'x', '7', '2.6'].map((text) => withLeastTrue(voting, text).m)).toEqual([1, 1, 3, 3]);
+  expect(['', 'x', '7', '2.6'].map((text) => withLeastTrue(voting, text, 3).m)).toEqual([1, 1, 3, 3]);
   expect([voting.m, withFunction({ fn: 'or', parentIds: ['a'] }, 'mfromn').m]).toEqual([2, 1]);
 
   const noisy = withFunction({ ...all, probs: { b: '0.9' } }, 'noisyand');

@@ -44,3 +44,11 @@ test('a Boolean state tells the label that the node shows', () => {
     { label: 'True' },
   ]);
 });
+
+test('a parent that is linked from earlier steps alone is read there', () => {
+  const site = { ...parent('Labelled', 'A'), lag: 2 };
+  expect([parentInsertText(site, false), parentInsertText(site, true)]).toEqual([
+    'Indicator(Previous(p, 2), "A")',
+    'Previous(p, 2)',
+  ]);
+});

@@ -1,6 +1,7 @@
 import { BOOLEAN_STATE_NAMES } from '../../../common/document/booleanStates';
 import type { NodeType } from '../../../common/document/documentTypes';
 import { isDiscreteStateType, isLabelType } from '../../../common/document/nodeTypeClasses';
+import { laggedParentText } from '../../model/dynamic/lagRules';
 import { quoteState } from '../../model/tables/stateLabelRewriters';
 
 /** A parent as the expression of its child may name it. */
@@ -9,6 +10,13 @@ export interface ExpressionParent {
   name: string;
   type?: NodeType;
   states?: readonly string[];
+  /** How many steps back it is read, where the links give nothing later; nothing within the step. */
+  lag?: number;
+}
+
+/** The parent as an expression reads it. */
+export function parentText({ id, lag = 0 }: ExpressionParent): string {
+  return laggedParentText(id, lag);
 }
 
 /** A state to test; the hint is the label that the user gave it. */
@@ -34,14 +42,14 @@ export function indicatorStateChoices({ type, states = [] }: ExpressionParent): 
 /** 1 while the parent is in the state, else 0; null when that cannot be written. */
 export function indicatorExpression(parent: ExpressionParent, label: string): string | null {
   if (!isIndicatorTarget(parent)) return null;
-  if (parent.type !== 'DiscreteReal') return `Indicator(${parent.id}, ${quoteState(label)})`;
-  return isNumber(label) ? `Indicator(${parent.id}, ${label})` : null;
+  if (parent.type !== 'DiscreteReal') return `Indicator(${parentText(parent)}, ${quoteState(label)})`;
+  return isNumber(label) ? `Indicator(${parentText(parent)}, ${label})` : null;
 }
 
 /** A formula reads a parent with labels through one of its states; a rule that yields states reads it as it is. */
 export function parentInsertText(parent: ExpressionParent, comparative: boolean): string {
   const [first] = comparative || !isLabelType(parent.type) ? [] : indicatorStateChoices(parent);
-  return (first && indicatorExpression(parent, first.label)) ?? parent.id;
+  return (first && indicatorExpression(parent, first.label)) ?? parentText(parent);
 }
 
 function isNumber(text: string) {

@@ -32,9 +32,3 @@ export function lagWords(lag: number): string {
   if (lag === 0) return 'this step';
   return lag === 1 ? 'the step before' : `${lag} steps back`;
 }
-
-/** How an expression writes a parent at a lag. */
-export function laggedParentText(id: string, lag: number): string {
-  if (lag === 0) return id;
-  return lag === 1 ? `Previous(${id})` : `Previous(${id}, ${lag})`;
-}

@@ -7,6 +7,7 @@ import {
 } from '@fluentui/react-icons';
 import { useMemo } from 'react';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { CellRefs } from '../../../common/document/tableTypes';
 import { Banner } from '../../kit/blocks/Banner';
 import { IconButton } from '../../kit/controls/IconButton';
 import { keyNames } from '../../kit/text/keyNames';
@@ -14,7 +15,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { normalisedShares } from '../../model/tables/normalisedShares';
+import { normalisedColumn } from '../../model/tables/normalisedShares';
 import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -94,18 +95,26 @@ function ExpressionTable({ node }: { node: Node }) {
   );
 }
 
+const NO_CONSTANTS: CellRefs = {};
+
 function GridEditor({ network, node }: { network: Network; node: Node }) {
   const styles = useStyles();
   const layout = useMemo(() => tableHeaders(network, node), [network, node]);
   const sums = useMemo(() => columnSums(layout), [layout]);
   const uneven = useMemo(() => sums.flatMap((sum, column) => (sumsToOne(sum) ? [] : column)), [sums]);
-  const normalisable = useMemo(
-    () => uneven.filter((column) => normalisedShares(layout.rows.map((row) => row[column] ?? 0))),
-    [uneven, layout],
-  );
   const { rows, columns, rowHeaders, parents } = layout;
   const { variables, table } = node.configuration;
-  const cellRefs = table?.cellRefs ?? {};
+  const cellRefs = table?.cellRefs ?? NO_CONSTANTS;
+  const normalisable = useMemo(
+    () =>
+      uneven.filter((column) =>
+        normalisedColumn(
+          rows.map((row) => row[column] ?? 0),
+          rows.map((_, row) => cellRefs[`${row},${column}`]),
+        ),
+      ),
+    [uneven, rows, cellRefs],
+  );
   const { pasteNpt, setNptProbability, setNptCellConstant, normalizeNptColumn, reorderParent } =
     useModelStore.getState();
   const view = useColumnsInView(columns);
@@ -161,7 +170,7 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
       )}
       {parents.length > 1 && (
         <ParentOrder
-          parents={parents}
+          names={layout.columnHeaders.slice(1).map(([{ label }]) => label)}
           onMove={(index, step) => reorderParent(node.id, index, step, network.id)}
         />
       )}
@@ -209,28 +218,28 @@ function NegativeCells({
   );
 }
 
-function ParentOrder({ parents, onMove }: { parents: Node[]; onMove(index: number, step: -1 | 1): void }) {
+function ParentOrder({ names, onMove }: { names: string[]; onMove(index: number, step: -1 | 1): void }) {
   const styles = useStyles();
   return (
     <div className={styles.order}>
       <MutedText>Parent order</MutedText>
-      {parents.map(({ name, id }, i) => (
+      {names.map((name, i) => (
         <span key={i} className={styles.parent}>
           <button
             type="button"
             className={styles.arrow}
-            aria-label={`Move ${name || id} left`}
+            aria-label={`Move ${name} left`}
             disabled={i === 0}
             onClick={() => onMove(i, -1)}
           >
             <ChevronLeftRegular fontSize={12} />
           </button>
-          {name || id}
+          {name}
           <button
             type="button"
             className={styles.arrow}
-            aria-label={`Move ${name || id} right`}
-            disabled={i === parents.length - 1}
+            aria-label={`Move ${name} right`}
+            disabled={i === names.length - 1}
             onClick={() => onMove(i, 1)}
           >
             <ChevronRightRegular fontSize={12} />

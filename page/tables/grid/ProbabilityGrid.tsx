@@ -103,7 +103,14 @@ const useStyles = makeStyles({
     borderRight: STRONG,
     color: 'var(--colorNeutralForeground1)',
   },
-  name: { borderRight: 'none', borderBottom: 'none', width: 'auto', height: '25px', fontWeight: 600 },
+  name: {
+    borderRight: 'none',
+    borderBottom: 'none',
+    width: 'auto',
+    minWidth: 0,
+    height: '25px',
+    fontWeight: 600,
+  },
   states: {
     position: 'absolute',
     top: 0,

@@ -2,7 +2,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
-import { parsePastedNumbers, pastedLines } from './pastedNumbers';
+import { pastedBlock, pastedNumbers } from './pastedNumbers';
 
 /** The node's whole table with its labels, for a spreadsheet. */
 export function tableAsText(network: Network, node: Node): string {
@@ -33,13 +33,13 @@ const INFINITE_ENDS: Record<string, string> = {
 
 /** Pasted numbers for the node's grid. Its own copied text is known, also where its headers are numbers. */
 export function parseForTable(text: string, node: Node, layout: TableHeaderLayout): number[][] | string {
-  const lines = pastedLines(text);
+  const lines = pastedBlock(text);
   const headers = layout.columnHeaders.length + (isContinuousNode(node) ? 1 : 0);
-  const [name, ...others] = lines[0].split('\t').map((cell) => cell.trim());
+  const [name, ...others] = lines[0];
   const [ownName] = (tsvFromRows([node.name], [[]]) ?? '').split('\n');
   const isOwn =
     lines.length === headers + layout.rowHeaders.length &&
     (name === node.name.trim() || name === ownName.trim()) &&
     others.every((cell) => !cell);
-  return parsePastedNumbers(isOwn ? lines.slice(headers).join('\n') : text, layout.columns);
+  return pastedNumbers(isOwn ? lines.slice(headers) : lines, layout.columns);
 }

@@ -108,6 +108,7 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
       const { parse, rows, columns, writeBlock } = now.current.options;
       const { rmin, cmin } = target;
       const pasted = parse ? parse(text) : parsePastedNumbers(text, columns);
+      if (!pasted.length) return;
       if (typeof pasted === 'string') return tellOfNoNumber(pasted);
       const block = filled(pasted, target);
       writeBlock(rmin, cmin, block);

@@ -4,7 +4,8 @@ import { useState } from 'react';
 import type { MathFunction } from '../../../common/functions/mathFunctions';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
-import { laggedParentText, lagWords, type ReadLags, TIME_FUNCTIONS } from '../functions/timeFunctions';
+import { laggedParentText } from '../../model/dynamic/lagRules';
+import { lagWords, type ReadLags, TIME_FUNCTIONS } from '../functions/timeFunctions';
 import { FunctionListHeading, FunctionListRow } from './FunctionListRow';
 import { useFunctionListStyles } from './useFunctionListStyles';
 

@@ -37,6 +37,8 @@ const useStyles = makeStyles({
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
+    // As they are measured.
+    fontVariantNumeric: 'normal',
     color: 'var(--colorNeutralForeground2)',
   },
   track: {
@@ -96,7 +98,7 @@ export const StateBars = memo(function StateBars({
       {values.map((state) => {
         const label = (
           <TruncationTooltip content={state.label}>
-            <span className={styles.label} style={beside ? { width: labelWidth } : undefined}>
+            <span className={styles.label} style={beside ? { width: labelWidth } : { maxWidth: '100%' }}>
               {state.label}
             </span>
           </TruncationTooltip>

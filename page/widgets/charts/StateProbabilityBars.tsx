@@ -33,6 +33,8 @@ const useStyles = makeStyles({
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
+    // As they are measured.
+    fontVariantNumeric: 'normal',
     color: 'var(--colorNeutralForeground2)',
   },
   lines: { flex: 1, minWidth: 0, display: 'flex', flexDirection: 'column', gap: '2px' },

@@ -12,6 +12,7 @@ import {
 } from '../../../model/document/ownedNetworkView';
 import { withoutDerivedCases, withoutGeneratedNetworks } from '../../../model/networks/ownedNetworks';
 import { useModelStore } from '../../../model/store/modelStore';
+import { unlessCalculating } from '../../controls/unlessCalculating';
 import {
   addDraftedLink,
   checkLinkDraft,
@@ -58,10 +59,10 @@ export function AddNetworkLinkDialog({ onClose }: { onClose(): void }) {
             appearance="primary"
             icon={<LinkRegular />}
             disabled={!check.ok}
-            onClick={() => {
+            onClick={unlessCalculating(() => {
               addDraftedLink(draft);
               onClose();
-            }}
+            })}
           >
             Add link
           </Button>

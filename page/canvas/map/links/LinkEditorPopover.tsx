@@ -10,6 +10,7 @@ import { isBuildMode } from '../../../model/storage/appSettings';
 import { useModelStore } from '../../../model/store/modelStore';
 import { caseById, networkById, sameNetworkLink } from '../../../model/store/storeModelHelpers';
 import { linkRoutingNote } from '../../../rules/links/linkWords';
+import { unlessCalculating } from '../../controls/unlessCalculating';
 import { mapModelOf } from '../mapModel';
 import { useKeyboardPanel } from '../useKeyboardPanel';
 
@@ -102,15 +103,15 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
             summaryStat={summaryOfLink(stored)}
             percentile={percentile}
             passState={passState}
-            onType={(...passed) => setCrossLinkType(link, ...passed)}
-            onSummary={(...passed) => setCrossLinkSummary(link, ...passed)}
+            onType={(...passed) => unlessCalculating(() => setCrossLinkType(link, ...passed))()}
+            onSummary={(...passed) => unlessCalculating(() => setCrossLinkSummary(link, ...passed))()}
           />
           <DbnLinkStepPicker
             model={model}
             sourceNetwork={sourceNetwork}
             targetNetwork={targetNetwork}
             step={step}
-            onStep={(chosen) => setCrossLinkStep(link, chosen)}
+            onStep={(chosen) => unlessCalculating(() => setCrossLinkStep(link, chosen))()}
           />
         </>
       )}
@@ -120,10 +121,10 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
             size="small"
             appearance="subtle"
             className={styles.danger}
-            onClick={() => {
+            onClick={unlessCalculating(() => {
               removeCrossLink(link);
               onClose();
-            }}
+            })}
           >
             Delete link
           </Button>

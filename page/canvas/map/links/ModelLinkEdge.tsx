@@ -6,6 +6,7 @@ import { IconButton } from '../../../kit/controls/IconButton';
 import { DelayedTooltip } from '../../../kit/controls/Tooltips';
 import { isBuildMode } from '../../../model/storage/appSettings';
 import { useModelStore } from '../../../model/store/modelStore';
+import { unlessCalculating } from '../../controls/unlessCalculating';
 import { linkKindSummary } from '../groupCollapse';
 import { MapGeometryContext } from '../mapGeometry';
 import type { LinkEdgeData } from '../modelMapProjection';
@@ -111,7 +112,7 @@ export const ModelLinkEdge = memo(function ModelLinkEdge({ id, data, markerEnd }
                 tip="Delete link"
                 icon={<DeleteRegular />}
                 className={styles.delete}
-                onClick={() => useModelStore.getState().removeCrossLink(link)}
+                onClick={unlessCalculating(() => useModelStore.getState().removeCrossLink(link))}
               />
             )}
           </div>

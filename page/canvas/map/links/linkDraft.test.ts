@@ -59,6 +59,13 @@ test('the first step of a dynamic network is set in a node that reads itself', (
   expect(checkLinkDraft(model, { ...draft, node: '' })).toMatchObject({ ok: false });
 });
 
+test('two nodes that are linked at one step cannot be linked at another one too', () => {
+  const draft = { ...withTarget(model, newLinkDraft(model, 'shop'), 'run'), step: 2 };
+  expect(checkLinkDraft(model, draft).ok).toBe(true);
+  addDraftedLink({ ...draft, step: 1 });
+  expect(checkLinkDraft(useModelStore.getState().model, draft)).toMatchObject({ ok: false });
+});
+
 test('the new link passes what was chosen', () => {
   addDraftedLink(withStatistic(newLinkDraft(model, 'shop'), 'percentile', 90));
   const [link] = useModelStore.getState().model.links!;

@@ -8,7 +8,7 @@ import { linkTypeForSummary, type SummaryStatistic } from '../../../model/links/
 import { type LinkCheckResult, validateNetworkLink } from '../../../model/links/networkLinkRules';
 import { isLearningOwned } from '../../../model/networks/ownedNetworks';
 import { useModelStore } from '../../../model/store/modelStore';
-import { networkById } from '../../../model/store/storeModelHelpers';
+import { networkById, sameNetworkLink } from '../../../model/store/storeModelHelpers';
 
 /** What the dialog of a new link holds. An empty id stands for nothing chosen. */
 interface LinkDraft {
@@ -113,9 +113,14 @@ export function checkLinkDraft(
   model: Model,
   { source, output, target, node, step }: LinkDraft,
 ): LinkCheckResult {
-  return source && output && target && node
-    ? validateNetworkLink(model, source, output, target, node, step)
-    : { ok: false, reason: 'Choose a source output node and a target input node.' };
+  if (!source || !output || !target || !node)
+    return { ok: false, reason: 'Choose a source output node and a target input node.' };
+  const check = validateNetworkLink(model, source, output, target, node, step);
+  const ends = { sourceNetwork: source, sourceNode: output, targetNetwork: target, targetNode: node };
+  // The model keeps one link between two nodes, at whatever step.
+  return check.ok && model.links?.some((link) => sameNetworkLink(link, ends))
+    ? { ok: false, reason: 'These two nodes are linked already.' }
+    : check;
 }
 
 export function addDraftedLink({
