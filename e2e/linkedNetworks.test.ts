@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApplication, until } from './application';
-import { calculate, card, dropFile, press, titleShows } from './workbenchPage';
+import { calculate, card, dropFile, press, section, titleShows } from './workbenchPage';
 
 const number = (id: string, name: string, expression: string, role?: 'input' | 'output') => ({
   id,
@@ -39,11 +39,21 @@ const model = {
 test('two networks are linked on the map, and one reads what the other passes', async () => {
   const application = await startApplication();
   const { page } = application;
-  const path = join(application.documents, 'Works.cmpx');
-  writeFileSync(path, JSON.stringify(model));
-  await dropFile(application, path);
-  await titleShows(application, 'Works.cmpx');
+  const open = async (name: string, content: object) => {
+    const path = join(application.documents, name);
+    writeFileSync(path, JSON.stringify(content));
+    await dropFile(application, path);
+    await titleShows(application, name);
+  };
+  // Networks that take the place of another file's are not selected: one key would delete them all.
+  await open('Before.cmpx', {
+    id: 'before',
+    networks: [{ id: 'first', name: 'First', nodes: [], links: [] }],
+    dataSets: model.dataSets,
+  });
   await press(application, 'Model');
+  await card(application, 'First').waitFor();
+  await open('Works.cmpx', model);
   await card(application, 'Costs').waitFor();
   expect(await page.locator('.react-flow__node.selected').count()).toBe(0);
 
@@ -75,6 +85,38 @@ test('two networks are linked on the map, and one reads what the other passes', 
   await card(application, 'Price')
     .getByText(/^(79\.99|80)/)
     .waitFor();
+});
+
+test('nodes of one id in two networks keep their own states', async () => {
+  const season = (states: string[], role: 'input' | 'output') => ({
+    id: 'season',
+    name: 'Season',
+    configuration: { type: 'Labelled', states, [role]: true },
+  });
+  const ends = { sourceNetwork: 'a', sourceNode: 'season', targetNetwork: 'b', targetNode: 'season' };
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Seasons.cmpx');
+  const networks = [
+    { id: 'b', name: 'Beach', nodes: [season(['Empty', 'Full'], 'input')], links: [] },
+    { id: 'a', name: 'Air', nodes: [season(['Cold', 'Warm'], 'output')], links: [] },
+  ];
+  writeFileSync(path, JSON.stringify({ networks, links: [ends], dataSets: [{ id: 'Case 1' }] }));
+  await dropFile(application, path);
+  await titleShows(application, 'Seasons.cmpx');
+  await press(application, 'Network');
+  await card(application, 'Season').click();
+
+  const fields = (await section(application, 'States')).getByRole('textbox');
+  const states = () => fields.evaluateAll((found) => found.map((field) => (field as HTMLInputElement).value));
+  expect(await states()).toEqual(['Empty', 'Full']);
+  await (await section(application, 'Connections')).getByRole('button', { name: /^fed by Season/ }).click();
+  await titleShows(application, /Air$/);
+  expect(await states()).toEqual(['Cold', 'Warm']);
+  // A field that is only passed stores nothing.
+  await fields.first().click();
+  await page.keyboard.press('Tab');
+  await titleShows(application, /Seasons\.cmpx\n· Air$/);
 });
 
 async function drag(from: Locator, to: Locator) {

@@ -87,16 +87,15 @@ test('unsaved work comes back after a reload, and after a crash in the middle of
   await titleShows(application, /Harbour\.cmpx(\n·|$)/);
   await startNetwork(application, 'Add network');
   await startNetwork(application, 'Add network');
-  // What was discarded is kept too, until the user declines it.
-  await expect.poll(() => snapshots(application)).toBe(2);
+  // What was discarded is kept no longer.
+  await expect.poll(() => snapshots(application)).toBe(1);
   await application.page.keyboard.press('Control+s');
   await application.kill();
   expect([1, 3]).toContain(networksIn(path));
   const next = await application.startAgain();
   // The file is the old one or the new one, never a part, and what it lacks is offered.
-  const isOffered = (await snapshots(next)) === 2;
-  await press(next, isOffered ? 'Restore' : 'Cancel');
-  if (!isOffered) await dropFile(next, path);
+  if (await snapshots(next)) await press(next, 'Restore');
+  else await dropFile(next, path);
   await networksAre(next, ['Quay, quay', 'Network 2, Network_2', 'Network 3, Network_3']);
 });
 

@@ -64,7 +64,7 @@ export function parseFormula(text: string): Formula {
   let nesting = 0;
 
   const formula = binary(1);
-  if (tokens[next].kind !== 'end') throw misplaced(tokens[next]);
+  if (tokens[next].kind !== 'end') throw leftOver(tokens[next]);
   if (height(formula) > TALLEST_TREE) {
     throw new FormulaError('This formula chains too many operators. Use sum(a, b, …) or split it.', 0);
   }
@@ -98,7 +98,7 @@ export function parseFormula(text: string): Formula {
       close(at);
       return inside;
     }
-    if (kind === 'sign' || kind === 'end') throw misplaced(tokens[next]);
+    if (kind === 'sign' || kind === 'end') throw noValue(tokens[next], tokens[next - 1]);
     next++;
     if (kind === 'number') return { kind, value: Number(word), at };
     if (kind === 'text') return { kind, value: word.slice(1, -1).replace(/\\(.)/gs, '$1'), at };
@@ -124,7 +124,7 @@ export function parseFormula(text: string): Formula {
 
   function close(open: number) {
     if (tokens[next].kind === 'end') throw new FormulaError('Unclosed "(".', open);
-    if (tokens[next].text !== ')') throw misplaced(tokens[next]);
+    if (tokens[next].text !== ')') throw leftOver(tokens[next]);
     next++;
   }
 
@@ -212,10 +212,18 @@ function unreadable(text: string, at: number) {
   return new FormulaError(HINTS[char] ?? `The character "${char}" cannot stand in a formula.`, at);
 }
 
-function misplaced({ kind, text, at }: Token) {
+/** Something else stands where a value was to begin. */
+function noValue({ kind, text, at }: Token, before?: Token) {
   if (kind === 'end') return new FormulaError('A value is missing at the end of the formula.', at);
-  if (text === ')') return new FormulaError('Unmatched ")", or a value is missing before it.', at);
-  return new FormulaError(`${kind === 'text' ? text : `"${text}"`} cannot stand here.`, at);
+  if (text !== ')' && text !== ',') return new FormulaError(`"${text}" cannot stand here.`, at);
+  return new FormulaError(before ? `A value is missing after "${before.text}".` : `Unmatched "${text}".`, at);
+}
+
+/** Something follows a value that cannot go on there. */
+function leftOver({ kind, text, at }: Token) {
+  if (text === ')') return new FormulaError('Unmatched ")".', at);
+  if (kind === 'sign' && text !== '(') return new FormulaError(`"${text}" cannot stand here.`, at);
+  return new FormulaError(`An operator is missing before ${kind === 'text' ? text : `"${text}"`}.`, at);
 }
 
 function isBinaryOperator(text: string): text is keyof typeof PRECEDENCE {

@@ -37,6 +37,11 @@ it('shows the step between two pieces and closes the gap that rounding left', ()
   expect(Math.max(...nearStep)).toBeCloseTo(0.75, 6);
 });
 
+it('follows a law that falls steeply beside a long tail', () => {
+  const curve = mixtureDensityCurve(mixture({ family: 'LogNormal', params: [0, 2], weight: 1 }))!;
+  expect(area(curve)).toBeCloseTo(1, 1);
+});
+
 it('gives no law when a component has none or all of it is points', () => {
   const normal = { family: 'Normal', params: [0, 1], weight: 1 };
   const forms = [

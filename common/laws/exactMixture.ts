@@ -187,9 +187,32 @@ export function mixtureDensityCurve(form: Form, n = 200, range?: Range | null): 
   const inside = (x: number) => x >= from && x <= to;
   const points = [...new Set([...places, ...detailPlaces(continuous).filter(inside)])]
     .sort((one, other) => one - other)
-    .map((x): [number, number] => [x, law.pdf(x)])
+    .map((x): Point => [x, law.pdf(x)])
     .filter(([, density]) => Number.isFinite(density));
-  return points.length >= 3 ? points : null;
+  return points.length >= 3 ? withSteepParts(points, law.pdf) : null;
+}
+
+type Point = [x: number, density: number];
+
+/** Neighbours whose densities differ by more than this share of the peak get points between them. */
+const STEEP = 0.1;
+const MOST_HALVINGS = 8;
+
+/** A law with a long tail rises and falls between a few of the points that are spread over all of it. */
+function withSteepParts(points: Point[], pdf: (x: number) => number): Point[] {
+  const step = STEEP * Math.max(...points.map(([, density]) => density));
+  const between = (one: Point, other: Point, halvings: number): Point[] => {
+    const x = (one[0] + other[0]) / 2;
+    const middle: Point = [x, pdf(x)];
+    const heights = [one[1], middle[1], other[1]];
+    if (!halvings || Math.max(...heights) - Math.min(...heights) <= step) return [];
+    return [...between(one, middle, halvings - 1), middle, ...between(middle, other, halvings - 1)];
+  };
+  return points.flatMap((point, i) => {
+    const before = points[i - 1];
+    const isSteep = before && Math.abs(point[1] - before[1]) > step;
+    return isSteep ? [...between(before, point, MOST_HALVINGS), point] : [point];
+  });
 }
 
 function evenly(from: number, to: number, steps: number) {

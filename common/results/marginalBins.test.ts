@@ -36,6 +36,13 @@ it('tells point masses, lattices and whole numbers apart', () => {
   expect(buildMarginalBins(values(['0 - 1e-7', 1]), false)!.bins[0]).toMatchObject({ point: true, x: 0 });
 });
 
+it('reads a whole number where only whole numbers are possible', () => {
+  const counts = buildMarginalBins(values(['0', 0.5], ['1', 0.3], ['2 - 5', 0.2]), true)!;
+  expect([0, 50, 60, 80, 85, 100].map((percent) => binsQuantile(counts, percent))).toEqual([
+    0, 0, 1, 1, 2, 5,
+  ]);
+});
+
 it('has no bins for labels that are words', () => {
   expect(marginalBins(values(['low', 1]))).toBeNull();
   expect(marginalBins(values(['low - 5', 1]))?.vmax).toBe(5);

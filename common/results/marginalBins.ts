@@ -146,11 +146,13 @@ function largest(values: readonly number[]) {
 export function binsQuantile({ bins, vmax }: MarginalBins, percent: number): number {
   const share = Math.min(1, Math.max(0, percent / 100));
   let before = 0;
-  for (const [i, { lo, hi, mass, x, point }] of bins.entries()) {
+  for (const [i, { lo, hi, mass, x, point, whole }] of bins.entries()) {
     if (share <= before + mass || i === bins.length - 1) {
       if (point || hi <= lo) return x;
       const part = mass > 0 ? Math.min(1, Math.max(0, (share - before) / mass)) : 0;
-      return lo + part * (hi - lo);
+      const value = lo + part * (hi - lo);
+      // The least whole number that reaches the share.
+      return whole ? Math.max(Math.ceil(lo), Math.ceil(value - 0.5 - 1e-9)) + 0 : value;
     }
     before += mass;
   }

@@ -61,6 +61,13 @@ export function missingMomentText({ missing }: Pick<Statistic, 'missing'>, stati
   return missing ? statistics?.momentsReason || missing : NOTHING;
 }
 
+/** What stands in place of a result whose function had no value in any run. */
+export function noValueText(statistics: Statistics): string | undefined {
+  return (statistics?.undefined ?? 0) >= 1
+    ? 'No value in any run: its function is undefined there.'
+    : undefined;
+}
+
 /** The text of one observed value or range: "3", "2..5", "≥2" or "≤5". */
 export function observationEntryText({ value, censoring }: Partial<ObservationEntry>): string {
   const { min, max } = censoring ?? {};

@@ -202,6 +202,16 @@ describe('what draws show agrees with what is computed', () => {
     }
   });
 
+  test('the plot of a pair shows the figures of the matrix', async () => {
+    const ask = await calculated(sampled);
+    const nodes = named('wx');
+    const [{ pearson }] = (await ask('dependency', { nodes })).cells;
+    const plot = await ask('bivariate', { nodes });
+    expect(plot).toMatchObject({ kind: 'scatter', pearson, exact: true, independent: true });
+    expect(plot.regression.slope).toBe(0);
+    expect(Math.abs(plot.regression.intercept - 10)).toBeLessThan(0.1);
+  });
+
   test('a numeric target swept through an input, by all three ways', async () => {
     const config = {
       network: 'normal',

@@ -13,9 +13,10 @@ import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { countedTable, isNumeric, numbersOf } from './columns';
-import { errorOf, exactFigures } from './dependency';
+import { type ExactFigures, errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
 import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
+import { lawOfNode } from './nodeLaw';
 import { effectiveDraws } from './sweep';
 
 /** How two nodes go together, drawn as their types allow. */
@@ -44,10 +45,9 @@ function namesOf([x, y]: ReadNode[]) {
 function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteContext) {
   const law = exact.linear(nodes);
   const figures = exactFigures(nodes[0], nodes[1], undefined, exact);
-  if (law?.normal && Math.abs(figures.pearson ?? 1) < 1 - 1e-9) {
-    const { pearson, spearman } = figures;
-    const slope = law.covariance[0][1] / law.covariance[0][0];
-    const regression = { slope, intercept: law.means[1] - slope * law.means[0] };
+  const { pearson, spearman } = figures;
+  const regression = exactRegression(nodes, figures, law);
+  if (law?.normal && Math.abs(pearson ?? 1) < 1 - 1e-9) {
     return {
       kind: 'contour',
       ...namesOf(nodes),
@@ -60,7 +60,7 @@ function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteCont
   }
   const [x, y] = nodes.map((node) => numbersOf(node)!);
   const { block } = nodes[0];
-  const { means, slope } = pairMoments(x, y, block.weights);
+  const sampled = pairMoments(x, y, block.weights);
   const [first, second] = dependencyColumns(
     nodes.map((node, i) => ({ node, numbers: [x, y][i] })),
     context,
@@ -70,10 +70,28 @@ function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteCont
     kind: 'scatter',
     ...namesOf(nodes),
     points: pointsOf(x, y, block),
-    regression: { slope, intercept: means[1] - slope * means[0] },
-    ...found,
-    ...errorOf(found, block),
+    regression: regression ?? {
+      slope: sampled.slope,
+      intercept: sampled.means[1] - sampled.slope * sampled.means[0],
+    },
+    // What the dependency matrix shows of the pair.
+    pearson: pearson ?? found.pearson,
+    spearman: spearman ?? found.spearman,
+    ...(pearson === undefined && errorOf(found, block)),
+    ...(figures.exact && { exact: true }),
+    ...(figures.independent && { independent: true }),
   };
+}
+
+/** The line that the draws would show if there were no end of them. */
+function exactRegression([, y]: ReadNode[], { independent, pearson }: ExactFigures, law?: LinearLaw) {
+  if (independent) {
+    const { mean } = lawOfNode(y);
+    return Number.isFinite(mean) ? { slope: 0, intercept: mean } : undefined;
+  }
+  if (!law || pearson === undefined) return undefined;
+  const slope = law.covariance[0][1] / law.covariance[0][0];
+  return { slope, intercept: law.means[1] - slope * law.means[0] };
 }
 
 const LEVELS = [0.5, 0.8, 0.95];

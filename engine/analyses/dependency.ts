@@ -103,7 +103,7 @@ function addExact(nodes: ReadNode[], cells: Cell[], exact: ExactJoints, { stop }
   }
 }
 
-type ExactFigures = Pick<Cell, 'exact' | 'pearsonExact' | 'independent'> & Partial<PairFigures>;
+export type ExactFigures = Pick<Cell, 'exact' | 'pearsonExact' | 'independent'> & Partial<PairFigures>;
 
 /** What is known exactly of a pair of one block. */
 export function exactFigures(

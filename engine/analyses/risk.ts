@@ -87,8 +87,12 @@ function exceedanceOf({ quantile, cdf }: Distribution, effective: number): [numb
     ...Array.from({ length: STEPS }, (_, i) => 1 - (i + 0.5) / (STEPS + 1)),
     ...Array.from({ length: TAIL_STEPS }, (_, i) => (1 / STEPS) * (last * STEPS) ** (i / (TAIL_STEPS - 1))),
   ];
-  const places = [...new Set(beyond.map((share) => quantile(1 - share)))].filter(Number.isFinite);
-  return places.map((x) => [x, Math.max(0, 1 - cdf(x))]);
+  const places = beyond.map((share) => quantile(1 - share)).filter(Number.isFinite);
+  // Between two heaps of values no share has its place, and the curve must stay level there.
+  const [low, high] = [Math.min(...places), Math.max(...places)];
+  const between = Array.from({ length: STEPS }, (_, i) => low + ((i + 0.5) / STEPS) * (high - low));
+  const all = [...new Set(high > low ? [...places, ...between] : places)].sort((a, b) => a - b);
+  return all.map((x) => [x, Math.max(0, 1 - cdf(x))]);
 }
 
 const SAMPLES = 200;

@@ -4,9 +4,9 @@ import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { NodeStates } from '../document/networkModel';
 import type { NodeExpression } from '../document/nodeExpression';
-import { stateHolding } from '../document/states';
+import { stateHolding, stateNamed } from '../document/states';
 import { type ColumnProgram, choose, eachRow, greatest, least, lookUp, OPERATOR_LOOPS } from './columns';
-import { type ColumnValue, comparedState, formulaColumns, type ReadNode, type Scope } from './compile';
+import { type ColumnValue, formulaColumns, type ReadNode, type Scope } from './compile';
 import { type ProgramBuilder, programBuilder } from './programBuilder';
 
 /** A node's expression as a column program, and what its results are. */
@@ -103,7 +103,8 @@ function stateOf(builder: ProgramBuilder, node: ReadNode, value: ColumnValue, fo
   const { states } = node;
   if (!states) throw new FormulaError('This node has no states that the expression could yield', formula.at);
   if (value.kind === 'text') {
-    const state = comparedState(node, value.text);
+    // Unlike in a comparison, "True" is the state of that name here, wherever it stands.
+    const state = stateNamed(node, value.text);
     if (state < 0) throw new FormulaError(`“${value.text}” is not a state of this node`, formula.at);
     return { state: builder.constant(state) };
   }
@@ -111,7 +112,7 @@ function stateOf(builder: ProgramBuilder, node: ReadNode, value: ColumnValue, fo
     const { trueState } = value.node.states;
     const truths = trueState !== undefined && states.trueState !== undefined;
     const own = value.node.states.labels.map((label, i) =>
-      truths ? (i === trueState ? states.trueState! : falseState(states)) : comparedState(node, label),
+      truths ? (i === trueState ? states.trueState! : falseState(states)) : stateNamed(node, label),
     );
     const missing = own.indexOf(-1);
     if (missing >= 0) {

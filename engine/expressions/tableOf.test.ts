@@ -63,6 +63,16 @@ describe('the table that an expression means', () => {
         [0, 1],
       ],
     ],
+    // What the node itself yields goes by its name.
+    [
+      'Comparative(if(a, "True", "False"))',
+      { type: 'Boolean', states: ['True', 'False'] },
+      { a: flag },
+      [
+        [0, 1],
+        [1, 0],
+      ],
+    ],
     [
       'Comparative(a)',
       labels('Yes', 'No', 'Maybe'),

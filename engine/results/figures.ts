@@ -25,9 +25,9 @@ const FIGURES: Record<string, Figure | undefined> = {
   mode: ({ distribution }) => distribution?.mode ?? Number.NaN,
   variance: ({ distribution }) => distribution?.variance ?? Number.NaN,
   sd: ({ distribution }) => Math.sqrt(distribution?.variance ?? Number.NaN),
-  percentile: ({ distribution }, percent) => distribution?.quantile(Number(percent) / 100) ?? Number.NaN,
-  valueAtRisk: ({ distribution }, level) => distribution?.quantile(Number(level)) ?? Number.NaN,
-  condValueAtRisk: ({ distribution }, level) => distribution?.tailMean(Number(level)) ?? Number.NaN,
+  percentile: atShare(100, (distribution, share) => distribution.quantile(share)),
+  valueAtRisk: atShare(1, (distribution, share) => distribution.quantile(share)),
+  condValueAtRisk: atShare(1, (distribution, share) => distribution.tailMean(share)),
   pgt: ({ distribution }, x) => (distribution ? 1 - distribution.cdf(Number(x)) : Number.NaN),
   plt: ({ distribution }, x) => below(distribution, Number(x)),
   // Neither end belongs to it.
@@ -44,6 +44,14 @@ const FIGURES: Record<string, Figure | undefined> = {
   pTrue: trueShare,
   pFalse: (read) => 1 - trueShare(read),
 };
+
+/** NaN where the argument is no share of `whole`, as when 95 is written for 0.95. */
+function atShare(whole: number, figure: (distribution: Distribution, share: number) => number): Figure {
+  return ({ distribution }, level) => {
+    const share = Number(level) / whole;
+    return distribution && share >= 0 && share <= 1 ? figure(distribution, share) : Number.NaN;
+  };
+}
 
 /** NaN for a node without a true state. */
 function trueShare({ node, shares }: ReadableNode) {

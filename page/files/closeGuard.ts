@@ -1,8 +1,9 @@
 import { useEffect } from 'react';
 import { readAppSettings } from '../model/storage/appSettings';
+import { useModelStore } from '../model/store/modelStore';
 import { agentWindowShown } from '../model/views/agentWindowShown';
-import { keepHiddenWork } from './autosave/autosave';
-import { confirmDiscardChanges, isUnsaved, unsavedChanges } from './discardChanges';
+import { forgetWork, keepHiddenWork } from './autosave/autosave';
+import { confirmDiscardChanges, isLetGo, isUnsaved, unsavedChanges } from './discardChanges';
 import { writeEnded } from './saveOpenModel';
 import { keepVersionOnClose } from './versions/versionHistory';
 
@@ -32,7 +33,10 @@ async function closeAfterAsking() {
   await writeEnded();
   await keepVersionOnClose();
   const question = unsavedChanges('Close without saving?');
-  if (await confirmDiscardChanges(question, 'Close without saving')) window.desktop?.confirmClose();
+  if (!(await confirmDiscardChanges(question, 'Close without saving'))) return;
+  const { model } = useModelStore.getState();
+  if (isLetGo(model)) await forgetWork(model);
+  window.desktop?.confirmClose();
 }
 
 /** Without the host the browser asks. */

@@ -1,6 +1,7 @@
 import { Combobox, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import { NodeStackLabel } from '../kit/blocks/NodeStackLabel';
+import { isTabbedAway } from '../kit/controls/isTabbedAway';
 
 const MOST_OPTIONS = 60;
 
@@ -33,7 +34,8 @@ export function SearchPicker({ placeholder, candidates, onPick }: SearchPickerPr
       value={text}
       selectedOptions={[]}
       onChange={(event) => setText(event.target.value)}
-      onOptionSelect={(_, { optionValue }) => {
+      onOptionSelect={(event, { optionValue }) => {
+        if (isTabbedAway(event, sought)) return;
         setText('');
         if (optionValue) onPick(optionValue);
       }}

@@ -1,4 +1,4 @@
-import { truncateText } from '../../kit/charts/chartText';
+import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import {
   type PlotBox,
   PlotFrame,
@@ -6,6 +6,7 @@ import {
   plotScales,
   rangeWithZero,
 } from '../../kit/charts/PlotFrame';
+import { fitTextWithEllipsis, textWidth } from '../../kit/charts/textMeasure';
 import { MutedText } from '../../kit/text/MutedText';
 import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { useInk } from '../../widgets/charts/useInk';
@@ -32,6 +33,9 @@ export function BivariateBoxPlot({ report, color = BIVARIATE_ACCENT }: Bivariate
   const slot = (BOX.right - BOX.left) / groups.length;
   const width = Math.min(WIDEST, slot / 2);
   const middleOf = (i: number) => scales.x(i + 0.5);
+  // A label that starts or ends at its box has only the rest of the slot.
+  const roomOf = (anchor: string) => (anchor === 'middle' ? slot : (slot + width) / 2) - 6;
+  const hasCounts = groups.every(({ count }) => textWidth(`n = ${count}`, `11px ${CHART_FONT}`) <= slot - 6);
   return (
     <PlotFrame
       scales={scales}
@@ -43,6 +47,7 @@ export function BivariateBoxPlot({ report, color = BIVARIATE_ACCENT }: Bivariate
         const at = middleOf(i) + (shift * width) / 2;
         return (
           <g key={state} textAnchor={textAnchor}>
+            <title>{`${state}, n = ${count}`}</title>
             <text
               x={at}
               y={BOX.bottom + 15}
@@ -50,11 +55,13 @@ export function BivariateBoxPlot({ report, color = BIVARIATE_ACCENT }: Bivariate
               fontWeight={600}
               fill="var(--colorNeutralForeground1)"
             >
-              {truncateText(state, 24)}
+              {fitTextWithEllipsis(truncateText(state, 24), roomOf(textAnchor), `600 11.5px ${CHART_FONT}`)}
             </text>
-            <text x={at} y={BOX.bottom + 29}>
-              n = {count}
-            </text>
+            {hasCounts && (
+              <text x={at} y={BOX.bottom + 29}>
+                n = {count}
+              </text>
+            )}
           </g>
         );
       })}

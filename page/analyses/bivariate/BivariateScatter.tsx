@@ -19,6 +19,8 @@ const LEAST_DRAG = 6;
 const EXACT_TIP =
   'Exact — r, ρ and the trend line are closed form (linear-Gaussian island); the points are particle draws';
 
+const INDEPENDENT_TIP = 'Exact — the two are independent; the points are particle draws';
+
 /** Two corners of a rectangle. */
 type Corners = readonly [Point, Point];
 
@@ -34,11 +36,13 @@ export function BivariateScatter({
   showRegression = true,
   color = BIVARIATE_ACCENT,
 }: BivariateScatterProps) {
-  const { points = [], x, y, regression, exact } = report;
+  const { points = [], x, y, regression, exact, independent } = report;
   const clipId = useId();
   const ink = useInk();
-  const [zoom, setZoom] = useState<Corners>();
+  const [zoomed, setZoomed] = useState<{ corners: Corners; of: readonly Point[] }>();
   const [drag, setDrag] = useState<Corners>();
+  // The place of a zoom says nothing about other points.
+  const zoom = zoomed?.of === points ? zoomed.corners : undefined;
   const all = useMemo(() => pointScales(POINTS_BOX, points), [points]);
   const scales = useMemo(() => (zoom ? zoomedScales(zoom) : all), [zoom, all]);
   const fill = ink(color);
@@ -57,7 +61,7 @@ export function BivariateScatter({
     if (!drag) return;
     const [a, b] = drag;
     if (Math.min(Math.abs(a[0] - b[0]), Math.abs(a[1] - b[1])) <= LEAST_DRAG) return;
-    setZoom([valuesAt(scales, a), valuesAt(scales, b)]);
+    setZoomed({ corners: [valuesAt(scales, a), valuesAt(scales, b)], of: points });
   };
   const { left, top, right, bottom } = scales;
   return (
@@ -75,7 +79,7 @@ export function BivariateScatter({
       onPointerMove={(event) => drag && setDrag([drag[0], placeOf(event)])}
       onPointerUp={release}
       onPointerLeave={() => setDrag(undefined)}
-      onDoubleClick={() => setZoom(undefined)}
+      onDoubleClick={() => setZoomed(undefined)}
     >
       <clipPath id={clipId}>
         <rect x={left} y={top} width={right - left} height={bottom - top} />
@@ -90,11 +94,11 @@ export function BivariateScatter({
         <AssociationText
           scales={scales}
           association={report}
-          tip={exact ? EXACT_TIP : 'Estimated from the particle draws'}
+          tip={independent ? INDEPENDENT_TIP : exact ? EXACT_TIP : 'Estimated from the particle draws'}
         />
       )}
       {drag && <DragRectangle corners={drag} />}
-      {zoom && <ResetZoom x={left} y={top - 4} onReset={() => setZoom(undefined)} />}
+      {zoom && <ResetZoom x={left} y={top - 4} onReset={() => setZoomed(undefined)} />}
     </PlotFrame>
   );
 }

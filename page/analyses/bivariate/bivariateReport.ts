@@ -33,6 +33,7 @@ export interface Association {
   spearman?: number;
   /** All but the points is closed form. */
   exact?: boolean;
+  independent?: boolean;
 }
 
 /** The closed line around the share `level` of the probability. */

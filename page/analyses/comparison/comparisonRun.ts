@@ -1,5 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { runCompare } from '../../engine/routes/constructRoutes';
@@ -52,7 +53,8 @@ export async function compareNetworks(
 
 function noEvidenceText(model: Model, networkIds: readonly string[]): string {
   const nameOf = (id: string) => networkById(model, id)?.name || id;
-  const onDd = networkIds.filter((id) => networkById(model, id)?.settings?.engine === 'dd');
+  // Learning and dynamic networks are calculated with particles whatever engine is chosen for them.
+  const onDd = networkIds.filter((id) => resolvedNetworkEngine(model, networkById(model, id), true) === 'dd');
   const help = onDd.length
     ? ` Model comparison uses the particle engine’s results: choose TRAVEX for ${onDd.map((id) => `“${nameOf(id)}”`).join(', ')}, which ${onDd.length === 1 ? 'calculates' : 'calculate'} with DD.`
     : '';

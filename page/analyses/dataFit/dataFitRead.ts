@@ -2,11 +2,13 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { FitCheckReport, PairwiseDataReport } from '../../../common/routes/learningRouteTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { plannedStepIn } from '../../engine/dynamicRun/dynamicStepKeys';
+import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { dataFitConstruct, isDynamicFitNetwork } from '../../engine/figures/dataFitNetworks';
 import { runFitCheck } from '../../engine/routes/analysisRoutes';
 import { fetchPairwise } from '../../engine/routes/constructRoutes';
 import { checkDbnFit } from '../../engine/routes/dbnRoutes';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { particleTrouble } from '../particles/particleReadiness';
 import { labelFitChecks } from './labelFitChecks';
 
@@ -34,8 +36,10 @@ export async function readDataFit(
   if (isDynamicFitNetwork(model, networkId)) {
     const { step, problems } = plannedStepIn(model, networkId, caseId);
     if (!step) throw new Error(`The network cannot be calculated yet: ${problems.join(' ')}`);
-    const answer = await checkDbnFit(step, { calcId }, signal);
-    if ('error' in answer) throw new Error(answer.error);
+    const answer = await answerWithNames(
+      networkById(model, networkId),
+      checkDbnFit(step, { calcId }, signal),
+    );
     return { fit: labelFitChecks(model, networkId, answer) };
   }
   const request = dataFitConstruct(model, networkId);

@@ -1,5 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import { counted } from '../../../common/text/countTexts';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
@@ -10,9 +10,8 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { NODE_TYPE_COLORS } from '../../widgets/charts/chartColors';
 import type { DependencyCoefficient } from '../../widgets/charts/chartNumbers';
 import { DependencyHeatMap, matrixSize, nodeLabels } from '../../widgets/charts/DependencyHeatMap';
-import type { DependencyReport } from '../../widgets/charts/dependencyReport';
+import type { DependencyNode, DependencyReport } from '../../widgets/charts/dependencyReport';
 import { useInk } from '../../widgets/charts/useInk';
-import type { NodeRef } from '../blocks/nodeRefs';
 import { PageNodes, ParticlePageFrame } from '../particles/ParticlePageFrame';
 import type { ParticleStatusTexts } from '../particles/ScopeChoosers';
 import {
@@ -45,7 +44,7 @@ const SCOPE_NOTE = {
 /** How strongly the chosen nodes of a case depend on one another. */
 export function DependencyPage({ analysis }: { analysis: AnalysisOf<'dependency'> }) {
   const page = useParticlePage(analysis, 'Dependency matrix');
-  const { read } = page;
+  const { read, networkId, caseId } = page;
   const { settings } = analysis;
   const nodes = useChosenNodes(page, settings.selNodes, page.eligible);
   const [coefficient, setCoefficient] = useState(settings.coefficient ?? 'mi');
@@ -58,6 +57,13 @@ export function DependencyPage({ analysis }: { analysis: AnalysisOf<'dependency'
     changed: nodes.changed,
   });
 
+  // A matrix of many nodes is drawn again only when it changes.
+  const openPair = useCallback(
+    (row: DependencyNode, column: DependencyNode) =>
+      openPairBivariate([row, column], { networkId, dataSetId: caseId }),
+    [networkId, caseId],
+  );
+
   const run = (sample?: true) => {
     if (nodes.entries.length < 2) {
       read.setError(
@@ -65,7 +71,6 @@ export function DependencyPage({ analysis }: { analysis: AnalysisOf<'dependency'
       );
       return;
     }
-    if ([...nodes.keys].some((key) => !nodes.selected.has(key))) nodes.setSelected(nodes.keys);
     const refs = nodeRefsOf(nodes.entries);
     readPage(page, {
       config: { nodes: refs },
@@ -74,7 +79,7 @@ export function DependencyPage({ analysis }: { analysis: AnalysisOf<'dependency'
       sample,
       async ask(reading, config) {
         const answer = await readDependencyMatrix(reading, config);
-        if (answer?.reportSummary?.networksNotCalculated?.length) read.markNetworksMissing();
+        if (answer?.reportSummary?.networksNotCalculated?.length) reading.networksMissing();
         return answer;
       },
     });
@@ -102,7 +107,7 @@ export function DependencyPage({ analysis }: { analysis: AnalysisOf<'dependency'
             useModelStore.getState().updateAnalysisSettings(analysis.id, { coefficient: chosen });
           }}
           onSample={() => run(true)}
-          onPair={(pair) => openPairBivariate(pair, { networkId: page.networkId, dataSetId: page.caseId })}
+          onPair={openPair}
         />
       ) : (
         !read.running && (
@@ -134,7 +139,7 @@ interface DependencyResultProps {
   disabled: boolean;
   onCoefficient(coefficient: DependencyCoefficient): void;
   onSample(): void;
-  onPair(pair: readonly [NodeRef, NodeRef]): void;
+  onPair(row: DependencyNode, column: DependencyNode): void;
 }
 
 function DependencyResult(props: DependencyResultProps) {
@@ -142,7 +147,7 @@ function DependencyResult(props: DependencyResultProps) {
   const styles = useStyles();
   const ink = useInk();
   const model = useModelStore((state) => state.model);
-  const netName = (id: string) => networkById(model, id)?.name || id;
+  const netName = useCallback((id: string) => networkById(model, id)?.name || id, [model]);
   const labels = nodeLabels(report.nodes, netName);
   const note = exactnessNote(report);
   const offered = report.cells.filter(({ noExactJoint, offer }) => noExactJoint && offer === 'sampled');
@@ -190,12 +195,7 @@ function DependencyResult(props: DependencyResultProps) {
       )}
       <MutedText>Tip: click a cell to open its bivariate plot.</MutedText>
       <ChartImageMenu baseName={`dependency-matrix-${coefficient}`} maxWidth={matrixSize(labels).width}>
-        <DependencyHeatMap
-          report={report}
-          coefficient={coefficient}
-          netName={netName}
-          onCellClick={(row, column) => onPair([row, column])}
-        />
+        <DependencyHeatMap report={report} coefficient={coefficient} netName={netName} onCellClick={onPair} />
       </ChartImageMenu>
       <SampledPairsTable report={report} labels={labels} />
     </>

@@ -80,8 +80,7 @@ test.each([
       results: seconds && config.estimate ? { estimate: { seconds, pairs: 1200, particles: 64000 } } : report,
     }),
   });
-  const run = { model, signal: new AbortController().signal, calcId: 'c', store: async () => {} };
-  const reading = readDependencyMatrix(run, { nodes: [] });
+  const reading = readDependencyMatrix({ model, signal: new AbortController().signal }, { nodes: [] });
   if (answer !== undefined) {
     await vi.waitFor(() => expect(useModelStore.getState().appDialog).toBeTruthy());
     expect(useModelStore.getState().appDialog!.message).toBe(

@@ -19,7 +19,7 @@ type Answer = Partial<DependencyReport> & { estimate?: ReadTime };
  * declined it. With `sample` in the request, pairs without an exact joint are read from draws of their laws.
  */
 export async function readDependencyMatrix(
-  { model, signal }: ReadingRun,
+  { model, signal }: Pick<ReadingRun, 'model' | 'signal'>,
   request: AnalysisConfig,
 ): Promise<DependencyReport | undefined> {
   const ask = (config: AnalysisConfig) => runDependency<Answer>(model, config, { signal });

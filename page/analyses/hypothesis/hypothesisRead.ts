@@ -1,6 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
+import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { missingParticleValuesText } from '../../engine/figures/figureTexts';
 import { hypothesisNeedsParticleNote } from '../../engine/figures/hypothesisNetworks';
 import { runHypothesisFilled } from '../../engine/routes/analysisRoutes';
@@ -34,8 +35,10 @@ export async function readHypothesis(
     if ('problems' in dynamic)
       throw new Error(`The network cannot be calculated yet: ${dynamic.problems.join(' ')}`);
     const { step, config } = dynamic;
-    const report = await testDbnStatics(step, { ...config, calcId }, signal);
-    if (report.error) throw new Error(report.error);
+    const report = await answerWithNames(
+      networkById(model, networkId),
+      testDbnStatics(step, { ...config, calcId }, signal),
+    );
     return withNodeNames(report, nameOf);
   }
   const needed = hypothesisNeedsParticleNote(model, networkId);

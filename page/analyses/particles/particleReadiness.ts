@@ -24,6 +24,8 @@ export function particleTrouble(message: string | null | undefined): ParticleTro
 export interface ParticleReadiness {
   caseStatus: CaseCalcStatus;
   caseReady: boolean;
+  /** The results in the case come from particles. */
+  showsSampled: boolean;
   /** Discretisation leaves no particles. */
   calcedDD: boolean;
   /** The engine holds the particles of the last calculation. */
@@ -50,6 +52,7 @@ export function particleReadiness(
   return {
     caseStatus,
     caseReady,
+    showsSampled: each?.engine === 'particle',
     calcedDD,
     swarmReady,
     notInLastCalc,
@@ -62,13 +65,17 @@ export function particleReadiness(
  * are, so it needs no particles.
  */
 export function casesReadiness(cases: readonly ParticleReadiness[], anyEngine = false): ParticleReadiness {
-  const caseReady = cases.length > 0 && cases.every((each) => each.caseReady);
+  // Particles may be held of a case that shows none of their results, as after another engine was chosen.
+  const isReady = (each: ParticleReadiness) =>
+    each.caseStatus === 'calculated' || (each.caseReady && (!anyEngine || each.showsSampled));
+  const caseReady = cases.length > 0 && cases.every(isReady);
   const read = anyEngine ? cases.filter(({ calcedDD }) => !calcedDD) : cases;
   const swarmReady = caseReady && read.every((each) => each.swarmReady);
   const notInLastCalc = cases.some((each) => each.notInLastCalc);
   return {
-    caseStatus: cases.find((each) => !each.caseReady)?.caseStatus ?? (caseReady ? 'calculated' : 'needs'),
+    caseStatus: cases.find((each) => !isReady(each))?.caseStatus ?? (caseReady ? 'calculated' : 'needs'),
     caseReady,
+    showsSampled: cases.some((each) => each.showsSampled),
     calcedDD: caseReady && cases.every(({ calcedDD }) => calcedDD),
     swarmReady,
     notInLastCalc,

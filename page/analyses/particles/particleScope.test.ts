@@ -59,4 +59,7 @@ test('a choice made in one network holds on the whole model where its id says wh
   const eligible = scope.entriesFor(['dam', 'river']);
   const chosen = chosenEntries(eligible, new Set(['level', 'rain']), scope.entryKey);
   expect(chosen.map(({ n, netId }) => `${netId}/${n.id}`)).toEqual(['dam/level']);
+  // A node that can't be read is not that of the same id in another network.
+  const [dam, river] = [scope.keyOf('dam', 'rain'), scope.keyOf('river', 'flow')];
+  expect(chosenEntries(scope.entriesFor(['river']), new Set([dam, river]), scope.entryKey)).toHaveLength(1);
 });

@@ -114,27 +114,38 @@ export function readableEntries(
     );
 }
 
-function nodeIdOfKey(key: string): string {
+/** The network of a key is empty where the key names none. */
+function partsOfKey(key: string): [network: string, node: string] {
   const at = key.indexOf(KEY_SEP);
-  return at < 0 ? key : key.slice(at + KEY_SEP.length);
+  const network = key.slice(0, Math.max(0, at));
+  return [network === WHOLE_MODEL ? '' : network, key.slice(at < 0 ? 0 : at + KEY_SEP.length)];
 }
 
 /**
- * The chosen entries. A key that was made in the other form of scope stands for the one node with its id.
- * They come in the order of `eligible`, those found by id last.
+ * A selection in the keys of the page's scope. One that was made in the other form of scope stands for the one node
+ * that it can mean; what can't be read now keeps its key.
  */
+export function boundKeys(
+  eligible: readonly ScopeEntry[],
+  selected: ReadonlySet<string>,
+  entryKey: (entry: ScopeEntry) => string,
+): Set<string> {
+  const keys = new Set(eligible.map(entryKey));
+  const bound = (key: string) => {
+    if (keys.has(key)) return key;
+    const [network, node] = partsOfKey(key);
+    const meant = eligible.filter(({ n, netId }) => n.id === node && (!network || netId === network));
+    return meant.length === 1 ? entryKey(meant[0]) : key;
+  };
+  return new Set([...selected].map(bound));
+}
+
+/** The chosen entries that can be read, in their order. */
 export function chosenEntries(
   eligible: readonly ScopeEntry[],
   selected: ReadonlySet<string>,
   entryKey: (entry: ScopeEntry) => string,
 ): ScopeEntry[] {
-  const chosen = new Set(eligible.filter((entry) => selected.has(entryKey(entry))));
-  if (chosen.size === selected.size) return [...chosen];
-  const keys = new Set(eligible.map(entryKey));
-  for (const key of selected) {
-    if (keys.has(key)) continue;
-    const sameId = eligible.filter(({ n }) => n.id === nodeIdOfKey(key));
-    if (sameId.length === 1) chosen.add(sameId[0]);
-  }
-  return [...chosen];
+  const bound = boundKeys(eligible, selected, entryKey);
+  return eligible.filter((entry) => bound.has(entryKey(entry)));
 }

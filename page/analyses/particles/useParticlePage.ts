@@ -11,7 +11,7 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import { type NodeRef, nodeRefList } from '../blocks/nodeRefs';
 import { type AnalysisRunStatus, assessAnalysisStatus } from '../run/analysisRunStatus';
 import {
-  chosenEntries,
+  boundKeys,
   type ParticleScope,
   readableEntries,
   resolveParticleScope,
@@ -84,8 +84,9 @@ export function useChosenNodes(
   stored: unknown,
   eligible: readonly ScopeEntry[],
 ): ChosenNodes {
-  const [selected, setSelected] = useState(() => storedKeys(stored, scope));
-  const entries = chosenEntries(eligible, selected, scope.entryKey);
+  const [chosen, setSelected] = useState(() => storedKeys(stored, scope));
+  const selected = boundKeys(eligible, chosen, scope.entryKey);
+  const entries = eligible.filter((entry) => selected.has(scope.entryKey(entry)));
   const keys = new Set(entries.map(scope.entryKey));
   const changed = !isSameSet(storedKeys(stored, scope), keys);
   return { eligible, selected, setSelected, entries, keys, changed };

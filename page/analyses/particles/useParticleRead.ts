@@ -3,6 +3,7 @@ import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
 import { type AnalysisRun, useAnalysisCancel } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { heldCalculation } from '../../engine/client/heldBases';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
@@ -21,6 +22,11 @@ import {
 export interface ReadingRun extends AnalysisRun {
   /** The model whose particles are read. */
   model: Model;
+  /**
+   * For an answer without some of the nodes' networks, before it is stored: ends the reading, and these networks are
+   * calculated first. An answer that lacks them even then is stored as it is.
+   */
+  networksMissing(): void;
   /** Stores the result, unless the run was cancelled. Fails when the analysis does not take it. */
   store(
     analysisId: string,
@@ -42,8 +48,6 @@ export interface ParticleRead extends ParticleReadiness {
    */
   run(read: (run: ReadingRun) => Promise<unknown>, networkIds?: readonly string[]): Promise<boolean>;
   cancel(): void;
-  /** The result tells that the last calculation left out a network. */
-  markNetworksMissing(): void;
 }
 
 interface ParticleReadOptions {
@@ -59,11 +63,14 @@ interface ParticleReadOptions {
   explain?(message: string): string;
 }
 
+/** In the engine's words, by which such a failure is known. */
+const NETWORKS_MISSING = 'The last calculation of this case did not include every network of the nodes.';
+
 /** What the last run leaves to tell. */
 interface ReadEnd {
   error: string | undefined;
-  /** What the engine lacked, for these cases. */
-  trouble: { cases: string; kind: ParticleTrouble } | undefined;
+  /** What the engine lacked, for these cases as they were calculated then. */
+  trouble: { cases: string; calculated: (object | undefined)[]; kind: ParticleTrouble } | undefined;
 }
 
 /** The one way in which analysis pages read particles: ready, read, calculate first, read again, cancel. */
@@ -81,7 +88,10 @@ export function useParticleRead({
   const { trouble, error } = told;
   const caseIds = [caseId].flat().filter(Boolean);
   const cases = caseIds.join('\0');
-  const ownTrouble = trouble?.cases === cases ? trouble.kind : undefined;
+  const isOwnTrouble =
+    trouble?.cases === cases && caseIds.every((id, i) => heldCalculation(id) === trouble.calculated[i]);
+  const ownTrouble = isOwnTrouble ? trouble.kind : undefined;
+  const troubleNow = (kind: ParticleTrouble) => ({ cases, calculated: caseIds.map(heldCalculation), kind });
   const each = caseIds.map((id) => particleReadiness(model, id, failures, ownTrouble));
   const readiness = casesReadiness(each, anyEngine);
   if (!needsParticles) readiness.mustCalc = false;
@@ -90,13 +100,20 @@ export function useParticleRead({
     if (state.running || refusedWhileCalculating()) return false;
     tell({ error: undefined });
     const current = begin();
-    const attempt = () => read(readingRun(current));
+    const attempt = (isLast: boolean) =>
+      read({
+        ...readingRun(current),
+        networksMissing() {
+          if (!isLast) throw new Error(NETWORKS_MISSING);
+          tell({ trouble: troubleNow('scoped') });
+        },
+      });
     try {
       await linkedFilesRead();
       throwIfCancelled(current.signal);
       const needed = readiness.mustCalc
         ? calculationNeeded(readiness)
-        : await troubleOf(attempt, current.signal);
+        : await troubleOf(() => attempt(false), current.signal);
       if (needed) {
         const isScoped = needed === 'scoped';
         await calculateForAnalysis(isScoped ? caseIds.filter((_, i) => !each[i].calcedDD) : caseIds, {
@@ -106,7 +123,7 @@ export function useParticleRead({
           networkIds: isScoped ? networkIds : undefined,
         });
         tell({ trouble: undefined });
-        await attempt();
+        await attempt(true);
       }
       end();
       return true;
@@ -117,7 +134,7 @@ export function useParticleRead({
       }
       const { message } = failure as Error;
       const kind = particleTrouble(message);
-      tell({ error: explain(message), ...(kind && { trouble: { cases, kind } }) });
+      tell({ error: explain(message), ...(kind && { trouble: troubleNow(kind) }) });
       end();
       return false;
     }
@@ -130,7 +147,6 @@ export function useParticleRead({
     setError: (text) => tell({ error: text }),
     run,
     cancel,
-    markNetworksMissing: () => tell({ trouble: { cases, kind: 'scoped' } }),
   };
 }
 
@@ -154,7 +170,7 @@ async function troubleOf(attempt: () => Promise<unknown>, signal: AbortSignal) {
   }
 }
 
-function readingRun(run: AnalysisRun): ReadingRun {
+function readingRun(run: AnalysisRun): Omit<ReadingRun, 'networksMissing'> {
   const { model } = useModelStore.getState();
   return {
     ...run,

@@ -1,5 +1,6 @@
 import { Checkbox, makeStyles, mergeClasses, SearchBox } from '@fluentui/react-components';
 import type { Network } from '../../../common/document/documentTypes';
+import { GrowingList } from '../../kit/controls/GrowingList';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { MutedText } from '../../kit/text/MutedText';
@@ -95,7 +96,8 @@ export function NodeChecklist({
   const listed = searched(eligible, search, ({ n }) => n);
   return (
     <div className={styles.list}>
-      {eligible.length > searchFrom && (
+      {/* A search goes on when the list gets shorter under it. */}
+      {(eligible.length > searchFrom || search) && (
         <SearchBox
           size="small"
           placeholder={placeholder}
@@ -107,25 +109,28 @@ export function NodeChecklist({
       <div className={mergeClasses(styles.box, boxClass)}>
         {!eligible.length && <MutedText>{nothing}</MutedText>}
         {eligible.length > 0 && !listed.length && <MutedText>No nodes match “{search}”.</MutedText>}
-        {listed.map((entry) => {
-          const key = entryKey(entry);
-          const network = networkLabelOf(entry, netById);
-          return (
-            <NodeCheckbox
-              key={key}
-              checked={selected.has(key)}
-              disabled={disabled}
-              onToggle={() => toggle(key)}
-              tip={nodeTip(entry.n, network)}
-              label={
-                <>
-                  {labelOf(entry.n)}
-                  {wholeModel && <NetworkSuffix name={network} />}
-                </>
-              }
-            />
-          );
-        })}
+        <GrowingList
+          count={listed.length}
+          item={(i) => {
+            const entry = listed[i];
+            const key = entryKey(entry);
+            const network = networkLabelOf(entry, netById);
+            return (
+              <NodeCheckbox
+                checked={selected.has(key)}
+                disabled={disabled}
+                onToggle={() => toggle(key)}
+                tip={nodeTip(entry.n, network)}
+                label={
+                  <>
+                    {labelOf(entry.n)}
+                    {wholeModel && <NetworkSuffix name={network} />}
+                  </>
+                }
+              />
+            );
+          }}
+        />
       </div>
     </div>
   );

@@ -1,6 +1,7 @@
 import { Combobox, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
+import { isTabbedAway } from '../../kit/controls/isTabbedAway';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import type { ScopeEntry } from '../particles/particleScope';
@@ -57,9 +58,9 @@ export function NodeCombobox({
       onFocus={(event) => event.target.select()}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={() => setTyped(undefined)}
-      onOptionSelect={({ type }, { optionValue = '' }) => {
+      onOptionSelect={(event, { optionValue = '' }) => {
         // While the user types something else the kit chooses none.
-        if (type === 'change') return;
+        if (event.type === 'change' || isTabbedAway(event, sought)) return;
         setTyped(undefined);
         onSelect(optionValue);
       }}

@@ -55,7 +55,12 @@ export function NodeList({ direct = false, label = 'Nodes', ...props }: NodeList
   const styles = useStyles();
   const [search, setSearch] = useState('');
   const [byNetwork, setByNetwork] = useState(false);
-  const commit = (keys: readonly string[]) => onChange(new Set(max === undefined ? keys : keys.slice(-max)));
+  const commit = (keys: readonly string[]) => {
+    if (max === undefined || keys.length <= max) return onChange(new Set(keys));
+    // What the list doesn't show must not push out what it shows.
+    const listed = new Set(eligible.map(entryKey));
+    onChange(new Set(keys.filter((key) => listed.has(key)).slice(-max)));
+  };
   const setMany = (keys: readonly string[], on: boolean) => {
     const others = [...selected].filter((key) => !keys.includes(key));
     const added = keys.filter((key) => !selected.has(key));
@@ -98,7 +103,7 @@ export function NodeList({ direct = false, label = 'Nodes', ...props }: NodeList
           }))}
           selected={selected}
           onToggle={toggle}
-          onSetMany={setMany}
+          onSetMany={max === undefined ? setMany : undefined}
           disabled={disabled}
           netColor={(netId) => paletteColor(Math.max(0, scopeNetIds.indexOf(netId)))}
         />

@@ -1,5 +1,6 @@
 import { Button, makeStyles, mergeClasses, SearchBox } from '@fluentui/react-components';
 import { useState } from 'react';
+import { GrowingList } from '../../kit/controls/GrowingList';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
@@ -43,7 +44,14 @@ const useStyles = makeStyles({
   },
   name: { flex: 1, minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   count: { fontVariantNumeric: 'tabular-nums' },
-  head: { display: 'flex', alignItems: 'center', gap: '6px', fontSize: '12px', fontWeight: 600 },
+  head: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '6px',
+    minHeight: '24px',
+    fontSize: '12px',
+    fontWeight: 600,
+  },
   id: { fontFamily: 'var(--fontFamilyMonospace)', fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -60,7 +68,8 @@ interface SensitivityInputSelectorProps {
   entries: readonly SelectorEntry[];
   selected: ReadonlySet<string>;
   onToggle(key: string): void;
-  onSetMany(keys: string[], on: boolean): void;
+  /** Absent: only one after the other can be chosen. */
+  onSetMany?(keys: string[], on: boolean): void;
   disabled?: boolean;
   netColor?(networkId: string): string;
 }
@@ -122,36 +131,45 @@ export function SensitivityInputSelector({
               <TruncationTooltip content={shown[0].netName}>
                 <span className={styles.name}>{shown[0].netName}</span>
               </TruncationTooltip>
-              <Button
-                size="small"
-                appearance="subtle"
-                disabled={disabled}
-                onClick={() =>
-                  onSetMany(
-                    shown.map(({ key }) => key),
-                    !allChosen,
-                  )
-                }
-              >
-                {allChosen ? 'Clear' : 'Select all'}
-              </Button>
-            </div>
-            {shown.map(({ key, id, name, netName }) => (
-              <div key={key}>
-                <NodeCheckbox
-                  checked={selected.has(key)}
+              {onSetMany && (
+                <Button
+                  size="small"
+                  appearance="subtle"
                   disabled={disabled}
-                  onToggle={() => onToggle(key)}
-                  tip={nodeTip({ id, name }, netName)}
-                  label={
-                    <>
-                      {name}
-                      {name !== id && <span className={styles.id}> {id}</span>}
-                    </>
+                  onClick={() =>
+                    onSetMany(
+                      shown.map(({ key }) => key),
+                      !allChosen,
+                    )
                   }
-                />
-              </div>
-            ))}
+                >
+                  {allChosen ? 'Clear' : 'Select all'}
+                </Button>
+              )}
+            </div>
+            <GrowingList
+              key={shown[0].netId}
+              count={shown.length}
+              item={(i) => {
+                const { key, id, name, netName } = shown[i];
+                return (
+                  <div>
+                    <NodeCheckbox
+                      checked={selected.has(key)}
+                      disabled={disabled}
+                      onToggle={() => onToggle(key)}
+                      tip={nodeTip({ id, name }, netName)}
+                      label={
+                        <>
+                          {name}
+                          {name !== id && <span className={styles.id}> {id}</span>}
+                        </>
+                      }
+                    />
+                  </div>
+                );
+              }}
+            />
           </div>
         </div>
       )}

@@ -6,14 +6,13 @@ import {
   ZoomOutRegular,
 } from '@fluentui/react-icons';
 import { type KeyboardEvent, type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
-import { formatSignificant } from '../../../common/document/stateIntervals';
 import { downloadBlob } from '../../kit/charts/chartExport';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MutedText } from '../../kit/text/MutedText';
 import { drawSurface, type SurfaceDrawing, type SurfacePoint, surfaceDrawing } from './drawSurface';
 import { isSurface, type ResponseSurfaceReport, type Surface } from './surfaceReport';
 import { type Camera, START_CAMERA, sceneOf, turned } from './surfaceScene';
-import { categoryLabel, SURFACE_COLOR } from './surfaceTexts';
+import { categoryLabel, meanNumber, SURFACE_COLOR } from './surfaceTexts';
 
 const HEIGHT = 520;
 const RADIANS_PER_PIXEL = 0.01;
@@ -198,11 +197,12 @@ function pointAt(
   return first && { point: first.point, x: first.x + 12, y: first.y + 12 };
 }
 
-function pointText({ report: { x, y }, title }: SurfaceDrawing, { i, j, mean }: SurfacePoint) {
+function pointText({ report, title }: SurfaceDrawing, { i, j, mean }: SurfacePoint) {
+  const { x, y } = report;
   return [
     `${x.name}: ${categoryLabel(x, i)}`,
     `${y.name}: ${categoryLabel(y, j)}`,
-    `${title}: ${formatSignificant(mean, 3)}`,
+    `${title}: ${meanNumber(report)(mean)}`,
   ].join('\n');
 }
 

@@ -1,10 +1,13 @@
 import { useId } from 'react';
-import { axisNumber } from '../../kit/charts/axisNumber';
+import { formatSignificant } from '../../../common/document/stateIntervals';
+import { type NumberText, numbersInSteps } from '../../kit/charts/axisNumber';
 import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
+import { widestText } from '../../kit/charts/textMeasure';
 import { MutedText } from '../../kit/text/MutedText';
-import { CELL_BORDER_COLOR } from '../../widgets/charts/chartColors';
+import { CELL_BORDER_COLOR, textColorOnRgb } from '../../widgets/charts/chartColors';
 import {
+  allMeans,
   cellMean,
   isSurface,
   meanLevel,
@@ -14,9 +17,12 @@ import {
 } from './surfaceReport';
 import {
   categoryLabel,
-  GRID_LEFT,
+  gridLeft,
   heatMapWidth,
+  LABEL_SIZE,
+  meanNumber,
   SURFACE_COLOR,
+  shortLabels,
   surfaceCellSize,
   tintColour,
 } from './surfaceTexts';
@@ -46,7 +52,10 @@ function HeatMap({ report, color }: { report: Surface; color: string }) {
   const foot = GRID_TOP + gridHeight;
   const range = meanRange(report);
   const most = Math.max(0, ...cells.flat().map((cell) => cell?.count ?? 0));
-  const xLabels = x.categories.map((_, i) => truncateText(categoryLabel(x, i), 14));
+  const left = gridLeft(y);
+  const cellText = side >= 44 ? 10.5 : 9;
+  const cellNumber = side >= 34 ? numberForCells(report, side - 10, cellText) : undefined;
+  const [xLabels, yLabels] = [x, y].map(shortLabels);
   // The slanted labels below the grid need room by their length.
   const titleY = foot + 14 + 4 * Math.max(4, ...xLabels.map(({ length }) => length)) + 16;
   const legendY = titleY + 30;
@@ -65,29 +74,29 @@ function HeatMap({ report, color }: { report: Surface; color: string }) {
         <rect width={5} height={5} fill="#ffffff" fillOpacity={0.55} />
         <line y2={5} stroke="#9a9a9a" />
       </pattern>
-      <rect x={GRID_LEFT} y={GRID_TOP} width={gridWidth} height={gridHeight} fill={CELL_BORDER_COLOR} />
-      <g fontSize={side >= 44 ? 10.5 : 9} textAnchor="middle">
+      <rect x={left} y={GRID_TOP} width={gridWidth} height={gridHeight} fill={CELL_BORDER_COLOR} />
+      <g fontSize={cellText} textAnchor="middle">
         {x.categories.flatMap((_, i) =>
           y.categories.map((__, j) => {
             const cell = cells[i]?.[j];
             const mean = cellMean(cell);
-            const level = mean !== undefined && range ? meanLevel(mean, range) : 0;
-            const [left, top] = [GRID_LEFT + i * side, GRID_TOP + (rows - 1 - j) * side];
-            const square = { x: left, y: top, width: side - 1, height: side - 1 };
+            const fill = mean !== undefined && range ? tintColour(color, meanLevel(mean, range)) : '#f4f4f6';
+            const [cellX, cellY] = [left + i * side, GRID_TOP + (rows - 1 - j) * side];
+            const square = { x: cellX, y: cellY, width: side - 1, height: side - 1 };
             return (
               <g key={`${i} ${j}`}>
-                <rect {...square} fill={mean === undefined ? '#f4f4f6' : tintColour(color, level)} />
+                <rect {...square} fill={fill} />
                 {mean !== undefined && !cell?.exact && isSparse(cell?.count ?? 0, most) && (
                   <rect {...square} fill={`url(#${hatching})`} />
                 )}
-                {mean !== undefined && side >= 34 && (
+                {mean !== undefined && cellNumber && (
                   <text
-                    x={left + side / 2}
-                    y={top + side / 2}
+                    x={cellX + side / 2}
+                    y={cellY + side / 2}
                     dominantBaseline="central"
-                    fill={level > 0.55 ? '#ffffff' : '#242424'}
+                    fill={textColorOnRgb(fill)}
                   >
-                    {axisNumber(mean)}
+                    {cellNumber(mean)}
                   </text>
                 )}
               </g>
@@ -96,21 +105,21 @@ function HeatMap({ report, color }: { report: Surface; color: string }) {
         )}
       </g>
       <rect
-        x={GRID_LEFT}
+        x={left}
         y={GRID_TOP}
         width={gridWidth}
         height={gridHeight}
         fill="none"
         stroke="var(--colorNeutralStroke1)"
       />
-      <g fontSize={11} fill={HINT} textAnchor="end">
-        {y.categories.map((_, j) => (
-          <text key={j} x={GRID_LEFT - 8} y={GRID_TOP + (rows - 0.5 - j) * side} dominantBaseline="central">
-            {truncateText(categoryLabel(y, j), 14)}
+      <g fontSize={LABEL_SIZE} fill={HINT} textAnchor="end">
+        {yLabels.map((label, j) => (
+          <text key={j} x={left - 8} y={GRID_TOP + (rows - 0.5 - j) * side} dominantBaseline="central">
+            {label}
           </text>
         ))}
         {xLabels.map((label, i) => (
-          <text key={i} transform={`translate(${GRID_LEFT + (i + 0.5) * side} ${foot + 14}) rotate(-35)`}>
+          <text key={i} transform={`translate(${left + (i + 0.5) * side} ${foot + 14}) rotate(-35)`}>
             {label}
           </text>
         ))}
@@ -119,20 +128,21 @@ function HeatMap({ report, color }: { report: Surface; color: string }) {
         <text transform={`translate(16 ${GRID_TOP + gridHeight / 2}) rotate(-90)`}>
           {truncateText(y.name, Math.max(24, Math.floor(gridHeight / 7)))}
         </text>
-        <text x={GRID_LEFT + gridWidth / 2} y={titleY}>
+        <text x={left + gridWidth / 2} y={titleY}>
           {truncateText(x.name, Math.max(24, Math.floor(gridWidth / 7)))}
         </text>
       </g>
       <Legend
-        x={GRID_LEFT}
+        x={left}
         y={legendY}
         width={Math.min(260, gridWidth)}
         title={`mean ${truncateText(report.target?.name ?? 'target', 28)}`}
         ends={range}
+        number={meanNumber(report)}
         color={color}
       />
       <GridHoverLayer
-        x0={GRID_LEFT}
+        x0={left}
         y0={GRID_TOP}
         rows={rows}
         cols={columns}
@@ -144,6 +154,15 @@ function HeatMap({ report, color }: { report: Surface; color: string }) {
   );
 }
 
+/** How the means are written into cells of this width; not at all where they have no room. */
+function numberForCells(report: Surface, width: number, size: number): NumberText | undefined {
+  const means = allMeans(report);
+  const [least, greatest] = [Math.min(...means), Math.max(...means)];
+  const ways = [meanNumber(report)];
+  if (greatest > least) ways.push(numbersInSteps((greatest - least) / 100, Math.max(-least, greatest)));
+  return ways.find((number) => widestText(means.map(number), size) <= width);
+}
+
 /** Too few particles to trust the mean. */
 export function isSparse(count: number, most: number): boolean {
   return count > 0 && count < Math.max(3, 0.02 * most);
@@ -152,11 +171,12 @@ export function isSparse(count: number, most: number): boolean {
 export function cellTitle({ x, y, cells }: Surface, i: number, j: number): string {
   const cell = cells[i]?.[j];
   const place = `${categoryLabel(x, i)} × ${categoryLabel(y, j)}`;
-  const mean = `mean ${axisNumber(cell?.mean)}`;
+  const mean = `mean ${meanNumber({ cells })(cell?.mean)}`;
   const count = `n=${cell?.count ?? 0}`;
-  return cell?.exact
-    ? `${place}\n${mean} — exact (closed form)\nP(cell) = ${axisNumber(cell.probability)} · ${count}`
-    : `${place}\n${mean} · ${count}`;
+  if (!cell?.exact) return `${place}\n${mean} · ${count}`;
+  const { probability } = cell;
+  const share = probability === undefined ? '—' : formatSignificant(probability, 2);
+  return `${place}\n${mean} — exact (closed form)\nP(cell) = ${share} · ${count}`;
 }
 
 interface LegendProps {
@@ -165,10 +185,11 @@ interface LegendProps {
   width: number;
   title: string;
   ends: readonly [number, number] | undefined;
+  number: NumberText;
   color: string;
 }
 
-function Legend({ x, y, width, title, ends, color }: LegendProps) {
+function Legend({ x, y, width, title, ends, number, color }: LegendProps) {
   const top = y + 8;
   const step = width / STEPS;
   return (
@@ -188,10 +209,10 @@ function Legend({ x, y, width, title, ends, color }: LegendProps) {
       ))}
       <rect x={x} y={top} width={width} height={12} fill="none" stroke="var(--colorNeutralStroke1)" />
       <text x={x} y={top + 24}>
-        {axisNumber(ends?.[0])}
+        {number(ends?.[0])}
       </text>
       <text x={x + width} y={top + 24} textAnchor="end">
-        {axisNumber(ends?.[1])}
+        {number(ends?.[1])}
       </text>
     </g>
   );

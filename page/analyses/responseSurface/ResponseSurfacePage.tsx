@@ -12,7 +12,7 @@ import { Chooser } from '../blocks/Choosers';
 import { HelpText } from '../blocks/HelpText';
 import type { AnalysisPageProps } from '../catalogue/analysisDefinition';
 import { PageNodes, ParticlePageFrame } from '../particles/ParticlePageFrame';
-import { chosenEntries } from '../particles/particleScope';
+import { chosenEntries, type ScopeEntry } from '../particles/particleScope';
 import type { ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { sampledLabel } from '../particles/sampledLabel';
 import {
@@ -97,8 +97,12 @@ export function ResponseSurfacePage({
   const run = (sample?: true) => {
     if (!target || drivers.entries.length !== 2)
       return read.setError('Pick a numeric target and exactly two driver nodes.');
-    drivers.setSelected(drivers.keys);
-    const [targetRef, ...nodes] = nodeRefsOf([target, ...drivers.entries]);
+    // The first one chosen lies across.
+    const order = [...drivers.selected];
+    const placeOf = (entry: ScopeEntry) => order.indexOf(scope.entryKey(entry));
+    const entries = drivers.entries.toSorted((a, b) => placeOf(a) - placeOf(b));
+    drivers.setSelected(new Set(entries.map(scope.entryKey)));
+    const [targetRef, ...nodes] = nodeRefsOf([target, ...entries]);
     const chosen = { target: targetRef, nodes, bins };
     readPage(page, {
       config: chosen,
@@ -119,7 +123,7 @@ export function ResponseSurfacePage({
       texts={{
         ...STATUS_TEXTS,
         notReady: target
-          ? `pick two driver nodes${drivers.selected.size === 1 ? ' (one more)' : ''}`
+          ? `pick two driver nodes${drivers.entries.length === 1 ? ' (one more)' : ''}`
           : 'pick a numeric target node',
       }}
       what="this surface"

@@ -1,4 +1,4 @@
-import { axisNumber } from '../../kit/charts/axisNumber';
+import { numbersApart } from '../../kit/charts/axisNumber';
 import { evenTicks } from '../../kit/charts/axisTicks';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import { fitTextWithEllipsis } from '../../kit/charts/textMeasure';
@@ -101,10 +101,9 @@ function drawWalls(context: Context, { project, front }: Scene, { report: { x, y
 const places = (count: number) => Array.from({ length: count }, (_, i) => axisPlace(i, count));
 
 function heightTicks(range: readonly [number, number]) {
-  return evenTicks(...range).map((value) => ({
-    at: meanLevel(value, range) - 0.5,
-    label: axisNumber(value),
-  }));
+  const values = evenTicks(...range);
+  const number = numbersApart(values);
+  return values.map((value) => ({ at: meanLevel(value, range) - 0.5, label: number(value) }));
 }
 
 /** The farthest first, so that the near ones hide them. */

@@ -49,9 +49,13 @@ export function cellMean(cell: ResponseSurfaceCell | undefined): number | undefi
   return (count > 0 || exact) && typeof mean === 'number' && Number.isFinite(mean) ? mean : undefined;
 }
 
+export function allMeans({ cells }: Pick<Surface, 'cells'>): number[] {
+  return cells.flat().flatMap((cell) => cellMean(cell) ?? []);
+}
+
 /** The least and greatest mean; undefined without any. */
-export function meanRange({ cells }: Surface): [least: number, greatest: number] | undefined {
-  const means = cells.flat().flatMap((cell) => cellMean(cell) ?? []);
+export function meanRange(surface: Surface): [least: number, greatest: number] | undefined {
+  const means = allMeans(surface);
   return means.length ? [Math.min(...means), Math.max(...means)] : undefined;
 }
 

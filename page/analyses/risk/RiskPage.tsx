@@ -16,7 +16,7 @@ import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
 import type { AnalysisEngine } from '../catalogue/analysisDefinition';
-import { chosenEntries, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
+import { boundKeys, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
 import { ParticleStatus, type ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { isSameSet, nodeRefsOf, storedKeys } from '../particles/useParticlePage';
 import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
@@ -44,12 +44,13 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const scope = useMemo(() => resolveParticleScope(model, particle, WHOLE_MODEL), [model, particle]);
   const [chosenCases, setChosenCases] = useState(() => startCases(model, analysis));
   const caseIds = useMemo(() => chosenCases.filter((id) => caseById(model, id)), [model, chosenCases]);
-  const [selected, setSelected] = useState(() => storedKeys(settings.selNodes, scope));
+  const [chosen, setSelected] = useState(() => storedKeys(settings.selNodes, scope));
   const { eligible, notShown } = useMemo(
     () => riskEligibleNodes(model, scope, caseIds),
     [model, scope, caseIds],
   );
-  const nodes = chosenEntries(eligible, selected, scope.entryKey);
+  const selected = boundKeys(eligible, chosen, scope.entryKey);
+  const nodes = eligible.filter((entry) => selected.has(scope.entryKey(entry)));
   const keys = new Set(nodes.map(scope.entryKey));
   const read = useParticleRead({ caseId: caseIds, source: 'Risk', anyEngine: true });
   const sampled = caseIds.filter((id) => caseById(model, id)?.engine === 'particle');
@@ -73,23 +74,22 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const [otherEngine, setOtherEngine] = useState<AnalysisEngine>();
   const run = () => {
     setOtherEngine(undefined);
-    if (nodes.some((entry) => !selected.has(scope.entryKey(entry)))) setSelected(keys);
     const refs = nodeRefsOf(nodes);
     const networkIds = [...new Set(refs.map(({ network }) => network!))];
     void read.run(async (reading) => {
       const { report, engine, isNetworkMissing } = await readRiskFigures(reading, { nodes: refs, caseIds });
+      if (isNetworkMissing) reading.networksMissing();
       const { level } = currentSettings(analysis);
       await reading.store(analysis.id, report, engine, {
         caseIds,
         settings: { selNodes: refs, selCases: caseIds, level, dataSetId: caseIds[0] },
         scope: { networkId: WHOLE_MODEL, dataSetId: caseIds[0], scopeNetworkIds: networkIds },
       });
-      if (isNetworkMissing) read.markNetworksMissing();
     }, networkIds);
   };
   const askToRun = () => {
     const usual = modelDefaultEngine(model) === 'particle' ? 'tpx' : 'dd';
-    const next = read.mustCalc && !read.notInLastCalc ? usual : read.calcedDD ? 'dd' : 'tpx';
+    const next = read.mustCalc && !read.notInLastCalc ? usual : read.showsSampled ? 'tpx' : 'dd';
     if (hasReport && analysis.engine && analysis.engine !== next) setOtherEngine(next);
     else run();
   };

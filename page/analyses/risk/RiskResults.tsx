@@ -103,7 +103,7 @@ export function RiskResults({ analysis, cases, level, running }: RiskResultsProp
           <CopyTsvButton what="tables" tsv={() => riskTablesText(view)} />
         </span>
       </div>
-      <Caption view={view} comparing={comparing} />
+      <Caption view={view} shown={shownCases} comparing={comparing} />
       {comparing ? (
         <RiskCompareTable />
       ) : (
@@ -121,15 +121,24 @@ export function RiskResults({ analysis, cases, level, running }: RiskResultsProp
   );
 }
 
-function Caption({
-  view: { cases, shown, level, display },
-  comparing,
-}: {
+interface CaptionProps {
   view: RiskView;
+  shown: readonly RiskCaseResult[];
   comparing: boolean;
-}) {
-  const [first, second] = shownColumns(shown).map((column) => FIGURE_NAMES[column]);
-  const isSampled = cases.some(({ engine }) => engine !== 'dd');
+}
+
+function Caption({ view, shown, comparing }: CaptionProps) {
+  const { cases, level, display, figuresOf } = view;
+  const columns = shownColumns(view.shown);
+  const [first, second] = columns.map((column) => FIGURE_NAMES[column]);
+  const hasErrors =
+    !comparing &&
+    shown.some((each) =>
+      each.nodes.some((node) => {
+        const figures = figuresOf(node, each);
+        return columns.some((column) => figures[column].error !== undefined);
+      }),
+    );
   const isExact = cases.some(({ nodes }) => nodes.some(({ exact }) => exact));
   return (
     <MutedText>
@@ -142,7 +151,7 @@ function Caption({
       )}{' '}
       at the <b>{formatPercentNumber(level)}%</b> confidence,{' '}
       {comparing ? 'every case side by side' : cases.length > 1 ? 'for the case shown' : 'for the case'}
-      {isSampled &&
+      {hasErrors &&
         (display === 'se'
           ? ', with ± the bootstrap standard error on TRAVEX cases'
           : ', with ± the 90% interval half-width (from the bootstrap error) on TRAVEX cases')}

@@ -44,6 +44,8 @@ export function TailChart({
   const tail = `${formatPercentNumber(100 - pct)}%`;
   const low = Math.min(bins.vmin, value);
   const high = value + 0.12 * Math.max(1e-9, value - low);
+  // Where one value has a probability of its own, less than the whole tail lies above it.
+  const relation = isHeldValue(bins, value) ? '≤' : '=';
   return (
     <>
       <ChartImageMenu baseName={baseName} actions={actions}>
@@ -59,13 +61,20 @@ export function TailChart({
           caption={caption}
           smoothCurve={smoothCurve}
           summaryStatistics={statistics}
-          overlay={{ cursor: value, cursorLabel: `${text} · ${tail}`, band: [value, high] }}
+          overlay={{ cursor: value, cursorLabel: `${text} · ${tail}`, band: [value, 2 * high - low] }}
         />
       </ChartImageMenu>
       <span>
-        P(X &gt; <b>{text}</b>) = <b>{tail}</b>
+        P(X &gt; <b>{text}</b>) {relation} <b>{tail}</b>
       </span>
     </>
+  );
+}
+
+export function isHeldValue({ bins }: Pick<MarginalBins, 'bins'>, value: number): boolean {
+  return bins.some(
+    ({ mass, whole, point, x }) =>
+      mass > 0 && (whole || (point && Math.abs(x - value) <= 1e-6 * Math.max(1e-6, Math.abs(x)))),
   );
 }
 

@@ -12,7 +12,7 @@ import { riskNodeLabel, riskNodesOf } from './riskNodes';
 import { readRiskFigures } from './riskRead';
 import { type RiskNodeFigures, storedRiskCases } from './riskReport';
 import { formatCursorValue, formatRiskFigure } from './riskTexts';
-import { tailCursor } from './TailChart';
+import { isHeldValue, tailCursor } from './TailChart';
 import { tailMeanFromBins, tailMeanFromGrid } from './tailFigures';
 
 /** Even on 0 to 10. */
@@ -75,7 +75,9 @@ test('means beyond a level', () => {
     { label: '1', value: 0.5 },
     { label: '3', value: 0.5 },
   ])!;
-  expect([tailMeanFromBins(points, 90), tailMeanFromBins(points, 40)]).toEqual([3, 2]);
+  expect([tailMeanFromBins(points, 90), tailMeanFromBins(points, 100)]).toEqual([3, 3]);
+  // The worst 60 in 100 hold all of the 3 and a part of the 1.
+  expect(tailMeanFromBins(points, 40)).toBeCloseTo((50 * 3 + 10 * 1) / 60);
   const grid = [
     [0, 0],
     [50, 2],
@@ -154,6 +156,14 @@ test('nodes of one name are told apart, also in the answer for a single case', (
 test('what a tail chart reads', () => {
   const bins = marginalBins(EVEN)!;
   expect(tailCursor({ bins, pct: 90 })).toEqual({ value: 9, text: '9' });
+  // Of a count, or of a loss that often is 0, the tail begins within the value.
+  const counts = marginalBins([{ label: '3', value: 1 }], true)!;
+  const mostlyNone = marginalBins([{ label: '0', value: 0.98 }, ...EVEN])!;
+  expect([isHeldValue(bins, 9), isHeldValue(counts, 3), isHeldValue(mostlyNone, 0)]).toEqual([
+    false,
+    true,
+    true,
+  ]);
   const statistics = { percentiles: { 5: 1, 95: 8 } };
   expect(tailCursor({ bins, statistics, pct: 99 })).toEqual({ value: 8, text: 'beyond P95' });
   expect([0.00001234, 123456, 2_000_000].map(formatRiskFigure)).toEqual(['1.23e-5', '123460', '2.00e+6']);

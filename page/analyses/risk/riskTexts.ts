@@ -26,7 +26,7 @@ export function formatCursorValue(x: Maybe): string {
   return size >= 1e5 || (size !== 0 && size < 0.01) ? x.toExponential(2) : String(Number(x.toFixed(3)) || 0);
 }
 
-/** A level in per cent, without the sign. */
+/** A level in per cent, without the sign and without rounding noise. */
 export function formatPercentNumber(percent: number): string {
-  return String(Number(percent.toFixed(2)));
+  return String(Number(percent.toFixed(6)));
 }

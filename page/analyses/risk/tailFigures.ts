@@ -14,18 +14,19 @@ export function tailMeanFromGrid(grid: PercentileGrid, level: number): number {
   return area / (end - start);
 }
 
-/** The mean of what lies beyond the level of a discretised distribution. */
+/** The mean over the greatest values that hold what lies beyond the level; of a single value they may hold a part. */
 export function tailMeanFromBins(marginal: MarginalBins, level: number): number {
-  const start = binsQuantile(marginal, level);
-  let [mass, sum] = [0, 0];
-  for (const { lo, hi, mass: own, x, point } of marginal.bins) {
-    const isPoint = point || hi <= lo;
-    const from = Math.max(lo, start);
-    const share = isPoint ? Number(x >= start) : Math.max(0, hi - from) / (hi - lo);
-    mass += own * share;
-    sum += own * share * (isPoint ? x : (from + hi) / 2);
+  const wanted = 1 - level / 100;
+  let left = wanted;
+  let sum = 0;
+  for (const { lo, hi, mass, x, point, whole } of marginal.bins.toReversed()) {
+    const taken = Math.min(left, mass);
+    if (!(taken > 0)) continue;
+    const isOneValue = point || hi - lo <= (whole ? 1 : 0);
+    sum += taken * (isOneValue ? x : hi - ((hi - lo) * taken) / mass / 2);
+    left -= taken;
   }
-  return mass > 0 ? sum / mass : start;
+  return left < wanted ? sum / (wanted - left) : binsQuantile(marginal, level);
 }
 
 /** Not a number without mass. */

@@ -135,7 +135,7 @@ export function SensitivityCurveChart({
         if (above.length < 2 || below.length < 2) return null;
         const opacity = bands.length === 1 ? 0.24 : 0.1 + (0.2 * i) / (bands.length - 1);
         const outline = `${smoothCurvePath(above)} L ${below[0].join(' ')}${smoothCurvePath(below, true)} Z`;
-        return <path key={outline} d={outline} fill={drawn} fillOpacity={opacity} />;
+        return <path key={i} d={outline} fill={drawn} fillOpacity={opacity} />;
       })}
       {centerLine.length >= 2 && (
         <path

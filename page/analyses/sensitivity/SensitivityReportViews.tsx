@@ -168,10 +168,10 @@ function TornadoView({ state, report }: ReportProps) {
         </MutedText>
       )}
       <HelpText>
-        Each input’s bar is the target statistic recomputed with the input pinned to its lowest, then its
-        highest state, everything else held at the case’s observations, centred on the dashed baseline. The
-        full width is the swing. Bars are ranked by swing, widest first, and each half is coloured by its
-        direction. Top N keeps the N widest bars.
+        Each input’s bar is the target statistic recomputed with the input pinned to one state after the
+        other, everything else held at the case’s observations: it runs from the lowest to the highest value
+        found, across the dashed baseline. The full width is the swing. Bars are ranked by swing, widest
+        first, and each half is coloured by its direction. Top N keeps the N widest bars.
       </HelpText>
       <ChartImageMenu
         baseName={`tornado-${names.targetName}`}

@@ -1,3 +1,4 @@
+import { type NumberText, numbersApart } from '../../kit/charts/axisNumber';
 import { niceTicks } from '../../kit/charts/axisTicks';
 import { CHART_FONT, labelWidthEstimate, rangeLabelMidpoint, truncateText } from '../../kit/charts/chartText';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
@@ -54,7 +55,9 @@ export function TornadoChart({
   );
   if (!bars.length) return <MutedText>No sensitivity bars to show.</MutedText>;
   const baseline = isFiniteNumber(graph.originalValue) ? graph.originalValue : 0;
-  const { x, ticks } = valueAxis(bars, baseline);
+  const ends = bars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]);
+  const number = numbersApart([baseline, ...ends], tornadoNumber);
+  const { x, ticks } = valueAxis(bars, baseline, number);
   const top = targetName ? 48 : 24;
   const rowsEnd = top + ROW * bars.length;
   const height = rowsEnd + FOOT;
@@ -80,7 +83,7 @@ export function TornadoChart({
         <g key={tick}>
           <line x1={x(tick)} x2={x(tick)} y1={top} y2={rowsEnd} stroke="var(--colorNeutralStroke3)" />
           <text x={x(tick)} y={rowsEnd + 15} textAnchor="middle" fontSize={10.5} fill={HINT}>
-            {tornadoNumber(tick)}
+            {number(tick)}
           </text>
         </g>
       ))}
@@ -91,6 +94,7 @@ export function TornadoChart({
           center={top + ROW * i + ROW / 2}
           baseline={baseline}
           x={x}
+          number={number}
           name={bar.sensitivityName || nameOf?.(bar.sensitivityNode ?? '') || bar.sensitivityNode || ''}
           network={bar.sensitivityNetwork && netName?.(bar.sensitivityNetwork)}
           colors={[ink(colorDown), ink(colorUp)]}
@@ -106,7 +110,7 @@ export function TornadoChart({
         strokeDasharray="3 3"
       />
       <text x={x(baseline)} y={top - 9} textAnchor="middle" fontSize={10} fontWeight={600}>
-        baseline {tornadoNumber(baseline)}
+        baseline {number(baseline)}
       </text>
       {caption && (
         <text x={middle} y={height - 5} textAnchor="middle" fontSize={11} fill={HINT}>
@@ -118,12 +122,12 @@ export function TornadoChart({
 }
 
 /** The axis has room for the labels at both ends of the bars. */
-function valueAxis(bars: DrawnBar[], baseline: number) {
+function valueAxis(bars: DrawnBar[], baseline: number, number: NumberText) {
   const lo = Math.min(baseline, ...bars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]));
   const hi = Math.max(baseline, ...bars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]));
   const span = hi - lo || 0.2 * Math.abs(hi) || 1;
   const roomFor = (end: 'valueMin' | 'valueMax') =>
-    Math.max(...bars.map((bar) => labelWidthEstimate(tornadoNumber(bar[end])))) + 6;
+    Math.max(...bars.map((bar) => labelWidthEstimate(number(bar[end])))) + 6;
   const [left, right] = [roomFor('valueMin'), roomFor('valueMax')];
   const usable = Math.max(60, PLOT.right - PLOT.left - left - right);
   const start = lo - (left / usable) * span;
@@ -141,22 +145,24 @@ interface BarProps {
   center: number;
   baseline: number;
   x(value: number): number;
+  number: NumberText;
   name: string;
   network?: string;
   colors: [down: string, up: string];
 }
 
-function Bar({ bar, center, baseline, x, name, network, colors }: BarProps) {
-  const { valueMin, valueMax, labelMin, labelMax, exact } = bar;
+function Bar({ bar, center, baseline, x, number, name, network, colors }: BarProps) {
+  const { valueMin, valueMax, labelMin, labelMax, inputMin, inputMax, exact } = bar;
   const [start, end, middle] = [x(valueMin), x(valueMax), x(baseline)];
   const halves = [
     [Math.min(start, middle), Math.min(end, middle)],
     [Math.max(start, middle), Math.max(end, middle)],
   ];
   const tip = [name, `id: ${bar.sensitivityNode}`, network && `network: ${network}`, ...originLines(bar)];
+  const inputNumber = numbersApart([inputMin, inputMax].filter(isFiniteNumber), tornadoNumber);
   // Older results only have the range.
   const state = (label = '', mean?: number) =>
-    isFiniteNumber(mean) ? tornadoNumber(mean) : truncateText(rangeLabelMidpoint(label), 24);
+    isFiniteNumber(mean) ? inputNumber(mean) : truncateText(rangeLabelMidpoint(label), 24);
   return (
     <g>
       <TipOnDemand content={<MultilineText text={tip.filter(Boolean).join('\n')} />}>
@@ -178,7 +184,7 @@ function Bar({ bar, center, baseline, x, name, network, colors }: BarProps) {
       </TipOnDemand>
       {(labelMin || labelMax) && (
         <text x={LABEL_END} y={center + 12} textAnchor="end" fontSize={9} fill={HINT}>
-          {state(labelMin, bar.inputMin)} → {state(labelMax, bar.inputMax)}
+          {state(labelMin, inputMin)} → {state(labelMax, inputMax)}
         </text>
       )}
       {halves.map(([from, to], i) => (
@@ -192,25 +198,14 @@ function Bar({ bar, center, baseline, x, name, network, colors }: BarProps) {
           fill={colors[i]}
         />
       ))}
-      <EndLabel value={valueMin} at={Math.min(start - 6, middle - 18)} y={center} anchor="end" />
-      <EndLabel value={valueMax} at={Math.max(end + 6, middle + 18)} y={center} anchor="start" />
+      <EndLabel text={number(valueMin)} at={Math.min(start - 6, middle - 18)} y={center} anchor="end" />
+      <EndLabel text={number(valueMax)} at={Math.max(end + 6, middle + 18)} y={center} anchor="start" />
     </g>
   );
 }
 
 /** On a ground of its own: grid lines run behind it. */
-function EndLabel({
-  value,
-  at,
-  y,
-  anchor,
-}: {
-  value: number;
-  at: number;
-  y: number;
-  anchor: 'start' | 'end';
-}) {
-  const text = tornadoNumber(value);
+function EndLabel({ text, at, y, anchor }: { text: string; at: number; y: number; anchor: 'start' | 'end' }) {
   const width = labelWidthEstimate(text);
   return (
     <>

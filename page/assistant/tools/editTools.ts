@@ -83,13 +83,13 @@ export const editModelTool: AssistantTool = {
   },
   permission: 'edit',
   describe(args, context) {
-    const steps = stepsOf(args, context);
-    const losses = lossesIn(args, context).length;
-    const named = steps.slice(0, Math.max(losses, NAMED_OPERATIONS));
+    const losses = lossesIn(args, context);
+    const steps = stepsOf(args, context, losses);
+    const named = steps.slice(0, Math.max(losses.length, NAMED_OPERATIONS));
     const more = steps.length - named.length;
     return `change the model: ${named.map(({ text }) => text).join('; ')}${more ? `; and ${more} more` : ''}`;
   },
-  steps: stepsOf,
+  steps: (args, context) => stepsOf(args, context),
   precheck(args, context, turn) {
     const network = textOf(args.network);
     const refusals: [() => boolean, string][] = [
@@ -141,8 +141,7 @@ function operationsOf({ operations }: ToolArguments): ToolArguments[] {
 }
 
 /** First what takes something away, so that nothing hides it. */
-function stepsOf(args: ToolArguments, context: ToolContext): ToolStep[] {
-  const losses = lossesIn(args, context);
+function stepsOf(args: ToolArguments, context: ToolContext, losses = lossesIn(args, context)): ToolStep[] {
   const others = operationsOf(args).filter((each) => !losses.includes(each));
   const network = findNetworkForTool(context, args.network);
   return [...losses, ...others].map((operation) => ({

@@ -4,7 +4,7 @@ import { useMemo, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import { countOf } from '../../../common/text/countTexts';
 import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
-import { formatProbability } from '../../engine/figures/figureTexts';
+import { formatProbability, formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
@@ -22,9 +22,20 @@ import {
 } from './calcCardRows';
 import { type FactRow, SURPRISE_TIP } from './calcCardTexts';
 
+/** In a narrow pane the node's name has a line of its own, so that no figure is cut. */
+const NAME_ABOVE = {
+  gridTemplateColumns: 'minmax(0, 1fr) 96px',
+  '& > :first-child': { gridColumn: '1 / -1' },
+};
+
 const useStyles = makeStyles({
   part: { display: 'flex', flexDirection: 'column', gap: '6px', minWidth: 0 },
-  list: { minWidth: 0, overflowX: 'hidden', fontVariantNumeric: 'tabular-nums' },
+  list: {
+    containerType: 'inline-size',
+    minWidth: 0,
+    overflowX: 'hidden',
+    fontVariantNumeric: 'tabular-nums',
+  },
   row: {
     display: 'grid',
     alignItems: 'center',
@@ -32,8 +43,14 @@ const useStyles = makeStyles({
     minHeight: '22px',
     borderTop: '1px dashed var(--colorNeutralStroke3)',
   },
-  nodes: { gridTemplateColumns: 'minmax(72px, 1fr) minmax(0, 1.4fr) 92px' },
-  errors: { gridTemplateColumns: 'minmax(0, 1fr) 84px 96px' },
+  nodes: {
+    gridTemplateColumns: 'minmax(72px, 1fr) minmax(0, 1.4fr) 92px',
+    '@container (width < 250px)': NAME_ABOVE,
+  },
+  errors: {
+    gridTemplateColumns: 'minmax(0, 1fr) 84px 96px',
+    '@container (width < 250px)': NAME_ABOVE,
+  },
   entropy: { gridTemplateColumns: 'minmax(0, 1fr) 108px' },
   surprise: { gridTemplateColumns: 'minmax(0, 1fr) max-content' },
   head: {
@@ -200,7 +217,7 @@ export function ConvergenceTable({ facts, floating }: TableProps) {
             {showsErrors ? (
               <EntropyError row={row} />
             ) : (
-              <span className={styles.right}>{row.entropy?.toFixed(1) ?? '—'}</span>
+              <span className={styles.right}>{formatTwoSignificant(row.entropy)}</span>
             )}
           </div>
         ))}

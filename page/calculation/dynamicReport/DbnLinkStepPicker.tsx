@@ -1,7 +1,7 @@
 import { Dropdown, Option } from '@fluentui/react-components';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { dynamicStepList, stepUnitWord } from '../../model/links/stepLinks';
+import { dynamicStepList, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
 import { networkById } from '../../model/store/storeModelHelpers';
 
 interface DbnLinkStepPickerProps {
@@ -22,7 +22,8 @@ export function DbnLinkStepPicker({
 }: DbnLinkStepPickerProps) {
   const choices = stepChoices(model, networkById(model, sourceNetwork), networkById(model, targetNetwork));
   if (!choices) return null;
-  const chosen = choices.find((each) => each.step === step) ?? choices[0];
+  // A step beyond the data is still the one that the link names.
+  const chosen = choices.find((each) => each.step === (step ?? undefined)) ?? { step, label: `Step ${step}` };
   return (
     <div style={{ display: 'flex', alignItems: 'center', gap: 8 }}>
       <span style={{ color: 'var(--colorNeutralForeground2)' }}>When</span>
@@ -58,6 +59,9 @@ function stepChoices(model: Model, source?: Network, target?: Network) {
   const capitalised = unit[0].toUpperCase() + unit.slice(1);
   return [
     { step: undefined, label: `At the last ${unit}` },
-    ...dynamicStepList(model, source).map(({ step, label }) => ({ step, label: `${capitalised} ${label}` })),
+    ...dynamicStepList(model, source).map(({ step, label }) => ({
+      step,
+      label: timeWithUnit(capitalised, label),
+    })),
   ];
 }

@@ -3,6 +3,7 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { type DbnView, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
+import { timeWithUnit } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -31,7 +32,7 @@ export function useDbnStepLabel(networkId: string): DbnStepShown {
     const at = stepLabels(model, network, dbnStepCount(result), result.dataSteps)[step] ?? String(step + 1);
     return {
       dynamic,
-      label: `${time || 'Step'} ${at}`,
+      label: timeWithUnit(time || 'Step', at),
       resultFor: (nodeId) => nodeResultAtStep(result, nodeId, step, view as DbnView),
     };
   }, [model, networkId, stored, step, view]);

@@ -9,6 +9,7 @@ import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { sampledOverTime } from '../../model/cases/figureExactness';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
@@ -110,7 +111,7 @@ function ReportWindow({ run }: { run: DescribedRun }) {
   const exact = isAllExact(analysisOf(runCase)) && !sampledOverTime(model, runCase);
   const offer = reportOffer(model, analysisOf(runCase), { calculating, exact });
   const { requiredNodes = [], ignoredNodes = [] } = model.settings?.particle ?? {};
-  const without = ownCases(model).filter(({ precisionReport }) => !precisionReport);
+  const without = useMemo(() => casesWithoutReport(model), [model]);
   const stale = precisionStaleNote(run.at, failure);
   const cases = ownCases(model).length;
   const times = reportTimesNote(report?.footing);
@@ -159,16 +160,18 @@ function ReportWindow({ run }: { run: DescribedRun }) {
               nameOf={nameOf}
             />
             {times && <MutedText>{times}</MutedText>}
-            {without.length > 0 && (
-              <MutedText>
-                {`No report for ${without.map(({ id }) => id).join(', ')}: not calculated with the particle engine, or by an engine before precision reports.`}
-              </MutedText>
+            {without.open.length > 0 && (
+              <MutedText>{`No report for ${without.open.join(', ')}: to be calculated again.`}</MutedText>
+            )}
+            {without.others.length > 0 && (
+              <MutedText>{`No report for ${without.others.join(', ')}: ${NOT_REPORTED}.`}</MutedText>
             )}
           </>
         ) : (
           <ReportSection title="Summary" scope={scopeLabel('summary', cases)}>
-            This run has no precision report: it was not calculated with the particle engine, or by an engine
-            before precision reports.
+            {without.open.length
+              ? 'The model has changed since this run, so its report no longer holds. Calculate again for a new one.'
+              : `This run has no precision report: it was ${NOT_REPORTED}.`}
           </ReportSection>
         )}
         <ReportSection
@@ -192,6 +195,16 @@ function ReportWindow({ run }: { run: DescribedRun }) {
       </DialogFooterSlot>
     </FloatingWindow>
   );
+}
+
+const NOT_REPORTED = 'not calculated with the particle engine, or by an engine before precision reports';
+
+/** Those that lack results lost their report with them. */
+function casesWithoutReport(model: Model) {
+  const without = ownCases(model).filter(({ precisionReport }) => !precisionReport);
+  const open = without.filter((each) => caseNeedsCalc(model, each));
+  const others = without.filter((each) => !open.includes(each));
+  return { open: open.map(({ id }) => id), others: others.map(({ id }) => id) };
 }
 
 /** Weighs the figures of any case by the same rule. */

@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { memo, type ReactNode, useMemo } from 'react';
 import { marginalBins } from '../../../common/results/marginalBins';
-import { formatRelativeToScale, meanVarianceText } from '../../../common/results/resultTexts';
+import { formatRelativeToScale, meanVarianceText, noValueText } from '../../../common/results/resultTexts';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
 import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
@@ -104,6 +104,8 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
         />
       </Faded>
     );
+  const noValue = noValueText(summaryStatistics);
+  if (noValue) return <div className={styles.note}>{noValue}</div>;
   if (data.isInput) return <InputNote nodeId={nodeId} />;
   if (data.simulated) return <div className={styles.note}>Simulation · calculate to see distribution</div>;
   return <StateChips states={data.states} />;

@@ -47,6 +47,8 @@ const useStyles = makeStyles({
   under: { display: 'flex', alignItems: 'center', gap: '4px', ':empty': { display: 'none' } },
   id: {
     minWidth: 0,
+    // Cut before the kind is.
+    flexShrink: 1000,
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',

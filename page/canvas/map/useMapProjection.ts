@@ -202,19 +202,21 @@ function useDecoratedEdges({ edges }: ProjectedMap, openLink: NetworkLink | null
 }
 
 /** Hands the cards and notes to the canvas library whenever they changed. */
-export function useMapNodes({ nodes, model }: DrawnMap) {
+export function useMapNodes({ nodes, isLayingOut }: DrawnMap) {
   const flow = useMapFlow();
-  const drawn = useRef<string>(undefined);
+  const opening = useModelStore((state) => state.opening);
+  const drawn = useRef<object>(undefined);
   useEffect(() => {
     const present = mapNodes(flow);
-    const known = new Map(present.map((node) => [node.id, node]));
+    // Another file may have networks with the same ids.
+    const isSame = drawn.current === opening;
+    const known = new Map(isSame ? present.map((node) => [node.id, node]) : []);
     // Networks that were pasted or added are what is selected then, as their originals would be in the way.
     const { activeNetworkId } = useModelStore.getState();
-    // The notes are drawn before the cards, which wait for their layout.
-    const isSame = present.some(({ type }) => type === 'networkCard') && drawn.current === model.id;
     const selectsNew =
       isSame && !known.has(activeNetworkId) && nodes.some(({ id }) => id === activeNetworkId);
-    drawn.current = model.id;
+    // While new cards are laid out, the map holds those of the file before, or none.
+    if (!isLayingOut) drawn.current = opening;
     const next = nodes.map((node): MapNode => {
       const old = known.get(node.id);
       const now: MapNode = old?.type === node.type ? withSizeOf(node, followed(old, node)) : node;
@@ -222,7 +224,7 @@ export function useMapNodes({ nodes, model }: DrawnMap) {
     });
     if (next.length !== present.length || next.some((node, i) => node !== present[i]))
       flow.optionsStore.getState().setNodes(next);
-  }, [nodes, flow, model.id]);
+  }, [nodes, isLayingOut, opening, flow]);
 }
 
 function withSizeOf(card: MapNode, node: MapNode): MapNode {

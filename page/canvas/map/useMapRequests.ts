@@ -1,5 +1,5 @@
 import { useNodesInitialized, useReactFlow } from '@xyflow/react';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
@@ -83,20 +83,25 @@ function cardsOf(flow: MapFlow, ids: readonly string[]): MapNode[] {
   return mapNodes(flow).filter(({ id }) => shown.has(id));
 }
 
-/** A group that is collapsed for the first time comes between the places of its networks, where others may lie. */
+/**
+ * A group that is collapsed comes between the places of its networks, or where its card lay the last time: others may
+ * lie there by now.
+ */
 export function useGroupPlaces({ nodes, isLayingOut }: DrawnMap) {
   const flow = useMapFlow();
+  const known = useRef<string[]>([]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a group's card comes with other nodes
   useEffect(() => {
     if (isLayingOut) return;
-    const { groups = [] } = useModelStore.getState().model;
-    const unplaced = groups.flatMap(({ id, collapsed, mapPosition }) =>
-      collapsed && !mapPosition ? [groupRef(id)] : [],
+    const groups = (useModelStore.getState().model.groups ?? []).filter(({ collapsed }) => collapsed);
+    const coming = groups.flatMap(({ id, mapPosition }) =>
+      mapPosition && known.current.includes(id) ? [] : [groupRef(id)],
     );
-    if (unplaced.length)
+    known.current = groups.map(({ id }) => id);
+    if (coming.length)
       clearOfOthers(
         flow,
-        mapNodes(flow).filter(({ id }) => unplaced.includes(id)),
+        mapNodes(flow).filter(({ id }) => coming.includes(id)),
       );
   }, [nodes, isLayingOut, flow]);
 }

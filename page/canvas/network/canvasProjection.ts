@@ -26,16 +26,18 @@ import { observationEntryText } from '../../../common/results/resultTexts';
 import { type ElicitationStatus, elicitationStatus } from '../../elicitation/record/elicitationStatus';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
 import { textWidth } from '../../kit/charts/textMeasure';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { type FigureExactness, figureExactness } from '../../model/cases/figureExactness';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { layeredNodePositions } from '../../model/layout/layeredPositions';
 import { hasPosition } from '../../model/layout/nodePositions';
 import { type CountRouting, countRoutingWords } from '../../model/networks/countRouting';
 import { nodeGroupColor, nodeGroupsOfNetwork } from '../../model/networks/groups';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { checkEntryValue, entryCheckMessage } from '../../rules/entries/entryChecks';
 import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import {
+  boundsInCases,
   referenceCaseMarginal,
   structuralEntryBounds,
   type ValueBounds,
@@ -225,9 +227,11 @@ function keptNodeData(node: Node, context: NetworkContext): CanvasNodeData {
   const problems = lookups.problems?.(node.id) ?? null;
   const group = groups.get(node.id);
   const isObserved = sources.some(({ observation }) => observation);
+  const hasConstants = !!node.configuration.variables?.length;
   const told = [
     ...[network.id, linked.has(node.id), intervened.get(node.id), group?.color, group?.label, twoLineNames],
-    ...[problems, counted && network, isObserved && model.dataSets, isObserved && network.entryValidation],
+    ...[problems, counted && network, (isObserved || hasConstants) && model.dataSets],
+    isObserved && network.entryValidation,
     ...(parents.get(node.id) ?? NONE),
     ...sources.flatMap(({ shown, observation, current, earlier }) => {
       const diagnostics = model.dataSets.find(({ id }) => id === shown?.id)?.diagnostics;
@@ -254,7 +258,13 @@ function nodeData(
   const continuous = isContinuousNode(node);
   const entries = sources[0].observation?.entries ?? [];
   const group = groups.get(node.id);
-  const bounds = boundsOf(configuration, node);
+  const bounds = configuration.variables?.length
+    ? boundsInCases(
+        network,
+        node,
+        sources.flatMap(({ shown }) => caseById(model, shown?.id ?? '') ?? []),
+      )
+    : boundsOf(configuration, node);
   const figures = sources.map((source) => figuresOf(node, source, context));
   const cases = sources.flatMap(({ shown }, i): CanvasNodeCase[] =>
     shown
@@ -373,7 +383,7 @@ function entryWarning(
   const reference = referenceCaseMarginal(model, network, node.id);
   const check = checkEntryValue(
     value,
-    node,
+    nodeInCase(network, node, caseById(model, caseId)),
     network.entryValidation,
     reference?.values,
     reference?.caseId,

@@ -26,6 +26,7 @@ interface CloudRequest {
 /** Calculates the active case with particles, so that the engine holds them. */
 export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): CloudGeneration {
   const calculating = useModelStore((state) => state.calculating);
+  const opening = useModelStore((state) => state.opening);
   const running = useRef<AbortController>(undefined);
   const [isRunning, setRunning] = useState(false);
   const [failure, setFailure] = useState('');
@@ -64,6 +65,9 @@ export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): 
       setFailure('');
     }
   }, [isShown]);
+  // What went wrong with one model says nothing of the next.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each opened model is another one
+  useEffect(() => setFailure(''), [opening]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these decide when it starts by itself
   useEffect(() => {
     const { model, lastFullCalcMs } = store();

@@ -1,6 +1,6 @@
 import { AddSquareRegular } from '@fluentui/react-icons';
 import { NETWORK_KIND_FAMILIES } from '../../library/gallery/networkKindFamilies';
-import { isOfferedKind, NETWORK_KINDS } from '../../library/gallery/networkKinds';
+import { NETWORK_KINDS } from '../../library/gallery/networkKinds';
 import { useModelStore } from '../../model/store/modelStore';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import { type Command, section } from '../../widgets/commands/command';
@@ -8,12 +8,11 @@ import type { CommandConditions } from '../commandConditions';
 
 /** Everything that the gallery starts, for those who type its name in the palette. */
 export function galleryCommands({ idle, mode }: CommandConditions): Command[] {
-  const entries = NETWORK_KINDS.filter(isOfferedKind);
   const forAnalyses = NETWORK_KIND_FAMILIES.filter(({ analysisLabel }) => analysisLabel).map(({ id }) => id);
   return section(
     'Model',
     'Create network',
-    entries.map((entry) => ({
+    NETWORK_KINDS.map((entry) => ({
       id: `gallery.${entry.id}`,
       label: `Add network: ${entry.label}`,
       icon: AddSquareRegular,

@@ -2,13 +2,16 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CutRegular } from '@fluentui/react-icons';
 import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
-import type { Case, Network, Node } from '../../../common/document/documentTypes';
+import type { Case, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { observationEntryText } from '../../../common/results/resultTexts';
+import { storedEntryNote } from '../../inspector/observations/commitObservation';
 import { interventionText } from '../../inspector/observations/DoControls';
 import { IgnoredMark } from '../../inspector/observations/IgnoredMark';
 import { ObservationCell } from '../../inspector/observations/ObservationCell';
 import { isSoftObservation } from '../../inspector/observations/rangeLikelihood';
 import { findFindingEntry } from '../../model/cases/observationIndex';
+import { useModelStore } from '../../model/store/modelStore';
 import { lostEntriesNote, lostInterventionNote } from '../../rules/entries/lostEntries';
 import { useNearby } from './useNearby';
 
@@ -111,7 +114,10 @@ export function editCell(cell: Element | null | undefined, event: KeyboardEvent)
 
 function Face({ network, node, each, closed, onFocus }: CaseEntryCellProps & { onFocus(): void }) {
   const styles = useStyles();
-  const { text, look, ignored } = faceOf(network, node, each, closed);
+  const { text, look, ignored, number } = faceOf(network, node, each, closed);
+  // Only such a cell is drawn again with each change of the model.
+  const model = useModelStore((state) => (number ? state.model : null));
+  const doubted = model && storedEntryNote(number, model, network, node, each.id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: with the focus it becomes the editor
     <div
@@ -121,7 +127,7 @@ function Face({ network, node, each, closed, onFocus }: CaseEntryCellProps & { o
     >
       {look === 'done' && <CutRegular fontSize={14} />}
       <span className={styles.text}>{text}</span>
-      <IgnoredMark note={ignored ?? null} />
+      <IgnoredMark note={doubted ?? ignored ?? null} />
     </div>
   );
 }
@@ -129,6 +135,8 @@ function Face({ network, node, each, closed, onFocus }: CaseEntryCellProps & { o
 interface CellFace {
   text: string;
   look?: 'none' | 'closed' | 'done' | 'soft';
+  /** What was observed of a node of numbers. */
+  number?: ObservationEntry;
   /** Why the calculation ignores the observation. */
   ignored?: string | null;
 }
@@ -148,5 +156,6 @@ function faceOf(network: Network, node: Node, each: Case, closed?: string): Cell
   const ignored = lostEntriesNote(node, entries);
   if (isSoftObservation(node, entries)) return { text: 'soft observation', look: 'soft', ignored };
   const text = entries.length ? observationEntryText(entries[0]) : '';
-  return text ? { text, ignored } : { text: '—', look: 'none' };
+  if (!text) return { text: '—', look: 'none' };
+  return { text, ignored, ...(isContinuousNode(node) && { number: entries[0] }) };
 }

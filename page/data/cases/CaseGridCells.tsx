@@ -14,6 +14,7 @@ import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
 import { typedNumber } from '../../kit/text/typedNumber';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
@@ -91,7 +92,10 @@ export const CaseCellValue = memo(
       );
     if (!result?.resultValues?.length) return <span className={styles.none}>{NO_FIGURE}</span>;
 
-    const input = isContinuousNode(node) ? nodeChartInput(model, network, node, result) : null;
+    const each = caseById(model, caseId);
+    const input = isContinuousNode(node)
+      ? nodeChartInput(model, network, nodeInCase(network, node, each), result)
+      : null;
     const bins = input && marginalBins(result.resultValues, node.configuration.type === 'IntegerInterval');
     if (!input || !bins)
       return (
@@ -106,7 +110,7 @@ export const CaseCellValue = memo(
           />
         </div>
       );
-    const basis = samplingContextOf(caseById(model, caseId), network.id);
+    const basis = samplingContextOf(each, network.id);
     const { meanLine, intervalLine } = meanAndIntervalLines(
       bins,
       result.summaryStatistics,

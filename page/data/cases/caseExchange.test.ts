@@ -126,6 +126,15 @@ test('a template sets nothing where the model takes no observations', () => {
   expect(summary).toMatchObject({ set: 0, skipped: 1, reasons: ['Wet road takes no observations'] });
 });
 
+test.each(['Date,Flow\n2024,3', 'Case,river.flow\nCase 1,3', 'a,b,c,d,e,f,g,h,i\n1,2,3,4,5,6,7,8,9'])(
+  'a file of no known layout is told what was expected: %s',
+  (text) => {
+    const { edits, summary, mode } = importCasesText(observedModel(), text, 'Case 1');
+    expect([edits, mode, summary.skipped]).toEqual([[], 'app', 0]);
+    expect(summary.reasons[0]).toContain(`“Case,weather.rain”; it is “${text.split('\n')[0]}”`);
+  },
+);
+
 test('a file of cases may be written with semicolons and decimal commas', () => {
   const text = 'Case;weather.rain;weather.amount\r\nCase 2;No;1,5\r\n';
   const { edits, mode } = importCasesText(observedModel(), text, 'Case 1');

@@ -18,6 +18,7 @@ import {
   caseTableRows,
   LEGACY_SOFT_EVIDENCE_PREFIX,
   parseCaseTable,
+  TEMPLATE_COLUMNS,
 } from './caseTables';
 
 /** What a text asks to be changed. Reading it changes nothing yet. */
@@ -32,6 +33,8 @@ interface CaseImportResult extends CaseEdits {
 }
 
 const MOST_REASONS = 8;
+/** So much of a line that can't be read is shown. */
+const MOST_SHOWN = 80;
 
 function newImportSummary(): CaseImportSummary {
   return { set: 0, cleared: 0, skipped: 0, reasons: [] };
@@ -55,7 +58,24 @@ export function importCasesText(model: Model, text: string, caseId: string): Cas
   if (parsed.kind === 'structured') return { ...cellsToCaseEdits(model, parsed), mode: 'app' };
   const table = readCasesLayout(model, parsed.grid);
   if (table) return { ...cellsToCaseEdits(model, table), mode: 'cases' };
+  if (!parsed.grid.some((cells) => isTemplateLine(model, cells))) {
+    const summary = { ...newImportSummary(), reasons: [unknownLayout(model, firstLine)] };
+    return { edits: [], summary, mode: 'app' };
+  }
   return { ...readLegacyCasesLayout(model, parsed.grid, caseId), mode: 'java' };
+}
+
+/** A wide table of other data may reach as far as the column that names the network. */
+function isTemplateLine(model: Model, cells: readonly string[]) {
+  const network = cells[7]?.trim();
+  return cells.length === TEMPLATE_COLUMNS || (!!network && !!findNetworkByIdOrName(model, network, network));
+}
+
+function unknownLayout(model: Model, firstLine: string) {
+  const [row] = caseTableRows({ ...model, dataSets: [] }).rows;
+  const found = firstLine.length > MOST_SHOWN ? `${firstLine.slice(0, MOST_SHOWN)}…` : firstLine;
+  const columns = row ? `, such as “Case,${caseColumnKey(row)}”` : '';
+  return `the first line should be “Case” and then nodes of this model${columns}; it is “${found}”`;
 }
 
 /**

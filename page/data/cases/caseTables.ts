@@ -76,7 +76,10 @@ export function caseColumnKey({ networkId, nodeId, constant }: CaseTableRow): st
 
 export const LEGACY_SOFT_EVIDENCE_PREFIX = 'Soft Evidence {';
 
-/** One case in the layout of the desktop template: eleven columns, of which these five are used. */
+/** Of the desktop template. */
+export const TEMPLATE_COLUMNS = 11;
+
+/** One case in the layout of the desktop template, of whose columns these five are used. */
 export function writeLegacyCasesFile(model: Model, caseId: string): string {
   const lines = model.networks.flatMap((network) =>
     network.nodes.flatMap((node) => {

@@ -85,7 +85,7 @@ export function drawCrosstab(table: DataTable, rowColumn: number, columnColumn: 
         {columnName} → (each cell: count, % of its row)
       </text>
       {across.labels.map((label, i) => (
-        <text key={label} x={LABELS + (i + 0.5) * cellW} y={28} textAnchor="middle" fill={TEXT}>
+        <text key={i} x={LABELS + (i + 0.5) * cellW} y={28} textAnchor="middle" fill={TEXT}>
           {truncateText(label, Math.max(4, Math.floor(cellW / 6.5)))}
         </text>
       ))}
@@ -93,7 +93,7 @@ export function drawCrosstab(table: DataTable, rowColumn: number, columnColumn: 
         all
       </text>
       {down.labels.map((label, row) => (
-        <g key={label}>
+        <g key={row}>
           <text x={LABELS - 6} y={middle(row)} textAnchor="end" fill={TEXT}>
             {truncateText(label, LABEL_LENGTH)}
           </text>
@@ -148,7 +148,7 @@ export function drawBoxPlots(table: DataTable, numberColumn: number, categoryCol
       {groups.map(({ label, box }, i) => {
         const y = top + (i + 0.5) * rowHeight;
         return (
-          <g key={label}>
+          <g key={i}>
             <text x={LABELS - 8} y={y + 4} textAnchor="end" fill={TEXT}>
               {truncateText(label, LABEL_LENGTH)}
             </text>

@@ -26,8 +26,9 @@ function boxOf(label: string, values: number[]): BoxSummary {
   const [q1, median, q3] = [0.25, 0.5, 0.75].map((q) => linearQuantile(sorted, q));
   const reach = WHISKER_REACH * (q3 - q1);
   const [min, max] = [sorted[0], sorted.at(-1)!];
-  const low = sorted.find((value) => value >= q1 - reach) ?? min;
-  const high = sorted.findLast((value) => value <= q3 + reach) ?? max;
+  // Of few values the last one within reach may lie inside the box.
+  const low = Math.min(q1, sorted.find((value) => value >= q1 - reach) ?? min);
+  const high = Math.max(q3, sorted.findLast((value) => value <= q3 + reach) ?? max);
   return {
     ...{ label, q1, median, q3, low, high, min, max },
     count: sorted.length,

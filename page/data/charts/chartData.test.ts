@@ -74,4 +74,7 @@ test('whiskers end at the last value within reach', () => {
     mean: 22,
   });
   expect(none).toBeUndefined();
+
+  const few = ['1', '10', '11', '12'].map((value) => ['a', value]);
+  expect(boxSummaries(table(['g', 'v'], few), 1, 0)[0].box).toMatchObject({ q1: 7.75, low: 7.75, beyond: 1 });
 });

@@ -60,7 +60,7 @@ function Panel({ model, network }: { model: Model; network: Network }) {
   const result = stored?.result;
   const shown = caseById(model, caseId);
   const outdated = !!stored && !!shown && !hasCurrentAnswer(model, network, shown);
-  const status = dbnStatus(plan, (!outdated && result) || null, useDbnReadiness(step));
+  const status = dbnStatus(plan, (!outdated && result) || null, useDbnReadiness(step, network));
   const notes = approximationNotes(model, id, step);
   const views = unrolledViewsOf(model, id);
   const [isTableOpen, setTableOpen] = useState(false);

@@ -1,5 +1,6 @@
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { counted } from '../../../common/text/countTexts';
+import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { unrollDbn } from '../../engine/routes/dbnRoutes';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { jsonKey } from '../../model/dynamic/stepKeys';
@@ -24,7 +25,10 @@ export async function unrollToStepNetworks(
     return;
   }
   try {
-    const { subgraph, observations = [] } = await unrollDbn(step);
+    const { subgraph, observations = [] } = await answerWithNames(
+      networkById(model, networkId),
+      unrollDbn(step),
+    );
     await calculationEnded();
     const { model: open, addUnrolledNetworks } = useModelStore.getState();
     const network = networkById(open, networkId);

@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react';
+import type { Network } from '../../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { refusalWithNames } from '../../engine/dynamicRun/refusalNames';
 import { classifyDbn } from '../../engine/routes/dbnRoutes';
 import { jsonKey } from '../../model/dynamic/stepKeys';
 import type { DbnReadiness } from './dbnStatus';
@@ -9,7 +11,7 @@ const QUIET_MS = 400;
 const UNKNOWN: DbnReadiness = { kind: null, error: null };
 
 /** What the engine says of the step; the last answer stands until there is a new one. */
-export function useDbnReadiness(step: DbnStepPlan | null): DbnReadiness {
+export function useDbnReadiness(step: DbnStepPlan | null, network: Network): DbnReadiness {
   const [readiness, setReadiness] = useState(UNKNOWN);
   const key = jsonKey(step);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the step
@@ -32,5 +34,6 @@ export function useDbnReadiness(step: DbnStepPlan | null): DbnReadiness {
       controller.abort();
     };
   }, [key]);
-  return readiness;
+  const { error } = readiness;
+  return error ? { ...readiness, error: refusalWithNames(error, network) } : readiness;
 }

@@ -1,5 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
 import { Banner } from '../../kit/blocks/Banner';
@@ -271,8 +271,10 @@ function CountsLine({ session: { network, node, record, plan, commit } }: { sess
   const asked = plan.filter(({ role }) => role === 'check').length;
   const checks = !checksEnabled(network, node, record);
   // Checks that are answered stay, and a table may have but one case to check.
-  const questions = (each: ElicitationRecord) => planAllQuestions(network, node, each).length;
-  const added = asksEveryCase(record) ? 0 : questions({ ...record, checks }) - questions(record);
+  const added = useMemo(() => {
+    const questions = (each: ElicitationRecord) => planAllQuestions(network, node, each).length;
+    return asksEveryCase(record) ? 0 : questions({ ...record, checks }) - questions(record);
+  }, [network, node, record, checks]);
   const [count, verb] = minimum === 1 ? ['1 question', 's'] : [`${minimum} questions`, ''];
   const all = columns === 1 ? 'the one column' : `all ${columns} columns`;
   const what =

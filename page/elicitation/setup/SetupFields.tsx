@@ -4,6 +4,7 @@ import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber, withoutThousandsCommas } from '../../kit/text/typedNumber';
+import { chooserButton } from '../../tables/forms/Chooser';
 import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 
 export const useSetupStyles = makeStyles({
@@ -166,6 +167,7 @@ export function SeveralChooser({
   most = Infinity,
 }: SeveralChooserProps) {
   const names = chosen.map((value) => options.find(([option]) => option === value)?.[1] ?? value);
+  const shown = chosen.length ? (text ?? names.join(', ')) : '';
   return (
     <Dropdown
       multiselect
@@ -173,8 +175,8 @@ export function SeveralChooser({
       aria-label={label}
       placeholder={placeholder}
       style={{ flex: '1 1 140px', minWidth: 0, maxWidth: 320 }}
-      button={{ style: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } }}
-      value={chosen.length ? (text ?? names.join(', ')) : ''}
+      button={chooserButton(shown || placeholder)}
+      value={shown}
       selectedOptions={chosen}
       onOptionSelect={(_, { selectedOptions }) => onChange(selectedOptions)}
     >

@@ -1,6 +1,7 @@
 import type { Case, Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
 import { parentStates } from '../../../common/document/parentCombinations';
 import { NptTooLargeError } from '../../../common/document/tableSize';
+import { type ConstantValues, resolveNodeConstants } from '../../model/cases/constantsInCase';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { buildAsymmetricTable } from '../../model/tables/asymmetricTables';
 import { buildBooleanTable } from '../../model/tables/booleanFunctions';
@@ -12,28 +13,10 @@ export interface ConstantBoundNode {
   node: Node;
 }
 
-/** Constant name → its value in a case. */
-type ConstantValues = ReadonlyMap<string, number | string>;
-
 export function constantBoundTables(model: Model): ConstantBoundNode[] {
   return model.networks.flatMap((network) =>
     network.nodes.filter((node) => tableConstantRefs(node).length).map((node) => ({ network, node })),
   );
-}
-
-/** The node's constants as the case sets them. */
-export function resolveNodeConstants(
-  { id: networkId }: Pick<Network, 'id'>,
-  { id, configuration }: Node,
-  dataSet: Pick<Case, 'observations'> | undefined,
-): ConstantValues {
-  const values = new Map((configuration.variables ?? []).map(({ name, value }) => [name, value]));
-  for (const { node, network, constantName, entries } of dataSet?.observations ?? []) {
-    if (node !== id || !constantName || (network && network !== networkId)) continue;
-    const value = entries[0]?.value;
-    if (isNumberText(value)) values.set(constantName, Number(value));
-  }
-  return values;
 }
 
 /** Cases with equal keys read the same tables. */

@@ -18,6 +18,11 @@ export function rememberHeldBases(
   held.cases.set(id, partial ? { ...held.cases.get(id), ...bases } : bases);
 }
 
+/** Another object after each calculation of the case. */
+export function heldCalculation(caseId: string): object | undefined {
+  return held.cases.get(caseId);
+}
+
 /** Whether the engine's last calculation of the case is that of the model as it is. */
 export function isHeldAsNow(model: Model, each: Case): boolean {
   const known = held.modelId === model.id ? held.cases.get(each.id) : undefined;

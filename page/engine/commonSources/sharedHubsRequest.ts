@@ -9,8 +9,9 @@ import type {
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { resolveNodeConstants } from '../../model/cases/constantsInCase';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { applyResolvedConstants, constantBoundTables, resolveNodeConstants } from '../client/caseConstants';
+import { applyResolvedConstants, constantBoundTables } from '../client/caseConstants';
 import { changingNodes } from '../dynamicRun/dynamicRunOptions';
 import { type MustMeetNode, mustMeetNodes } from '../routes/dbnRoutes';
 import { type SharedHubGroup, type SharedInputs, sharedInputsOf } from './sharedHubs';

@@ -1,6 +1,4 @@
-import type { Network } from '../../../common/document/documentTypes';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
-import { nodeTitle } from '../../model/networkEdits/editedNodes';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -9,6 +7,7 @@ import { plainEngineError } from '../client/plainEngineError';
 import { beginRunResources, takeRunResources } from '../client/runResources';
 import { foldRunResources, runActionField } from '../records/runRecords';
 import { cancelDbnRun } from '../routes/dbnRoutes';
+import { refusalWithNames } from './refusalNames';
 
 // Dynamic networks are calculated one run at a time, apart from the calculation of ordinary networks.
 
@@ -163,12 +162,7 @@ export function tellDynamicFailure(
     });
   else {
     const network = networkById(useModelStore.getState().model, networkId);
-    const body = withNodeNames(plainEngineError(error.message), network);
+    const body = refusalWithNames(plainEngineError(error.message), network);
     notify({ id, intent: 'error', timeout: 0, title: `${name} was not calculated`, body });
   }
-}
-
-/** The engine knows the nodes by their ids alone. What stands after "not" is a value that a node does not take. */
-function withNodeNames(message: string, network: Network | undefined): string {
-  return message.replace(/(?<!\bnot )“([^”]+)”/g, (_, id) => `“${nodeTitle(network, id)}”`);
 }

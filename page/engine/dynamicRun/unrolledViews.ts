@@ -13,6 +13,7 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import { calculateDbnView } from '../routes/dbnRoutes';
 import { writeNodeResults } from './downstreamAnswers';
 import { plannedStepNow } from './dynamicStepKeys';
+import { refusalWithNames } from './refusalNames';
 
 // A dynamic network that was written out step by step is answered by the dynamic network's own route: the same answers,
 // in a fraction of the time that ordinary networks of that size take.
@@ -81,14 +82,15 @@ export async function answerUnrolledViews(
   }
   return report;
 
-  async function answerViews({ id: dbn, name }: Network, step: DbnStepPlan) {
+  async function answerViews(network: Network, step: DbnStepPlan) {
+    const { id: dbn, name } = network;
     let cases = 0;
     let label = '';
     for (const { id: caseId } of model.dataSets) {
       const answer = await answerCase(dbn, caseId, step);
       if (!answer) continue;
       if ('reason' in answer) {
-        report.declined.push({ dbn, name, reason: answer.reason });
+        report.declined.push({ dbn, name, reason: refusalWithNames(answer.reason, network) });
         break;
       }
       report.writes.push(answer.write);

@@ -3,6 +3,7 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { canSmoothResult, sampleDensityCurve } from '../../../common/results/densityCurves';
 import { exactOrEngineCurve } from '../../../common/results/resultCurves';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { figureExactness } from '../../model/cases/figureExactness';
 import { structuralEntryBounds } from '../../rules/entries/valueBounds';
 import { fetchNodeValueSamples, type ValueSampleOptions } from '../routes/analysisRoutes';
@@ -68,18 +69,20 @@ function knownCurve(model: Model, dataSet: Case, result: NodeResult, { node, net
 
 async function sampledCurves(
   model: Model,
-  { id: caseId, diagnostics, ess }: Case,
+  dataSet: Case,
   result: NodeResult,
-  { node }: Place,
+  { node, network }: Place,
   options: FetchOptions,
 ) {
+  const { id: caseId, diagnostics, ess } = dataSet;
   const samples = await fetchNodeValueSamples(node.id, result.network, caseId, {
     ...options,
     max: SAMPLE_FETCH_LIMITS.values,
     model,
   });
   const effective = diagnostics?.[result.network ?? '']?.ess ?? ess;
-  return samples && sampleDensityCurve(node, result, samples, effective, structuralEntryBounds(node));
+  const bounds = structuralEntryBounds(nodeInCase(network, node, dataSet));
+  return samples && sampleDensityCurve(node, result, samples, effective, bounds);
 }
 
 /** Runs the tasks, so many at a time. One that fails stops no other. */

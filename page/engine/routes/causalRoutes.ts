@@ -15,9 +15,10 @@ import type {
   PolicyReport,
 } from '../../../common/routes/causalRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
+import { resolveNodeConstants } from '../../model/cases/constantsInCase';
 import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { applyResolvedConstants, constantBoundTables, resolveNodeConstants } from '../client/caseConstants';
+import { applyResolvedConstants, constantBoundTables } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
 import {
   documentText,

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { listRecoverySnapshots } from '../../model/storage/recoverySnapshots';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
+import { confirmDiscardChanges } from '../discardChanges';
 import { startAutosave } from './autosave';
 import { offerRecovery, snapshotAgeText } from './recoveryOffer';
 
@@ -147,6 +148,19 @@ test('opening another model leaves both snapshots alone', async () => {
   store().setModel(linkedModel({ id: 'other' }), {});
   await vi.advanceTimersByTimeAsync(0);
   expect(await snapshots()).toHaveLength(1);
+});
+
+test('work that the user let go is kept no longer, once another model has taken its place', async () => {
+  rename('Street');
+  await vi.advanceTimersByTimeAsync(3000);
+  const asked = confirmDiscardChanges('Discard them?', 'Discard');
+  store().closeAppDialog(true);
+  expect(await asked).toBe(true);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await snapshots()).toHaveLength(1);
+  store().setModel(linkedModel({ id: 'other' }), {});
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await snapshots()).toEqual([]);
 });
 
 test('the next start gives the work back, asks again later, or forgets it', async () => {

@@ -13,6 +13,7 @@ import {
 } from '../../model/storage/recoverySnapshots';
 import { modelCounts } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
+import { isLetGo } from '../discardChanges';
 import { inTurn, isSaving } from '../saveOpenModel';
 import { keepVersionAfterAutosave } from '../versions/versionHistory';
 
@@ -25,6 +26,8 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince = 0;
 /** Ends the snapshot that is being written, which for a large model takes a while. */
 let keeping: AbortController | undefined;
+/** Ends when the last snapshot is written, or given up. */
+let lastKept: Promise<void> = Promise.resolve();
 let permissionTold = false;
 let unprotectedTold = false;
 
@@ -39,6 +42,7 @@ const UNPROTECTED = {
 /** Keeps unsaved work from being lost; the answer ends that. */
 export function startAutosave(): () => void {
   const stop = useModelStore.subscribe((state, before) => {
+    if (state.model.id !== before.model.id && isLetGo(before.model)) void forgetWork(before.model);
     if (state.dirty && state.model !== before.model) scheduleAutosave();
     // Another model that takes the place of unsaved work has not saved it.
     if (before.dirty && !state.dirty && state.model.id === before.model.id)
@@ -77,10 +81,10 @@ async function runAutosave(): Promise<void> {
   if (keeping) scheduleAutosave();
   else if (calculating) {
     // A machine runs out of memory in a long calculation, if ever. Only the file waits for the results.
-    await keepSnapshot(model);
+    await (lastKept = keepSnapshot(model));
     await calculationEnded();
     scheduleAutosave();
-  } else if (!(await savedToFile())) await keepSnapshot(model);
+  } else if (!(await savedToFile())) await (lastKept = keepSnapshot(model));
 }
 
 async function savedToFile(): Promise<boolean> {
@@ -167,7 +171,13 @@ function keepAtOnce() {
   lastKept = writeRecoverySnapshot({ ...snapshotHead(model, fileName), contents }).catch(() => {});
 }
 
-let lastKept: Promise<void> = Promise.resolve();
+/** The user agreed to lose the model's unsaved changes: the next start does not offer them again. */
+export async function forgetWork(model: Model): Promise<void> {
+  cancelTimer();
+  keeping?.abort();
+  await lastKept;
+  await deleteRecoverySnapshot(ensureModelId(model)).catch(() => {});
+}
 
 /** A page that is going away has no time left to send a large model, so what reloads it waits for this. */
 export function unsavedWorkKept(): Promise<void> {

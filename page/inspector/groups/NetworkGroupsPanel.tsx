@@ -81,7 +81,15 @@ function GroupOptions({ groups }: { groups: NetworkGroup[] }) {
         <MenuList>
           <MenuItem
             onClick={() => {
+              const { model, past, squashUndoSince, focusNetworks } = useModelStore.getState();
               for (const { id } of groups) setGroupCollapsed(id, !areCollapsed);
+              squashUndoSince(model, past);
+              // In place of the request for the last group alone.
+              if (areCollapsed)
+                focusNetworks(
+                  groups.flatMap(({ members }) => members),
+                  true,
+                );
             }}
           >
             {areCollapsed ? 'Expand all on diagram' : 'Collapse all on diagram'}

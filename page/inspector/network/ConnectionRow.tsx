@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { DeleteRegular, EyeOffRegular, EyeRegular } from '@fluentui/react-icons';
+import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { NetworkLink } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
 import { DbnLinkStepPicker } from '../../calculation/dynamicReport/DbnLinkStepPicker';
@@ -13,7 +14,7 @@ import {
 } from '../../model/links/stepLinkBundles';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { linkRoutingNote, linkStepText } from '../../rules/links/linkWords';
+import { linkPassingText, linkRoutingNote, linkStepText } from '../../rules/links/linkWords';
 import { LinkPassTypePicker } from './LinkPassTypePicker';
 
 const useStyles = makeStyles({
@@ -88,12 +89,7 @@ export function ConnectionRow({ networkId, link, dir, family }: ConnectionRowPro
       </div>
       <div className={styles.details}>
         {family ? (
-          <span>
-            {isIn
-              ? 'Passes each step’s distribution from that step’s node'
-              : 'Passes this node’s distribution at each step'}
-            , {stepLinkBundleKind(family)}.
-          </span>
+          <span>{familyPassingText(family)}</span>
         ) : (
           <>
             <LinkPassTypePicker link={link} />
@@ -110,6 +106,16 @@ export function ConnectionRow({ networkId, link, dir, family }: ConnectionRowPro
       </div>
     </div>
   );
+}
+
+function familyPassingText(family: StepLinkBundle) {
+  const [link] = family.links;
+  if (isStatisticLink(link)) return `Passes ${linkPassingText(link)} at each step.`;
+  const what =
+    family.dir === 'in'
+      ? 'Passes each step’s distribution from that step’s node'
+      : 'Passes this node’s distribution at each step';
+  return `${what}, ${stepLinkBundleKind(family)}.`;
 }
 
 function showLinks(links: NetworkLink[]) {

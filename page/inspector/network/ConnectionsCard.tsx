@@ -30,9 +30,12 @@ export function ConnectionsCard({ networkId }: { networkId: string }) {
     return groupStepLinks(
       links.filter((link) => link[end] === networkId),
       dir,
-    ).map((item) =>
-      isStepLinkBundle(item) ? { dir, link: item.links[0], family: item } : { dir, link: item },
-    );
+    ).map((item) => {
+      if (!isStepLinkBundle(item)) return { dir, link: item };
+      // A single step is chosen like the rest of its link.
+      const [link, ...others] = item.links;
+      return others.length ? { dir, link, family: item } : { dir, link };
+    });
   });
   return (
     <div className={styles.card}>

@@ -48,7 +48,7 @@ export function MarginalsCard({ node: given }: { node?: Node }) {
     given ? undefined : networkById(model, networkId)?.nodes.find(({ id }) => id === selectedNodeId),
   );
   const node = given ?? selected;
-  return node ? <NodeMarginals key={node.id} node={node} /> : null;
+  return node ? <NodeMarginals key={`${networkId} ${node.id}`} node={node} /> : null;
 }
 
 function NodeMarginals({ node }: { node: Node }) {

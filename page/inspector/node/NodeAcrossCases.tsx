@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
 import { tintColor } from '../../kit/charts/displayColours';
 import { paletteColor } from '../../kit/charts/seriesPalette';
+import { GrowingList } from '../../kit/controls/GrowingList';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { ownCases } from '../../model/networks/ownedNetworks';
@@ -46,10 +47,7 @@ const useStyles = makeStyles({
 /** The node's finding in every case; with one case there is nothing to compare. */
 export function NodeAcrossCases({ node }: { node: Node }) {
   const styles = useStyles();
-  const ink = useInk();
-  const networkId = useCurrentNetworkId();
   const model = useModelStore((state) => state.model);
-  const activeId = useModelStore((state) => state.activeCaseId);
   const cases = ownCases(model);
   if (cases.length <= 1) return null;
   return (
@@ -57,29 +55,37 @@ export function NodeAcrossCases({ node }: { node: Node }) {
       <div className={styles.heading}>
         <MutedText>This node across cases</MutedText>
       </div>
-      {cases.map(({ id }, i) => {
-        const active = id === activeId;
-        return (
-          <div
-            key={id}
-            className={styles.case}
-            style={{ background: active ? tintColor(ink(paletteColor(i)), 'transparent', 8) : undefined }}
-          >
-            <AppTooltip content={`${id} — click to make active`} relationship="description">
-              <button
-                type="button"
-                aria-current={active}
-                className={mergeClasses(styles.name, active && styles.active)}
-                onClick={() => useModelStore.getState().setActiveCase(id)}
-              >
-                <ColorSwatch index={i} />
-                <span className={styles.cut}>{id}</span>
-              </button>
-            </AppTooltip>
-            <ObservationCell node={node} caseId={id} networkId={networkId} />
-          </div>
-        );
-      })}
+      <GrowingList
+        count={cases.length}
+        item={(i) => <CaseFinding node={node} caseId={cases[i].id} index={i} />}
+      />
+    </div>
+  );
+}
+
+/** A case by its colour and name, with what is known of the node there. */
+function CaseFinding({ node, caseId, index }: { node: Node; caseId: string; index: number }) {
+  const styles = useStyles();
+  const ink = useInk();
+  const networkId = useCurrentNetworkId();
+  const active = useModelStore((state) => state.activeCaseId === caseId);
+  return (
+    <div
+      className={styles.case}
+      style={{ background: active ? tintColor(ink(paletteColor(index)), 'transparent', 8) : undefined }}
+    >
+      <AppTooltip content={`${caseId} — click to make active`} relationship="description">
+        <button
+          type="button"
+          aria-current={active}
+          className={mergeClasses(styles.name, active && styles.active)}
+          onClick={() => useModelStore.getState().setActiveCase(caseId)}
+        >
+          <ColorSwatch index={index} />
+          <span className={styles.cut}>{caseId}</span>
+        </button>
+      </AppTooltip>
+      <ObservationCell node={node} caseId={caseId} networkId={networkId} />
     </div>
   );
 }

@@ -84,7 +84,7 @@ export function NodeDetailsCard({ node }: { node: Node }) {
     <div className={styles.card}>
       {network && <PlaceLines model={model} network={network} node={node} />}
       <NodeNameField node={node} after={deleteButton} />
-      <NodeIdField node={node} existingIds={network?.nodes.map(({ id }) => id) ?? []} disabled={learned} />
+      {network && <NodeIdField node={node} network={network} disabled={learned} />}
       <TypeField node={node} disabled={learned} />
       {learned && <MutedText>{LEARNED_NODE_NOTE}</MutedText>}
       {simulated && <SimulationLine node={node} showsConvergence={!particle} />}

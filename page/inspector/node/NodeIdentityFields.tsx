@@ -1,15 +1,15 @@
 import { Input, type InputProps, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type ReactNode, useId } from 'react';
-import type { Node } from '../../../common/document/documentTypes';
+import type { Network, Node } from '../../../common/document/documentTypes';
 import {
   identifierLengthWarning,
   nameLengthWarning,
-  nodeIdentifierProblem,
   spacesToUnderscores,
 } from '../../../common/document/identifiers';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
+import { nodeIdProblem } from '../../model/networks/nodeIdProblem';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -68,7 +68,8 @@ export function LabelledRow({ label, children, note, problem, after }: LabelledR
 function useOwnText(stored: string, ownerId: string) {
   const historyTick = useModelStore((state) => state.historyTick);
   const modelId = useModelStore((state) => state.model.id);
-  return useTypedText(stored, [modelId, ownerId, historyTick]);
+  const networkId = useCurrentNetworkId();
+  return useTypedText(stored, [modelId, networkId, ownerId, historyTick]);
 }
 
 export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }) {
@@ -106,16 +107,15 @@ export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }
 
 interface NodeIdFieldProps {
   node: Node;
-  existingIds: string[];
+  network: Network;
   disabled?: boolean;
 }
 
-export function NodeIdField({ node, existingIds, disabled }: NodeIdFieldProps) {
-  const networkId = useCurrentNetworkId();
+export function NodeIdField({ node, network, disabled }: NodeIdFieldProps) {
   const { text, problem, input } = useIdentifierInput({
     stored: node.id,
-    problemOf: (typed) => nodeIdentifierProblem(typed, existingIds, node.id),
-    onCommit: (id) => useModelStore.getState().changeNodeId(node.id, id, networkId),
+    problemOf: (typed) => nodeIdProblem(network, node.id, typed),
+    onCommit: (id) => useModelStore.getState().changeNodeId(node.id, id, network.id),
     keepsProblem: true,
   });
   return (

@@ -90,8 +90,9 @@ export function NodeIoRoleEditor({ node }: { node: Node }) {
 }
 
 function manageConnections(networkId: string) {
-  const { setActiveNetwork, openModelPopup } = useModelStore.getState();
-  setActiveNetwork(networkId);
+  const { activeNetworkId, setActiveNetwork, openModelPopup } = useModelStore.getState();
+  // Another network takes the selection away; in its own the node stays selected.
+  if (networkId !== activeNetworkId) setActiveNetwork(networkId);
   openModelPopup('connections');
 }
 

@@ -14,7 +14,7 @@ import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { interventionOn } from '../observations/commitObservation';
 import { InterventionBadge } from '../observations/DoControls';
 import { IgnoredMark } from '../observations/IgnoredMark';
-import { OBSERVED_OVER_TIME, ObservationCell } from '../observations/ObservationCell';
+import { closedEntry, OBSERVED_OVER_TIME, ObservationCell } from '../observations/ObservationCell';
 import { ENTRY_MODES, type EntryMode } from '../observations/ObservationPopover';
 import { SoftObservationEditor } from '../observations/SoftEvidenceEditor';
 import { useSoftObservationRequest } from '../observations/softObservationRequest';
@@ -43,15 +43,17 @@ export function ObservationCard({ node }: { node: Node }) {
   const { observationFor, setObservation, clearObservation, clearIntervention } = useModelStore.getState();
   const entries = observationFor(node.id, caseId, networkId)?.entries ?? [];
   const intervention = interventionOn(model, caseId, networkId, node.id);
+  const network = networkById(model, networkId);
   const interval = isContinuousNode(node);
+  // A node that takes no findings says why.
+  const asCell = interval || (!!network && !!closedEntry(model, network, node, false));
   const [mode, setMode] = useEntryMode(`${networkId} ${node.id} ${caseId}`, entries.length > 1);
   useSoftObservationRequest(networkId, node.id, () => setMode('soft'));
-  if (isSteppedNetwork(networkById(model, networkId)) && !entries.length)
-    return <MutedText>{OBSERVED_OVER_TIME}</MutedText>;
+  if (isSteppedNetwork(network) && !entries.length) return <MutedText>{OBSERVED_OVER_TIME}</MutedText>;
   const single = entries.length === 1 ? String(entries[0].value) : '';
   return (
     <div className={styles.card}>
-      {!intervention && !interval && (
+      {!intervention && !asCell && (
         <div>
           <SegmentedChoice<EntryMode>
             ariaLabel="Kind of observation"
@@ -61,11 +63,11 @@ export function ObservationCard({ node }: { node: Node }) {
           />
         </div>
       )}
-      {!intervention && interval && <ObservationCell node={node} caseId={caseId} networkId={networkId} />}
-      {!intervention && !interval && mode === 'soft' && (
+      {!intervention && asCell && <ObservationCell node={node} caseId={caseId} networkId={networkId} />}
+      {!intervention && !asCell && mode === 'soft' && (
         <SoftObservationEditor node={node} caseId={caseId} networkId={networkId} />
       )}
-      {!intervention && !interval && mode === 'hard' && (
+      {!intervention && !asCell && mode === 'hard' && (
         <Dropdown
           size="small"
           className={styles.field}

@@ -1,3 +1,4 @@
+import { noValueText } from '../../../common/results/resultTexts';
 import { CaseSelector } from '../../widgets/pickers/CaseSelector';
 import type { ShownResult } from './useShownResult';
 
@@ -8,7 +9,9 @@ export function ResultChooser({ shown: { step, caseId, choose } }: { shown: Show
 }
 
 /** Stands in place of the figures where there are none. */
-export function noMarginalsText({ step, caseId }: ShownResult): string {
+export function noMarginalsText({ step, caseId, result }: ShownResult): string {
+  const noValue = noValueText(result?.summaryStatistics);
+  if (noValue) return noValue;
   if (!step.dynamic) return `No marginals for “${caseId}” — run Calculate.`;
   return step.label
     ? `No marginals at ${step.label}: the node is observed there.`

@@ -13,6 +13,7 @@ import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import {
   fewDistinctParticlesNote,
   formatProbabilityAsPercent,
+  formatTwoSignificant,
   samplingContextOf,
 } from '../../engine/figures/figureTexts';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -23,7 +24,7 @@ import { figureExactness, isExactState } from '../../model/cases/figureExactness
 import { pointResult } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
 import { settledPoint } from '../../widgets/charts/nodeChartView';
-import { undefinedShareNote } from '../observations/undefinedShare';
+import { missingShareNote, undefinedShareNote } from '../observations/undefinedShare';
 import { ExactBadge } from './ExactBadge';
 import { noMarginalsText, ResultChooser } from './ResultChooser';
 import { StateProbabilitiesCard, samplingPrecisionText } from './StateProbabilitiesCard';
@@ -40,7 +41,7 @@ import { useFigureStyles } from './useFigureStyles';
 import { useShownResult } from './useShownResult';
 
 const useStyles = makeStyles({
-  percentiles: { flex: '1 1 160px', minWidth: 0, display: 'flex', alignItems: 'center', gap: '6px' },
+  percentiles: { flex: '1 1 150px', minWidth: 0, display: 'flex', alignItems: 'center', gap: '6px' },
   percentilesField: { flex: 1, minWidth: '90px' },
   warning: { color: 'var(--colorStatusWarningForeground1)' },
   danger: { color: 'var(--colorStatusDangerForeground1)' },
@@ -183,7 +184,7 @@ function PercentilesField({ node, networkId }: { node: Node; networkId: string }
   const setNodeChart = useModelStore((state) => state.setNodeChart);
   const historyTick = useModelStore((state) => state.historyTick);
   const stored = (node.chart?.percentiles ?? DEFAULT_PERCENTILES).join(', ');
-  const source = `${node.id} ${historyTick} ${stored}`;
+  const source = `${networkId} ${node.id} ${historyTick} ${stored}`;
   const [typed, setTyped] = useState({ source, text: stored });
   const text = typed.source === source ? typed.text : stored;
   const commit = () => {
@@ -235,7 +236,8 @@ function SamplingNotes({
   const styles = useStyles();
   const { distinctFraction, moveFraction } = summaryStatistics;
   const few = isParticle && fewDistinctParticlesNote(effective, particles);
-  const undefinedNote = undefinedShareNote(summaryStatistics.undefined);
+  const missing = summaryStatistics.undefined;
+  const undefinedNote = undefinedShareNote(missing) ?? missingShareNote(missing);
   const moved =
     moveFraction === undefined ? '' : ` (the step changed ${(100 * moveFraction).toFixed(0)}% of them)`;
   return (
@@ -329,8 +331,9 @@ function SharpenedBox({ figure, format }: { figure: SharpenedFigure } & Pick<Sta
       content="The last Sharpen run was on this node. The figure, its 90% half-width, the tolerance you asked for and the particles it took."
     >
       <div className={styles.sharpened}>
-        Sharpened {what} to within ±{within}: <strong>{format(value)}</strong> ±{format(halfWidth)} from{' '}
-        {particles.toLocaleString('en-GB')} particles · {SHARPENED_ENDS[status] ?? 'within tolerance'}
+        Sharpened {what} to within ±{within}: <strong>{format(value)}</strong> ±
+        {formatTwoSignificant(halfWidth)} from {particles.toLocaleString('en-GB')} particles ·{' '}
+        {SHARPENED_ENDS[status] ?? 'within tolerance'}
       </div>
     </AppTooltip>
   );

@@ -98,6 +98,13 @@ test('statistics keep the order typed, carry their errors, and say what they can
   expect(copied.at(-1)).toBe('P99\tbeyond P95\t');
 });
 
+test('a tiny deviation has a variance', () => {
+  const tiny = statistics({ statistics: { mean: 5e-8, standardDeviation: 3e-8, variance: 9e-16 } });
+  expect(tiny.rows.slice(3, 5).map(({ text }) => text)).toEqual(['3e-8', '9e-16']);
+  const point = statistics({ statistics: { mean: 25, median: 25, standardDeviation: 0, variance: 1e-33 } });
+  expect(point.rows[4].text).toBe('0');
+});
+
 test('each statistic of an exact result has the numerical error that belongs to it', () => {
   const { rows } = statistics({
     statistics: { ...sampled, exact: true },

@@ -1,4 +1,5 @@
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import { formatSignificant } from '../../../common/document/stateIntervals';
 import { type BinsSummary, binsSummary } from '../../../common/results/binsSummary';
 import type { MarginalBins } from '../../../common/results/marginalBins';
 import { valueAtPercentile } from '../../../common/results/percentileReading';
@@ -75,7 +76,16 @@ export function statisticsOf({
   const scale = distributionScale(summary);
   const format = (value: number) => formatRelativeToScale(value, scale, 5);
 
-  const row = (statistic: Statistic, value: number, missing = statistic.missing ?? '—') => {
+  // It has the size of squared figures: beside a tiny deviation it is no rounding noise.
+  const formatVariance = (value: number) =>
+    value > (scale * 1e-9) ** 2 ? formatSignificant(value, 5) : format(value);
+
+  const row = (
+    statistic: Statistic,
+    value: number,
+    missing = statistic.missing ?? '—',
+    write: (value: number) => string = format,
+  ) => {
     const known = Number.isFinite(value);
     const { sampled } = statistic.error ?? {};
     const error =
@@ -91,7 +101,7 @@ export function statisticsOf({
     return {
       label: statistic.label,
       value,
-      text: known ? format(value) : missing,
+      text: known ? write(value) : missing,
       tip: known ? (exactTip ?? String(value)) : missingTip,
       ...(error !== undefined && { error, errorText: `±${formatTwoSignificant(error)}` }),
       readable: !(error !== undefined && size > 1e-12 && error > size),
@@ -101,7 +111,14 @@ export function statisticsOf({
     summary,
     format,
     rows: [
-      ...STATISTICS.map((statistic) => row(statistic, statistic.read(summary))),
+      ...STATISTICS.map((statistic) =>
+        row(
+          statistic,
+          statistic.read(summary),
+          undefined,
+          statistic.key === 'variance' ? formatVariance : format,
+        ),
+      ),
       ...percentiles.map((percent) => {
         const read = valueAtPercentile(percent, { statistics, bins });
         return row(percentileStatistic(percent), read.value ?? Number.NaN, quantileReadText(read, format));

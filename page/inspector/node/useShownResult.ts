@@ -25,16 +25,17 @@ export function useShownResult(node: Node | undefined): ShownResult {
   const active = useModelStore((state) => state.activeCaseId);
   const resultFor = useModelStore((state) => state.nodeResultFor);
   const step = useDbnStepLabel(networkId);
-  const [choice, setChoice] = useState({ nodeId: '', caseId: '' });
+  const [choice, setChoice] = useState({ place: '', caseId: '' });
   const nodeId = node?.id ?? '';
-  // The choice belongs to the node that it was made for.
-  const chosen = choice.nodeId === nodeId && ownCases(model).some(({ id }) => id === choice.caseId);
+  // The choice belongs to the node that it was made for; another network may have one of the same id.
+  const place = `${networkId} ${nodeId}`;
+  const chosen = choice.place === place && ownCases(model).some(({ id }) => id === choice.caseId);
   const caseId = chosen ? choice.caseId : active;
   return {
     networkId,
     caseId,
     dataSet: caseById(model, caseId),
-    choose: (id) => setChoice({ nodeId, caseId: id }),
+    choose: (id) => setChoice({ place, caseId: id }),
     step,
     result: !node ? null : step.dynamic ? step.resultFor(nodeId) : resultFor(networkId, nodeId, caseId),
   };

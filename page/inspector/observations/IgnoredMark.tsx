@@ -11,7 +11,7 @@ const useStyles = makeStyles({
   },
 });
 
-/** Warns beside an observation that the calculation ignores; nothing without a note that says why. */
+/** Warns beside an observation that the calculation ignores or that looks wrong; nothing without a note that says why. */
 export function IgnoredMark({ note }: { note: string | null }) {
   const styles = useStyles();
   if (!note) return null;

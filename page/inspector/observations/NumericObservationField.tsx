@@ -6,12 +6,12 @@ import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { observationEntryText } from '../../../common/results/resultTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useTypedText } from '../../kit/controls/useTypedText';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { entryHintText } from '../../rules/entries/entryText';
-import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import { referenceCaseMarginal } from '../../rules/entries/valueBounds';
-import { commitNumericObservation, type EntryPlace, entryProblem } from './commitObservation';
+import { commitNumericObservation, type EntryPlace, storedEntryNote } from './commitObservation';
 
 const useStyles = makeStyles({
   field: { flex: 1, minWidth: 0, '& input': { minWidth: 0 } },
@@ -95,23 +95,22 @@ function useFlaggedValue({ node, caseId, networkId, entry }: NumericObservationF
   );
   const shownCase = useModelStore((state) => caseId ?? state.activeCaseId);
   const failed = useModelStore((state) => !!state.calcError);
-  const value = entry?.censoring || !String(entry?.value ?? '').trim() ? Number.NaN : Number(entry!.value);
-  const message =
-    entryProblem(value, model, network, node, shownCase)?.message ?? lostEntriesNote(node, entry ? [entry] : []);
+  const message = storedEntryNote(entry, model, network, node, shownCase);
   const color = failed ? 'var(--colorStatusDangerForeground1)' : 'var(--colorStatusWarningForeground1)';
-  return message && { message, color };
+  return message ? { message, color } : null;
 }
 
-function useEntryHint({ node, networkId }: EntryPlace) {
+function useEntryHint({ node, caseId, networkId }: EntryPlace) {
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
   const network = networkById(
     model,
     useModelStore((state) => networkId ?? state.activeNetworkId),
   );
+  const shownCase = useModelStore((state) => caseId ?? state.activeCaseId);
   const reference = referenceCaseMarginal(model, network, node.id);
   return entryHintText(
-    node,
+    network ? nodeInCase(network, node, caseById(model, shownCase)) : node,
     reference?.values,
     resolvedNetworkEngine(model, network, particle),
     reference?.statistics,

@@ -113,8 +113,9 @@ export function closedEntry(model: Model, network: Network, node: Node, particle
   }
   if (node.configuration.input) {
     const source = incomingLinkText(model, network.id, node.id, particle);
+    const fed = source?.startsWith('combined with') ? `This node is ${source}` : `Fed by ${source}`;
     const tip = source
-      ? `Fed by ${source} — observe the source, not here.`
+      ? `${fed} — observe the source, not here.`
       : 'This input node is fed by its source network — observe the source, not here.';
     return { text: 'fed by source', tip, computed: true };
   }

@@ -1,5 +1,6 @@
 import { Input, makeStyles } from '@fluentui/react-components';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
+import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { typedNumber } from '../../kit/text/typedNumber';
@@ -27,9 +28,12 @@ interface WeightRowsProps {
 /** A relative weight for each of several states or ranges. */
 export function WeightRows({ rows, texts, onType, onLeave, footer }: WeightRowsProps) {
   const styles = useStyles();
+  // A range that is no state goes with its weight.
+  const first = useRef<HTMLInputElement>(null);
+  const list = useFocusOnwards(first);
   const sum = texts.reduce((total, text) => total + weightIn(text), 0);
   return (
-    <div className={styles.rows}>
+    <div ref={list} className={styles.rows}>
       {rows.map(({ label, name, note }, i) => (
         <div key={i} className={styles.row}>
           <div className={styles.words}>
@@ -39,6 +43,7 @@ export function WeightRows({ rows, texts, onType, onLeave, footer }: WeightRowsP
             {note && <div className={styles.note}>{note}</div>}
           </div>
           <Input
+            ref={i ? undefined : first}
             size="small"
             inputMode="decimal"
             className={styles.field}

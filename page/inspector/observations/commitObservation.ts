@@ -1,8 +1,16 @@
-import type { Intervention, Model, Network, Node } from '../../../common/document/documentTypes';
+import type {
+  Intervention,
+  Model,
+  Network,
+  Node,
+  ObservationEntry,
+} from '../../../common/document/documentTypes';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { checkEntryValue, type EntryCheck, entryCheckMessage } from '../../rules/entries/entryChecks';
 import { parseEntryText } from '../../rules/entries/entryText';
+import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import { referenceCaseMarginal } from '../../rules/entries/valueBounds';
 
 /** A node in a case. Without a case it is the active one, without a network the one that has the node. */
@@ -47,6 +55,19 @@ export function commitNumericObservation(
     store.setObservation(node.id, value, caseId, networkId);
 }
 
+/** Why the one stored entry of a node of numbers looks wrong. */
+export function storedEntryNote(
+  entry: ObservationEntry | undefined,
+  model: Model,
+  network: Network | undefined,
+  node: Node,
+  caseId: string,
+): string | null {
+  if (!entry) return null;
+  const value = entry.censoring || !String(entry.value ?? '').trim() ? Number.NaN : Number(entry.value);
+  return entryProblem(value, model, network, node, caseId)?.message ?? lostEntriesNote(node, [entry]);
+}
+
 /** What is wrong with a value of the node, in words. */
 export function entryProblem(
   value: number,
@@ -58,7 +79,7 @@ export function entryProblem(
   const reference = referenceCaseMarginal(model, network, node.id);
   const check = checkEntryValue(
     value,
-    node,
+    network ? nodeInCase(network, node, caseById(model, caseId)) : node,
     network?.entryValidation,
     reference?.values,
     reference?.caseId,

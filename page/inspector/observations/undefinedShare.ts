@@ -1,3 +1,5 @@
+import { shareText } from '../../calculation/results/missingValues';
+
 /** Percentiles of a result's far tails. */
 const TAIL_PERCENTILES = [0.01, 0.05, 0.1, 0.5, 99.5, 99.9, 99.95, 99.99];
 
@@ -13,6 +15,12 @@ export function undefinedShareNote(share: number | null | undefined): string | n
     "(e.g. a log of a negative value, a rate with no change of sign) - the inputs reach values the formula can't " +
     `take; consider bounding the input. The statistics are over the runs with a value${tails}`
   );
+}
+
+/** The same of a larger share, in short: after the calculation it is told at length. */
+export function missingShareNote(share: number | null | undefined): string | null {
+  if (typeof share !== 'number' || !(share >= 0.01 && share < 1)) return null;
+  return `No value in ${shareText(100 * share)} of runs: its function is undefined there. The statistics are over the runs with a value.`;
 }
 
 /** Never with an exponent. */

@@ -1,7 +1,8 @@
 import { Dropdown, Input, Option } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { BOOLEAN_STATE_NAMES, reservedBooleanStatesProblem } from '../../../common/document/booleanStates';
 import type { Node } from '../../../common/document/documentTypes';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -16,9 +17,10 @@ export function BooleanStatesEditor({ node, embedded }: { node: Node; embedded?:
   const styles = useStateStyles();
   const networkId = useCurrentNetworkId();
   const stored = BOOLEAN_STATE_NAMES.map((label, i) => node.configuration.states?.[i] ?? label);
-  const [labels, setLabels] = useState(stored);
+  const [labels, setLabels] = useTypedText(stored);
   const [custom, setCustom] = useState(false);
-  const [warning, setWarning] = useState('');
+  const row = useRef<HTMLDivElement>(null);
+  const [warning, setWarning] = useTypedText('', stored);
   const preset = Object.keys(PRESETS).find((name) => PRESETS[name].every((label, i) => label === stored[i]));
   const isCustom = custom || !preset;
   const write = (states: string[]) => useModelStore.getState().setNodeStates(node.id, states, networkId);
@@ -50,7 +52,7 @@ export function BooleanStatesEditor({ node, embedded }: { node: Node; embedded?:
           <Option key={option}>{option}</Option>
         ))}
       </Dropdown>
-      <div className={styles.row}>
+      <div ref={row} className={styles.row}>
         {labels.map((label, i) => (
           <Input
             key={i}
@@ -61,7 +63,8 @@ export function BooleanStatesEditor({ node, embedded }: { node: Node; embedded?:
             readOnly={!isCustom}
             value={label}
             onChange={(_, { value }) => setLabels(labels.with(i, value))}
-            onBlur={commit}
+            // Two new labels are judged together, so not on the way from one to the other.
+            onBlur={({ relatedTarget }) => row.current?.contains(relatedTarget) || commit()}
             onKeyDown={(event) => event.key === 'Enter' && commit()}
           />
         ))}

@@ -1,11 +1,11 @@
 import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { AddRegular, DismissRegular, SplitVerticalRegular } from '@fluentui/react-icons';
-import { useRef, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { boundariesProblem, boundaryLabels, formatStateLabel } from '../../../common/document/stateIntervals';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -31,24 +31,24 @@ import { StatesBlock, useStateStyles } from './StatesBlock';
 export function ContinuousBinsEditor({ node }: { node: Node }) {
   const styles = useStateStyles();
   const networkId = useCurrentNetworkId();
-  const [boundaries, setBoundaries] = useState(() => storedBoundaries(node.configuration.states));
-  const [problem, setProblem] = useState('');
-  const [listFits, setListFits] = useState(true);
-  /** A click right after a field has lost the focus must see what that committed. */
-  const latest = useRef(boundaries);
+  const { states = [] } = node.configuration;
+  const stored = storedBoundaries(states);
+  const [boundaries, setBoundaries] = useTypedText(stored);
+  const [problem, setProblem] = useTypedText('', stored);
+  const [listFits, setListFits] = useTypedText(true, stored);
   const last = boundaries.length - 1;
 
-  const edit = (next: string[]) => {
-    latest.current = next;
-    setBoundaries(next);
-  };
   const commit = (next: string[]) => {
-    edit(next);
+    setBoundaries(next);
     const numbers = boundaryNumbers(next);
     const found = boundariesProblem(numbers, false);
     setProblem(found);
     setListFits(!found);
-    if (!found) useModelStore.getState().setNodeStates(node.id, boundaryLabels(numbers, false), networkId);
+    if (found) return;
+    const labels = boundaryLabels(numbers, false);
+    // "0.0 - 1.0" and "0 - 1" are the same state: a field that was only passed changes nothing.
+    if (states.length && storedBoundaries(labels).join('\n') === stored.join('\n')) return;
+    useModelStore.getState().setNodeStates(node.id, labels, networkId);
   };
   /** Answers whether there was something to go on with. */
   const commitEdited = (edited: EditedBoundaries) => {
@@ -57,7 +57,7 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
     return edited.problem === undefined;
   };
   const remove = async (position: number) => {
-    if (await confirmStateRemoval(node, networkId, 'bins')) commit(latest.current.toSpliced(position, 1));
+    if (await confirmStateRemoval(node, networkId, 'bins')) commit(boundaries.toSpliced(position, 1));
   };
 
   return (
@@ -67,7 +67,7 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
         <ListActions
           what="boundaries"
           resetTip="Clear all and reset to the default bins"
-          text={() => boundariesText(latest.current)}
+          text={() => boundariesText(boundaries)}
           onPaste={(text) => {
             const pasted = pastedBoundaries(text);
             if (pasted.length > 1) commit(pasted);
@@ -80,12 +80,12 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
         <Checkbox
           label="−∞ start"
           checked={boundaries[0] === '-Infinity'}
-          onChange={(_, { checked }) => commit(withOpenFirst(latest.current, checked === true))}
+          onChange={(_, { checked }) => commit(withOpenFirst(boundaries, checked === true))}
         />
         <Checkbox
           label="+∞ end"
           checked={boundaries[last] === 'Infinity'}
-          onChange={(_, { checked }) => commit(withOpenLast(latest.current, checked === true))}
+          onChange={(_, { checked }) => commit(withOpenLast(boundaries, checked === true))}
         />
       </div>
       <div className={styles.rows}>
@@ -103,15 +103,15 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
                 aria-label={`Boundary ${i + 1}`}
                 disabled={infinite}
                 value={infinite ? text.replace('-', '−').replace('Infinity', '∞') : text}
-                onChange={(_, { value }) => edit(latest.current.with(i, value))}
-                onBlur={() => commit(latest.current)}
+                onChange={(_, { value }) => setBoundaries(boundaries.with(i, value))}
+                onBlur={() => commit(boundaries)}
                 onKeyDown={commitOnEnter}
               />
               <IconButton
                 tip="Insert a bin below (split this bin)"
                 icon={<SplitVerticalRegular />}
                 disabled={i === last}
-                onClick={() => commit(withBinSplit(latest.current, i))}
+                onClick={() => commit(withBinSplit(boundaries, i))}
               />
               <IconButton
                 tip="Remove boundary (merge bins)"
@@ -124,15 +124,15 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
         })}
       </div>
       <div className={styles.line}>
-        <Button size="small" icon={<AddRegular />} onClick={() => commit(withBinAdded(latest.current))}>
+        <Button size="small" icon={<AddRegular />} onClick={() => commit(withBinAdded(boundaries))}>
           Add bin
         </Button>
       </div>
-      {listFits && <BinChips states={node.configuration.states ?? []} onRemovePoint={remove} />}
+      {listFits && <BinChips states={states} onRemovePoint={remove} />}
       <AddPoint
         ariaLabel="point value"
         placeholder="e.g. 2.5"
-        onAdd={(text) => commitEdited(withBoundaryPoint(latest.current, text))}
+        onAdd={(text) => commitEdited(withBoundaryPoint(boundaries, text))}
       />
       <GenerateIntervals
         count="4"

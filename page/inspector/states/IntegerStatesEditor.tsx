@@ -1,9 +1,9 @@
 import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
-import { useRef, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -29,23 +29,18 @@ import { StatesBlock, useStateStyles } from './StatesBlock';
 export function IntegerStatesEditor({ node }: { node: Node }) {
   const styles = useStateStyles();
   const networkId = useCurrentNetworkId();
-  const [rows, setRows] = useState(() => shownIntegerStates(node.configuration.states));
-  const [problem, setProblem] = useState('');
-  /** A click right after a field has lost the focus must see what that committed. */
-  const latest = useRef(rows);
+  const { states = [] } = node.configuration;
+  const stored = shownIntegerStates(states);
+  const [rows, setRows] = useTypedText(stored);
+  const [problem, setProblem] = useTypedText('', stored);
 
-  const edit = (next: string[]) => {
-    latest.current = next;
-    setRows(next);
-  };
   const commit = (next: string[]) => {
-    edit(next);
+    setRows(next);
     const checked = integerStateLabels(next);
     setProblem('problem' in checked ? checked.problem : '');
     if (!('labels' in checked)) return;
     // "0" and "0 - 0" are the same state: a field that was only passed changes nothing.
-    const stored = shownIntegerStates(node.configuration.states).join('\n');
-    if (shownIntegerStates(checked.labels).join('\n') === stored) return;
+    if (states.length && shownIntegerStates(checked.labels).join('\n') === stored.join('\n')) return;
     useModelStore.getState().setNodeStates(node.id, checked.labels, networkId);
   };
   /** Answers whether there was something to go on with. */
@@ -55,7 +50,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
     return edited.problem === undefined;
   };
   const remove = async (position: number) => {
-    if (await confirmStateRemoval(node, networkId, 'state')) commit(latest.current.toSpliced(position, 1));
+    if (await confirmStateRemoval(node, networkId, 'state')) commit(rows.toSpliced(position, 1));
   };
 
   return (
@@ -65,7 +60,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
         <ListActions
           what="states"
           resetTip="Clear all and reset to the default states"
-          text={() => integerStatesText(latest.current)}
+          text={() => integerStatesText(rows)}
           onPaste={(text) => {
             const pasted = pastedIntegerStates(text);
             if (pasted.length) commit(pasted);
@@ -78,12 +73,12 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
         <Checkbox
           label="−∞ start"
           checked={isOpenAtStart(rows)}
-          onChange={(_, { checked }) => commit(withOpenStart(latest.current, checked === true))}
+          onChange={(_, { checked }) => commit(withOpenStart(rows, checked === true))}
         />
         <Checkbox
           label="+∞ end"
           checked={isOpenAtEnd(rows)}
-          onChange={(_, { checked }) => commit(withOpenEnd(latest.current, checked === true))}
+          onChange={(_, { checked }) => commit(withOpenEnd(rows, checked === true))}
         />
       </div>
       <div className={styles.rows}>
@@ -96,8 +91,8 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
               aria-label={`State ${i}`}
               placeholder="e.g. 3  or  5 - 9"
               value={text}
-              onChange={(_, { value }) => edit(latest.current.with(i, value))}
-              onBlur={() => commit(latest.current)}
+              onChange={(_, { value }) => setRows(rows.with(i, value))}
+              onBlur={() => commit(rows)}
               onKeyDown={commitOnEnter}
             />
             <IconButton
@@ -110,7 +105,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
         ))}
       </div>
       <div className={styles.line}>
-        <Button size="small" icon={<AddRegular />} onClick={() => commit(withStateAdded(latest.current))}>
+        <Button size="small" icon={<AddRegular />} onClick={() => commit(withStateAdded(rows))}>
           Add state
         </Button>
       </div>
@@ -118,7 +113,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
         ariaLabel="integer point value"
         placeholder="e.g. 2"
         needsText
-        onAdd={(text) => commitEdited(withPointAdded(latest.current, text))}
+        onAdd={(text) => commitEdited(withPointAdded(rows, text))}
       />
       <GenerateIntervals
         count="5"

@@ -3,6 +3,7 @@ import type { Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { type NodeTypeInfo, nodeTypeInfo } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { BooleanStatesEditor } from './BooleanStatesEditor';
 import { ContinuousBinsEditor } from './ContinuousBinsEditor';
 import { IntegerStatesEditor } from './IntegerStatesEditor';
@@ -30,9 +31,12 @@ const EDITORS: Record<NodeTypeInfo['editor'], ComponentType<StatesEditorProps>> 
 /** The states of a node, edited as its type asks for. */
 export function NodeStatesEditor({ node, embedded = false }: StatesEditorProps) {
   const historyTick = useModelStore((state) => state.historyTick);
+  const modelId = useModelStore((state) => state.model.id);
+  const networkId = useCurrentNetworkId();
   if (isSimulationNode(node)) return null;
   const { type } = node.configuration;
   const Editor = EDITORS[nodeTypeInfo(type).editor];
-  // What was typed goes when another node shows, and when undo or redo changes the states.
-  return <Editor key={`${node.id} ${type} ${historyTick}`} node={node} embedded={embedded} />;
+  // What was typed goes when another node shows, which may have the same id, and when undo or redo changes the states.
+  const key = JSON.stringify([modelId, networkId, node.id, type, historyTick]);
+  return <Editor key={key} node={node} embedded={embedded} />;
 }

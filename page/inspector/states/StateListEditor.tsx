@@ -1,8 +1,9 @@
 import { Button, Dropdown, Input, Option } from '@fluentui/react-components';
 import { AddRegular, ArrowDownRegular, ArrowUpRegular, DismissRegular } from '@fluentui/react-icons';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { IconButton } from '../../kit/controls/IconButton';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -16,7 +17,7 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
   const styles = useStateStyles();
   const networkId = useCurrentNetworkId();
   const stored = node.configuration.states ?? [];
-  const [states, setStates] = useState(stored);
+  const [states, setStates] = useTypedText(stored);
   const ranked = node.configuration.type === 'Ranked';
   const numbers = node.configuration.type === 'DiscreteReal';
   const word = numbers ? 'value' : 'state';

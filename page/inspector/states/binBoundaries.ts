@@ -4,7 +4,7 @@ import {
   intervalBoundaries,
   parseBound,
 } from '../../../common/document/stateIntervals';
-import { numberIn, textLines } from './integerStateList';
+import { MOST_INTERVALS, numberIn, TOO_MANY_INTERVALS, textLines } from './integerStateList';
 
 // The states of a continuous node as the boundaries between them, in text. A repeated boundary is a point.
 
@@ -71,6 +71,7 @@ export function equalBins(countText: string, minText: string, maxText: string): 
   const [count, min, max] = [binCount(countText), numberIn(minText), numberIn(maxText)];
   if (!(max > min && count >= 1 && Number.isFinite(max - min) && Number.isFinite(count)))
     return { problem: 'Generate: need max > min and count ≥ 1.' };
+  if (count > MOST_INTERVALS) return { problem: TOO_MANY_INTERVALS };
   const width = (max - min) / count;
   const inner = Array.from({ length: count - 1 }, (_, k) => min + (k + 1) * width);
   // Few digits read well, unless they would move a boundary.

@@ -16,5 +16,5 @@ export function handEditedTablesAffected(network: Network, nodeId: string): stri
   return [...new Set([nodeId, ...children])]
     .map((id) => network.nodes.find((node) => node.id === id))
     .filter((node) => node !== undefined && hasHandEditedTable(node))
-    .map((node) => node!.name);
+    .map((node) => node!.name || node!.id);
 }

@@ -10,6 +10,10 @@ interface IntegerRange {
 /** Rows to go on with, or why they can't be made. */
 export type EditedRows = { rows: string[]; problem?: undefined } | { problem: string };
 
+/** Each is a row of fields: a mistyped count would stop the window. */
+export const MOST_INTERVALS = 1000;
+export const TOO_MANY_INTERVALS = 'Generate: at most 1,000 intervals.';
+
 export function shownIntegerStates(states: readonly string[] = []): string[] {
   if (!states.length) return ['0'];
   return states.map((label) => formatIntervalState(label, true).replaceAll('Infinity', '∞'));
@@ -79,6 +83,7 @@ export function equalIntegerStates(countText: string, minText: string, maxText: 
   ];
   if (!(max > min && count >= 1 && Number.isFinite(max - min)))
     return { problem: 'Generate: need max > min and count ≥ 1.' };
+  if (count > MOST_INTERVALS) return { problem: TOO_MANY_INTERVALS };
   if (count > max - min)
     return { problem: `At most ${max - min} whole intervals fit between ${min} and ${max}.` };
   const boundary = (k: number) => Math.round(min + (k * (max - min)) / count);

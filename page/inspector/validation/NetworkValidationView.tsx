@@ -6,6 +6,7 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -40,7 +41,8 @@ export function NetworkValidationView({ network }: { network: Network }) {
   const [picked, setPicked] = useState('');
   const [filter, setFilter] = useState('');
   const shown = caseById(model, picked) ?? caseById(model, activeId);
-  const { enabled, calibratedAt, basis } = network.entryValidation ?? {};
+  const { enabled, calibratedAt, basis, basisCase } = network.entryValidation ?? {};
+  const derivedFrom = basisCase && basisCase !== activeId ? basisCase : 'active case';
   return (
     <div className={styles.page}>
       <span className={styles.muted}>
@@ -67,7 +69,7 @@ export function NetworkValidationView({ network }: { network: Network }) {
         />
         <span className={mergeClasses(styles.end, styles.muted)}>
           {calibratedAt
-            ? `Inferred ${calibrationTime(calibratedAt)} · ${basis === 'current' ? 'active case' : 'no data'}`
+            ? `Inferred ${calibrationTime(calibratedAt)} · ${basis === 'current' ? derivedFrom : 'no data'}`
             : 'Not inferred yet.'}
         </span>
       </div>
@@ -165,7 +167,7 @@ function nodeRanges(model: Model, network: Network, node: Node, dataSet: Case | 
   const current = resultValueRange(values) ?? node.currentBounds;
   const initial = node.entryBounds;
   return {
-    enforced: entryBounds(node, values),
+    enforced: entryBounds(nodeInCase(network, node, dataSet), values),
     expected: expectedText(model, network, node.id),
     initial,
     current,

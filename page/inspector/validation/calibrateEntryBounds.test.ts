@@ -71,6 +71,9 @@ test('one calculation gives each node its range, but for those with bounds of th
   expect(network().entryValidation).toMatchObject({ enabled: true, basis: 'none', referenceCase: 'Base' });
   expect(store()).toMatchObject({ dirty: true, calibrating: false });
 
+  store().undo();
+  expect(network().nodes[0].entryBounds).toBeUndefined();
+  store().redo();
   expect(areBoundsStale(network())).toBe(false);
   store().setActiveNetwork('n');
   store().addNode();

@@ -36,16 +36,15 @@ export async function calibrateEntryBounds(basis: Basis, caseId?: string): Promi
       { particle, ownModel: true, source: 'Entry ranges' },
     );
     await calculationEnded();
-    const { model: open, setModel } = useModelStore.getState();
+    const { model: open, putDerivedBounds } = useModelStore.getState();
     if (open.id !== model.id) return failed(MODEL_CHANGED_MEANWHILE);
-    const { count, ...calibrated } = withInferredBounds(open, results, {
+    const { count, networks } = withInferredBounds(open, results, {
       sent: model,
       basis,
       ...(basisCase && { basisCase }),
     });
-    if (!setModel(calibrated.model)) return failed(MODEL_CHANGED_MEANWHILE);
-    useModelStore.setState({ dirty: true });
-    return { ok: true, count, networks: open.networks.length };
+    if (!putDerivedBounds(networks)) return failed(MODEL_CHANGED_MEANWHILE);
+    return { ok: true, count, networks: networks.length };
   } catch (error) {
     return failed((error as Error).message);
   } finally {
@@ -65,7 +64,7 @@ function withInferredBounds(
   model: Model,
   results: Case['results'],
   { sent, basis, basisCase }: CalibrationRun,
-): { model: Model; count: number } {
+): { networks: Network[]; count: number } {
   let count = 0;
   const calibratedAt = Date.now();
   const networks = model.networks.map((network) => {
@@ -89,7 +88,7 @@ function withInferredBounds(
     };
     return { ...network, nodes, entryValidation };
   });
-  return { model: { ...model, networks }, count };
+  return { networks, count };
 }
 
 /** Changes with everything that the ranges of a network's nodes rest on. */

@@ -1,4 +1,5 @@
 import type { ReactNode, SVGProps } from 'react';
+import { niceTicks } from './axisTicks';
 import { CHART_FONT, truncateText } from './chartText';
 import { type AxisRange, linearScale, type Scale } from './scales';
 import { widestText } from './textMeasure';
@@ -28,7 +29,7 @@ export interface PlotScales extends PlotBox {
   y(value: number): number;
 }
 
-/** A range stands for a linear axis over it. */
+/** A range stands for a linear axis over it, with round numbers. */
 export function plotScales(box: PlotBox, across: Scale | AxisRange, up: Scale | AxisRange): PlotScales {
   const [xScale, yScale] = [scaleOf(across), scaleOf(up)];
   return {
@@ -40,7 +41,8 @@ export function plotScales(box: PlotBox, across: Scale | AxisRange, up: Scale | 
   };
 }
 
-const scaleOf = (axis: Scale | AxisRange): Scale => ('to' in axis ? axis : linearScale(axis));
+const scaleOf = (axis: Scale | AxisRange): Scale =>
+  'to' in axis ? axis : linearScale(axis, niceTicks(...axis, 4));
 
 /** An axis for the values that always holds zero, with a little room at its other end; 0 to 1 without a number. */
 export function rangeWithZero(values: readonly number[]): AxisRange {

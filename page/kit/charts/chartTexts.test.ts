@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { latexToText } from '../text/latexToText';
 import { parseLawCall, plainLawExpression } from '../text/lawText';
 import { mathToPlainText, splitMathWithTrail } from '../text/mathMarkup';
+import { numbersApart } from './axisNumber';
 import { chartFileBase } from './chartExport';
 import { fitTextWithEllipsis, tickIndices, wrapLines } from './textMeasure';
 
@@ -57,4 +58,16 @@ test('a law is read from its text', () => {
 
 test('a chart file is named by its title', () => {
   expect(chartFileBase('Prior / posterior: a-b')).toBe('Prior_posterior_a-b-chart');
+});
+
+test.each([
+  ['as usual', [1, 12.345, 40], ['1', '12.35', '40']],
+  ['values near to each other among others', [0, 1.001, 1.002], ['0', '1', '1']],
+  ['great numbers', [1188200, 1258000, 1328000], ['1188000', '1258000', '1328000']],
+  ['greater ones', [1.1882e9, 1.258e9], ['1.1882e+9', '1.258e+9']],
+  ['a narrow share', [0.151, 0.1534], ['0.151', '0.1534']],
+  ['rounding errors', [12.5, 12.500000000000002], ['12.5', '12.5']],
+  ['nothing', [], []],
+])('a chart tells its numbers apart: %s', (_, values, texts) => {
+  expect(values.map(numbersApart(values))).toEqual(texts);
 });

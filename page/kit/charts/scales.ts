@@ -1,4 +1,4 @@
-import { axisNumber } from './axisNumber';
+import { axisNumber, numbersApart } from './axisNumber';
 import { evenTicks } from './axisTicks';
 
 export type AxisRange = readonly [low: number, high: number];
@@ -34,15 +34,6 @@ type Label = (value: number) => string;
 const ticksAt = (values: readonly number[], label: Label) =>
   values.map((value) => ({ value, label: label(value) }));
 
-/** As an axis writes numbers, but with more digits where two of them would read alike. */
-function numberTicks(values: readonly number[]) {
-  const ticks = ticksAt(values, axisNumber);
-  if (new Set(ticks.map(({ label }) => label)).size === values.length) return ticks;
-  const largest = Math.max(...values.map(Math.abs));
-  const digits = Math.min(15, Math.ceil(Math.log10(largest / Math.abs(values[1] - values[0]))) + 2);
-  return ticksAt(values, (value) => String(Number(value.toPrecision(digits))));
-}
-
 /** Ticks are those of `axisTicks.ts`, or any values: `linearScale(range, niceTicks(...range, 4))`. */
 export function linearScale(
   range: AxisRange,
@@ -55,7 +46,7 @@ export function linearScale(
     range,
     to: (value) => (value - low) / length,
     from: (place) => low + place * length,
-    ticks: label ? ticksAt(ticks, label) : numberTicks(ticks),
+    ticks: ticksAt(ticks, label ?? numbersApart(ticks)),
   };
 }
 

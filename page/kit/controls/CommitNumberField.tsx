@@ -27,7 +27,8 @@ export function CommitNumberField({ value, onCommit, style, ariaLabel }: CommitN
       onBlur={() => setTyped(undefined)}
       onChange={(_, { value: text }) => {
         setTyped(text);
-        const number = typedNumber(text);
+        // The field's unit stands beside it: "95%" of a percentile is 95.
+        const number = typedNumber(text.replace('%', ''));
         if (number !== undefined) onCommit(number);
       }}
     />

@@ -1,14 +1,14 @@
 import { useState } from 'react';
 
 /**
- * What is typed into a field that keeps it when the user leaves. It begins anew with another stored text, and at
- * another place (a node, a case, a model). The old text never stays for a moment: a dialog that opens just then takes
- * the focus from the field, which would store the text at the new place.
+ * What is typed into a field, or into a list of them, that keeps it when the user leaves. It begins anew with another
+ * stored text, and at another place (a node, a case, a model). The old text never stays for a moment: a dialog that
+ * opens just then takes the focus from the field, which would store the text at the new place.
  */
-export function useTypedText(
-  stored: string,
+export function useTypedText<Text = string>(
+  stored: Text,
   place?: readonly unknown[],
-): readonly [text: string, setText: (text: string) => void] {
+): readonly [text: Text, setText: (text: Text) => void] {
   const key = JSON.stringify([stored, place]);
   const [typed, setTyped] = useState({ key, text: stored });
   return [typed.key === key ? typed.text : stored, (text) => setTyped({ key, text })];

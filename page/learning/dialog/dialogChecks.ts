@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import type { LearningSpec } from '../../../common/document/learningTypes';
 import { fitFamilyEntry, SUPPORT_PHRASES, valuesFitSupport } from '../../../common/learning/fitFamilies';
 import { isHeld } from '../../../common/learning/heldRows';
 import { listMappingProblems, listRowValueErrors } from '../../model/dataTables/dataChecks';
@@ -111,8 +112,9 @@ function sizeProblem(form: DialogForm): string | undefined {
   const layout = layoutNodesOf(form);
   const mayBeHeld = form.kind === 'distributionFit' || form.kind === 'lifetime';
   const isRowByRow = layout ? form.layout === 'rows' : mayBeHeld;
-  const spec = dialogSpec(form);
-  if (!isRowByRow || (mayBeHeld && isHeld(spec))) return undefined;
+  if (!isRowByRow) return undefined;
+  const spec: LearningSpec = mayBeHeld ? dialogSpec(form) : {};
+  if (isHeld(spec)) return undefined;
   const nodes = layout?.rowNodes ?? (spec.rows as unknown[]).length;
   if (nodes <= MOST_NODES) return undefined;
   const help = layout ? 'Choose the summary in step 4.' : 'Read fewer rows.';

@@ -6,7 +6,7 @@ import { usageModeOf } from '../../model/store/storeModelHelpers';
 import { GalleryEntryDetails } from './GalleryEntryDetails';
 import { NETWORK_KIND_FAMILIES } from './networkKindFamilies';
 import { networkKindsOfFamily, searchNetworkKinds } from './networkKindSearch';
-import { isOfferedKind, type NetworkKindEntry } from './networkKinds';
+import type { NetworkKindEntry } from './networkKinds';
 import { previewOf } from './previews/galleryPreviews';
 import { SmallPreview } from './previews/PreviewFigure';
 
@@ -74,8 +74,8 @@ function OpenGallery({ family }: { family: string | null }) {
   const families = NETWORK_KIND_FAMILIES.map((each) => ({
     ...each,
     label: analyses ? each.analysisLabel : each.id,
-    entries: networkKindsOfFamily(each.id).filter(isOfferedKind),
-  })).filter(({ label, entries }) => label && entries.length);
+    entries: networkKindsOfFamily(each.id),
+  })).filter(({ label }) => label);
   const [chosen, setChosen] = useState(family);
   const [query, setQuery] = useState('');
   const [place, setPlace] = useState(0);
@@ -83,7 +83,7 @@ function OpenGallery({ family }: { family: string | null }) {
   const isSearch = query.trim() !== '';
   const shown = new Set(families.map(({ id }) => id));
   const entries = isSearch
-    ? searchNetworkKinds(query).filter((entry) => isOfferedKind(entry) && shown.has(entry.family))
+    ? searchNetworkKinds(query).filter((entry) => shown.has(entry.family))
     : current.entries;
   const highlighted: NetworkKindEntry | undefined = entries[place];
 

@@ -5,7 +5,6 @@ import { FIT_FAMILY_PROFILES } from '../../../common/learning/fitFamilyProfiles'
 import { LIFETIME_LAWS } from '../../../common/learning/lifetimeLaws';
 import { TimeSeriesCatalogue } from '../../../common/learning/timeSeriesCatalogue';
 import { DBN_STARTERS } from '../../dynamic/dbnStarters';
-import { hasLearningForm } from '../../learning/dialog/learningForms';
 
 /** Something that the gallery starts: a network, an analysis that learns one from data, or a ready one. */
 export interface NetworkKindEntry {
@@ -24,11 +23,6 @@ export interface NetworkKindEntry {
     | { kind: 'network'; networkKind?: NetworkKind }
     | { kind: 'generated'; construct: string; preset?: string }
     | { kind: 'dbnStarter'; starter: string };
-}
-
-/** Whether the workbench can start it: not every kind of learning has a form yet. */
-export function isOfferedKind({ action }: NetworkKindEntry): boolean {
-  return action.kind !== 'generated' || hasLearningForm(action.construct);
 }
 
 const NETWORKS: NetworkKindEntry[] = [

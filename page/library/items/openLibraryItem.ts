@@ -9,7 +9,7 @@ import { saveTextFile } from '../../model/files/saveFiles';
 import { readyToReplaceModel, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { closeLibrary } from '../../model/views/libraryBrowserStore';
-import { isOfferedKind, NETWORK_KINDS, type NetworkKindEntry } from '../gallery/networkKinds';
+import { NETWORK_KINDS, type NetworkKindEntry } from '../gallery/networkKinds';
 import { libraryDataTable } from './libraryDataTable';
 import { readLibraryFile } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';
@@ -47,9 +47,9 @@ export async function openLibraryItemModel(entry: LibraryIndexEntry, key = 'mode
   });
 }
 
-/** The kinds of analyses that the data set was chosen for, as far as they can be started. */
+/** The kinds of analyses that the data set was chosen for. */
 export function suggestedAnalyses({ suggests = [] }: LibraryIndexEntry): NetworkKindEntry[] {
-  return suggests.flatMap((id) => NETWORK_KINDS.find((kind) => kind.id === id && isOfferedKind(kind)) ?? []);
+  return suggests.flatMap((id) => NETWORK_KINDS.find((kind) => kind.id === id) ?? []);
 }
 
 /** A new analysis that holds the data set; the gallery asks for its kind when none is given. */

@@ -10,6 +10,9 @@ import { basesOfResults, resultsByNetwork } from './resultBases';
 /** What a run told of the figures of one network. */
 type ToldOfOne = Pick<Case, 'sharpen' | 'runStopReason'>;
 
+/** What a run told of all figures of the case together. */
+type ToldOfAll = Pick<Case, 'precisionReport' | 'precisionTable' | 'modelCouldBuyTotal'>;
+
 /** A network's results that a case does not show at present. */
 export interface RememberedResults extends ToldOfOne {
   basis: string;
@@ -19,6 +22,8 @@ export interface RememberedResults extends ToldOfOne {
   diagnostics?: NetworkDiagnostics;
   engine?: EngineName;
   ess?: number;
+  /** It is true only beside the figures of the other networks that it speaks of. */
+  ofAll?: { told: ToldOfAll; bases: Record<string, string> };
 }
 
 /** Case uid → network id → results, the last that were shown first. */
@@ -180,7 +185,8 @@ function basisOfResults(each: Case, networkId: string): string | undefined {
 }
 
 function resultsOf(each: Case, network: Network): RememberedResults {
-  const { engine, ess, diagnostics, sharpen, runStopReason } = each;
+  const { engine, ess, diagnostics, sharpen, runStopReason, bases } = each;
+  const told = toldOfAll(each);
   return {
     basis: entryOf(each.bases, network.id)!,
     content: contentDigest(network),
@@ -190,6 +196,15 @@ function resultsOf(each: Case, network: Network): RememberedResults {
     ess,
     ...(sharpen?.network === network.id && { sharpen }),
     ...(runStopReason?.network === network.id && { runStopReason }),
+    ...(bases && Object.keys(told).length && { ofAll: { told, bases } }),
+  };
+}
+
+function toldOfAll({ precisionReport, precisionTable, modelCouldBuyTotal }: Case): ToldOfAll {
+  return {
+    ...(precisionReport && { precisionReport }),
+    ...(precisionTable && { precisionTable }),
+    ...(modelCouldBuyTotal && { modelCouldBuyTotal }),
   };
 }
 
@@ -202,7 +217,8 @@ function withResults(
   const isSameBases = sameEntries(each.bases ?? {}, bases);
   if (!gone.size && !back.length) return isSameBases ? each : { ...each, bases };
   const { arcStrengths, diagnostics = {}, engine, ess, ...others } = each;
-  const { sharpen: _sharpen, runStopReason: _reason, ...rest } = others;
+  const { sharpen: _sharpen, runStopReason: _reason, ...besides } = others;
+  const { precisionReport: _report, precisionTable: _table, modelCouldBuyTotal: _total, ...rest } = besides;
   const isLeft = [...resultsByNetwork(each).keys()].some((id) => !gone.has(id));
   const left = isLeft ? each.results!.filter(({ network }) => !gone.has(network!)) : [];
   const results = [...left, ...back.flatMap(([, one]) => one.results)];
@@ -219,10 +235,12 @@ function withResults(
   };
   const sharpen = toldOfOne('sharpen');
   const runStopReason = toldOfOne('runStopReason');
+  const returning = back.map(([, { ofAll }]) => ofAll).find((all) => all && sameEntries(all.bases, bases));
   // What is told of the whole case goes with the results that are left, else with those that came back.
   const by = isLeft ? { engine, ess } : back[0]?.[1];
   return {
     ...rest,
+    ...(returning?.told ?? (!gone.size && toldOfAll(each))),
     results,
     bases,
     ...(by?.engine && { engine: by.engine }),

@@ -69,6 +69,19 @@ test('a figure made precise goes and comes with the results of its network', () 
   expect(store.getState().model.dataSets[0].sharpen).toEqual(sharpen);
 });
 
+test('a report of all figures of a case goes with the first of them, and comes back beside the same ones', () => {
+  const store = linkedStore();
+  const { setObservation, clearObservation, setModel, model } = store.getState();
+  const precisionReport = { summary: {}, rows: [], offers: [] };
+  const [first, ...others] = model.dataSets;
+  setModel({ ...model, dataSets: [{ ...first, precisionReport } as typeof first, ...others] });
+  const report = () => store.getState().model.dataSets[0].precisionReport;
+  setObservation('slip', 'Yes', 'Case 1', 'road');
+  expect([calculated(store), report()]).toEqual(['weather', undefined]);
+  clearObservation('slip', 'Case 1', 'road');
+  expect([calculated(store), report()]).toEqual(['weather road', precisionReport]);
+});
+
 test('a finding entered and cleared after Undo brings back nothing of the undone state', () => {
   const store = linkedStore();
   const { setObservation, clearObservation, undo } = store.getState();

@@ -14,6 +14,11 @@ export function stepUnitWord({ dbn }: Pick<Network, 'dbn'>): string {
   return UNITS.find((unit) => column.includes(unit)) ?? 'step';
 }
 
+/** "Week 12": with the unit before it, unless the time's own label begins with that. */
+export function timeWithUnit(unit: string, label: string): string {
+  return label.toLowerCase().startsWith(unit.toLowerCase()) ? label : `${unit} ${label}`;
+}
+
 /** The steps of the data and of the forecast. */
 export function dynamicStepCount(model: Model, network: Network): number {
   const forecast = Math.max(0, Math.floor(network.dbn?.horizon ?? 0));

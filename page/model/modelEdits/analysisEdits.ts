@@ -66,15 +66,21 @@ export interface AnalysisActions {
   setOwnedNetworkShown(networkId: string | null): void;
 }
 
-export function analysisActions({ get, guardedUpdate, silentUpdate }: StoreTools): AnalysisActions {
+export function analysisActions({
+  get,
+  guardedUpdate,
+  mergingUpdate,
+  silentUpdate,
+}: StoreTools): AnalysisActions {
   const analysisById = (analysisId: string) => get().model.analyses?.find(({ id }) => id === analysisId);
-  function edit(analysisId: string, change: (analysis: Analysis) => Analysis): boolean {
+  function edit(analysisId: string, change: (analysis: Analysis) => Analysis, mergeKey?: string): boolean {
     const { model } = get();
     const analysis = analysisById(analysisId);
     const changed = analysis && change(analysis);
     if (!changed || changed === analysis) return false;
     const analyses = model.analyses!.map((each) => (each === analysis ? changed : each));
-    return guardedUpdate({ model: { ...model, analyses } });
+    const update = { model: { ...model, analyses } };
+    return mergeKey ? mergingUpdate(mergeKey, update) : guardedUpdate(update);
   }
   function editWindow(
     id: string,
@@ -164,10 +170,12 @@ export function analysisActions({ get, guardedUpdate, silentUpdate }: StoreTools
       });
     },
     updateAnalysisSettings(analysisId, settings) {
-      edit(analysisId, (analysis) => {
+      const change = (analysis: Analysis) => {
         const isSame = Object.entries(settings).every(([key, value]) => analysis.settings[key] === value);
         return isSame ? analysis : { ...analysis, settings: { ...analysis.settings, ...settings } };
-      });
+      };
+      // A number is stored with each of its digits, and a colour all along a drag.
+      edit(analysisId, change, `analysis ${analysisId} ${Object.keys(settings)}`);
     },
     setAnalysesView(analysesView) {
       // Nothing that a running calculation reads.

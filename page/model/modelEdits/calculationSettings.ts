@@ -68,7 +68,8 @@ export function calculationSettingsActions({
       if (!shown || (!strengths.length && !shown.arcStrengths)) return;
       const changed = withMembers(shown, { arcStrengths: strengths.length ? strengths : undefined });
       const dataSets = model.dataSets.map((each) => (each === shown ? changed : each));
-      silentUpdate({ model: { ...model, dataSets } }, { dirty: true });
+      // As results: they come by themselves, and again when they were not saved.
+      silentUpdate({ model: { ...model, dataSets } }, { dirty: 'asBefore' });
     },
     forgetResults: (text) =>
       void silentUpdate(({ model }) => ({ model, why: [[null, text]], forgets: true }), { dirty: true }),

@@ -98,6 +98,7 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
       activeNetworkId: newIds.at(-1) ?? activeNetworkId,
       selectedNodeId: null,
       selectedNodeIds: [],
+      selectedGroupId: null,
     });
     return added ? newIds : [];
   };

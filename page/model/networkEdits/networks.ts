@@ -75,6 +75,7 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
       activeNetworkId: newIds.at(-1)!,
       selectedNodeId: null,
       selectedNodeIds: [],
+      selectedGroupId: null,
     });
     return added ? newIds : [];
   };
@@ -117,6 +118,7 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
         activeNetworkId: id,
         selectedNodeId: null,
         selectedNodeIds: [],
+        selectedGroupId: null,
         workspace: 'model',
         focusNetworkRequest: { id, nonce: (focusNetworkRequest?.nonce ?? 0) + 1, place: true },
       });

@@ -7,7 +7,6 @@ import type {
   Position,
   TimeRole,
 } from '../../../common/document/documentTypes';
-import { nodeIdentifierProblem } from '../../../common/document/identifiers';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { parseExpressionCall, wrapArithmetic } from '../../../common/expressions/expressionCall';
@@ -19,6 +18,7 @@ import { readsSameColumns, withColumnsKept } from '../document/timeTable';
 import { archiveElicitations } from '../elicitation/elicitationArchive';
 import { withPosition } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
+import { nodeIdProblem } from '../networks/nodeIdProblem';
 import { renameNodeId } from '../networks/nodeIdRenames';
 import type { StoreTools } from '../store/storeActions';
 import { withNetwork } from '../store/storeModelHelpers';
@@ -94,8 +94,7 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       const network = networkOrActive(state, networkId);
       const id = newId.trim();
       if (!network || !nodeOf(network, oldId) || id === oldId) return;
-      const ids = network.nodes.map((node) => node.id);
-      if (isGeneratedOrLearningNetwork(model, network.id) || nodeIdentifierProblem(id, ids, oldId)) return;
+      if (isGeneratedOrLearningNetwork(model, network.id) || nodeIdProblem(network, oldId, id)) return;
       const withId = withColumnsKept(model, renameNodeId(model, network.id, oldId, id), network.id);
       const renamed = renameDynamicNamesAfterSourceChange(model, withId, network.id, id);
       guardedUpdate({

@@ -21,6 +21,8 @@ export interface NoteActions {
   /** The case that entries are checked against; without a network in every one. */
   setEntryReferenceCase(caseId?: string | null, networkId?: string | null): void;
   clearEntryBounds(networkId: string): void;
+  /** The networks with bounds that were derived for them; false when the change was refused. */
+  putDerivedBounds(networks: Network[]): boolean;
   addAnnotation(networkId: string, note: Annotation): void;
   updateAnnotation(networkId: string, noteId: string, changes: Partial<Annotation>): void;
   moveAnnotation(networkId: string, noteId: string, position: Position): void;
@@ -32,7 +34,7 @@ export interface NoteActions {
   deleteModelAnnotation(noteId: string): void;
 }
 
-export function noteActions({ get, guardedUpdate }: StoreTools): NoteActions {
+export function noteActions({ get, guardedUpdate, generatedUpdate }: StoreTools): NoteActions {
   function editModel(change: (model: Model) => Model) {
     const { model } = get();
     const changed = change(model);
@@ -84,6 +86,7 @@ export function noteActions({ get, guardedUpdate }: StoreTools): NoteActions {
         return network.entryValidation ? withEntryChecks(cleared, none) : cleared;
       });
     },
+    putDerivedBounds: (networks) => generatedUpdate({ model: { ...get().model, networks } }),
     addAnnotation(networkId, note) {
       const { model, focusRequest } = get();
       const changed = withNetwork(model, networkId, (network) => withNewNote(network, note));

@@ -3,6 +3,7 @@ import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { renameCaseId, renameKey, renameNetworkId } from './idRenames';
+import { nodeIdProblem } from './nodeIdProblem';
 import { renameMemberKey, renameNodeId } from './nodeIdRenames';
 
 const node = (id: string, table?: NodeTable): Node => ({
@@ -316,6 +317,26 @@ describe('a renamed node', () => {
     expect(feeding('Sales')).toMatchObject({ columns: ['t', 'y'], types: { y: 'integer' } });
     expect(feeding('X ')).toMatchObject({ columns: ['t', 'x'] });
   });
+});
+
+it('a renamed node and the constants of its name stay apart', () => {
+  const reader = (id: string): Node => {
+    const { configuration, ...rest } = node(id, { expressions: ['rate * 2'] });
+    return { ...rest, configuration: { ...configuration, variables: [{ name: 'rate', value: 7 }] } };
+  };
+  const links = [
+    { parent: 'rate', child: 'linked' },
+    { parent: 'x', child: 'linked' },
+  ];
+  const nodes = ['rate', 'x'].map((id) => node(id));
+  const before = network('A', { nodes: [...nodes, reader('linked'), reader('apart')], links });
+  const [, , linked, apart] = renameNodeId(modelOf({ networks: [before] }), 'A', 'rate', 'speed').networks[0]
+    .nodes;
+  expect(linked.configuration.table?.expressions).toEqual(['speed * 2']);
+  expect(apart.configuration.table?.expressions).toEqual(['rate * 2']);
+  expect(nodeIdProblem({ ...before, nodes: before.nodes.slice(1) }, 'x', 'rate')).toBe(
+    '"rate" is a constant of “linked”, which reads this node.',
+  );
 });
 
 it('a renamed case is followed by analyses, results by case and reference cases', () => {

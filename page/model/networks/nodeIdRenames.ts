@@ -1,5 +1,5 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { Model, Network, NetworkLink, NodeGroup } from '../../../common/document/documentTypes';
+import type { Model, Network, NetworkLink, Node, NodeGroup } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/changePlaces';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
@@ -109,13 +109,20 @@ export function renameNodeId(model: Model, networkId: string, from: string, to: 
 }
 
 function renameNodeInNetwork(network: Network, from: string, to: string) {
+  const inTable = (node: Node) => {
+    // The name is that of the node's own constant, unless a parent has it.
+    const isConstant =
+      node.configuration.variables?.some(({ name }) => name === from) &&
+      !network.links.some(({ parent, child }) => parent === from && child === node.id);
+    if (isConstant) return node;
+    return changePlaces(node, ['configuration.table'], (table) =>
+      isRecord(table) ? renameNodeInTable(table, from, to) : table,
+    );
+  };
   return changeInSteps(network, [
+    [['nodes.*'], (node) => inTable(node as Node)],
     [NODE_ID_PLACES, (id) => (id === from ? to : id)],
     [NODE_ID_MAPS, (map) => renameKey(map, from, to)],
-    [
-      ['nodes.*.configuration.table'],
-      (table) => (isRecord(table) ? renameNodeInTable(table, from, to) : table),
-    ],
   ]);
 }
 

@@ -61,6 +61,20 @@ describe('renamed states', () => {
     );
   });
 
+  test('a number is no state, though one may be called like it', () => {
+    const counts = new Map([
+      ['1', '2'],
+      ['2', '3'],
+    ]);
+    const chain = 'Comparative(if(x > 2, "2", "1"))';
+    expect(
+      ['Poisson(2)', 'Arithmetic(max(x, 2))', chain].map((text) => renameQuotedStates(text, counts)),
+    ).toEqual(['Poisson(2)', 'Arithmetic(max(x, 2))', 'Comparative(if(x > 2, "3", "2"))']);
+    expect(renameStateInComparisons('if(n == 2, 1, 0)', 'n', counts, 'IntegerInterval')).toBe(
+      'if(n == 2, 1, 0)',
+    );
+  });
+
   test('real values are compared as numbers, and the truth of a Boolean by position', () => {
     const real = new Map([
       ['1.0', '2'],
@@ -188,6 +202,14 @@ describe('renamed states', () => {
     expect(observations.map(({ entries }) => entries[0].value)).toEqual(['Medium', 'Med', 'Med']);
     expect([interventions![0].state, renamed.links![0].passState]).toEqual(['Medium', 'Medium']);
     expect(renameStatesInObservations(model, 'net', 'Q', new Map([['Med', 'Medium']]))).toBe(model);
+    const numbers = childNetwork([nodeOf('P', 'IntegerInterval', ['Low', 'Medium'])]);
+    const ranges = renameStatesInObservations(
+      { ...model, networks: [numbers] },
+      'net',
+      'P',
+      new Map([['Med', 'Medium']]),
+    );
+    expect(ranges.dataSets[0].observations).toEqual(model.dataSets[0].observations);
   });
 });
 

@@ -24,19 +24,22 @@ export function renameStateInComparisons(
   renames: StateRenames,
   parentType: NodeType = 'Labelled',
 ): string {
-  return rewriteStates(expression, ({ label, owner, inCall }) => {
+  return rewriteStates(expression, ({ label, quoted, owner, inCall }) => {
     if (owner !== parentId) return undefined;
     // In calls these two name the first and second state, whatever the labels are.
     if (inCall && parentType === 'Boolean' && BOOLEAN_STATE_NAMES.includes(label)) return undefined;
-    return parentType === 'DiscreteReal' ? renamedReal(label, renames) : renames.get(label);
+    if (parentType === 'DiscreteReal') return renamedReal(label, renames);
+    // A state may be called "5", but the number 5 is a value of a numeric parent.
+    return quoted ? renames.get(label) : undefined;
   });
 }
 
 /** A node's own expression after its states were renamed: the labels that it yields, not those that it tests. */
 export function renameQuotedStates(expression: string, renames: StateRenames): string {
   if (!renames.size) return expression;
-  return rewriteStates(expression, ({ label, owner }) =>
-    owner === undefined ? renames.get(label) : undefined,
+  return rewriteStates(expression, ({ label, quoted, owner }) =>
+    // Numbers are parameters and thresholds, whatever the states are called.
+    quoted && owner === undefined ? renames.get(label) : undefined,
   );
 }
 
@@ -79,6 +82,7 @@ function renamedReal(label: string, renames: StateRenames) {
 
 interface StateText {
   label: string;
+  quoted: boolean;
   /** The node whose state it is: "" for one that can't be told, nothing for the node that has the expression. */
   owner?: string;
   /** The state is an argument of a call that names its node. */
@@ -136,7 +140,7 @@ function rewriteStates(expression: string, newLabel: (state: StateText) => strin
     // Other numbers are thresholds, or parts of a formula.
     const isState =
       quoted || (inCall ? call.name === 'Indicator' : endsOperand(expression, at + piece.length));
-    const renamed = isState ? newLabel({ label, owner, inCall }) : undefined;
+    const renamed = isState ? newLabel({ label, quoted, owner, inCall }) : undefined;
     if (renamed === undefined) return piece;
     return quoted ? quoteState(renamed) : String(Number(renamed));
   }

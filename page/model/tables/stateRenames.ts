@@ -1,5 +1,6 @@
 import { trueStateIndex } from '../../../common/document/booleanStates';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type {
   AsymmetricSpec,
   DecisionRulesSpec,
@@ -10,6 +11,7 @@ import type {
 import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
 import { renameStateInElicitation } from '../elicitation/elicitationRecord';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
+import { networkById } from '../store/storeModelHelpers';
 import {
   renameQuotedStates,
   renameStateInComparisons,
@@ -102,13 +104,15 @@ export function renameStatesInObservations(
   renames: StateRenames,
 ): Model {
   if (!renames.size) return model;
+  const node = networkById(model, networkId)?.nodes.find(({ id }) => id === nodeId);
   const renamed = (label: unknown) => renames.get(label as string) ?? label;
   const inRecord = (places: string[]) => (record: unknown) => {
     if (!isRecord(record) || record.node !== nodeId || record.constantName) return record;
     return (record.network ?? networkId) === networkId ? changePlaces(record, places, renamed) : record;
   };
   return changeInSteps(model, [
-    [['dataSets.*.observations.*'], inRecord(['entries.*.value'])],
+    // What was observed of a number stays true, wherever the boundaries of its states went.
+    [['dataSets.*.observations.*'], inRecord(node && isContinuousNode(node) ? [] : ['entries.*.value'])],
     [['dataSets.*.interventions.*'], inRecord(['state', 'value'])],
     [
       ['links.*'],

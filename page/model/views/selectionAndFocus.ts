@@ -22,7 +22,8 @@ export interface SelectionActions extends FieldSetters<typeof FIELDS> {
   /** Opens the node's network where it belongs, with the node in view; a hidden node is shown. */
   goToNode(networkId: string, nodeId: string): void;
   focusNetwork(networkId: string): void;
-  focusNetworks(networkIds: string[]): void;
+  /** `select` is for cards that have just come to the map: they are selected, and move off others. */
+  focusNetworks(networkIds: string[], select?: boolean): void;
   expandExplorer(open: boolean): void;
 }
 
@@ -60,8 +61,9 @@ export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionA
       const nonce = nextNonce(get().focusNetworkRequest);
       guardedUpdate({ activeNetworkId: id, focusNetworkRequest: { id, nonce } });
     },
-    focusNetworks(ids) {
-      guardedUpdate({ focusNetworksRequest: { ids, nonce: nextNonce(get().focusNetworksRequest) } });
+    focusNetworks(ids, select = false) {
+      const nonce = nextNonce(get().focusNetworksRequest);
+      guardedUpdate({ focusNetworksRequest: { ids, nonce, ...(select && { select }) } });
     },
     expandExplorer(open) {
       guardedUpdate({ explorerExpandRequest: { open, nonce: nextNonce(get().explorerExpandRequest) } });

@@ -3,7 +3,13 @@ import type { Model, Network, Node, NodeType } from '../../../common/document/do
 import { updateCurrentBounds } from './currentBounds';
 import { blockedEntryMessages, checkEntryValue, entryCheckMessage } from './entryChecks';
 import { entryHintText, parseEntryText } from './entryText';
-import { expectedRange, modelValueBounds, nodeValueBounds, structuralEntryBounds } from './valueBounds';
+import {
+  boundsInCases,
+  expectedRange,
+  modelValueBounds,
+  nodeValueBounds,
+  structuralEntryBounds,
+} from './valueBounds';
 
 function numeric(states: string[], members: Partial<Node> = {}, type: NodeType = 'ContinuousInterval'): Node {
   return { id: 'x', name: 'X', configuration: { type, states }, ...members };
@@ -153,4 +159,22 @@ test('each calculation notes the ranges of what it found, not of what was observ
   ]);
   expect(updateCurrentBounds(noted, 'c')).toBe(noted);
   expect(blockedEntryMessages(noted)).toEqual(['N · case c · B = 99 is outside the fixed range 0 – 1.']);
+});
+
+test("a case's value for a constant moves the fixed range, and states left from before say nothing", () => {
+  const capacity = expressed('Uniform(0, top)', 'x', {
+    variables: [{ name: 'top', value: 10 }],
+    states: ['0 - 1', '1 - 2'],
+  });
+  const network: Network = { id: 'n', name: 'N', links: [], nodes: [capacity] };
+  const observed = { network: 'n', node: 'x', entries: [{ value: 30 }] };
+  const wide = { network: 'n', node: 'x', constantName: 'top', entries: [{ value: 50 }] };
+  const dataSets = [
+    { id: 'usual', observations: [observed], results: [] },
+    { id: 'wide', observations: [observed, wide], results: [] },
+  ];
+  expect(blockedEntryMessages({ networks: [network], dataSets })).toEqual([
+    'N · case usual · X = 30 is outside the fixed range 0 – 10.',
+  ]);
+  expect(boundsInCases(network, capacity, dataSets)).toEqual({ min: 0, max: 50 });
 });

@@ -2,6 +2,7 @@ import type { EntryValidation, Model, Node } from '../../../common/document/docu
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { ResultValue, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import {
   type BoundsSource,
   expectedRange,
@@ -107,19 +108,20 @@ function rangeText({ min, max }: ValueBounds) {
 
 /** The findings of all cases that no node can have: likely why findings contradict each other. */
 export function blockedEntryMessages({ dataSets, networks }: Model): string[] {
-  return dataSets.flatMap(({ id: caseId, observations }) =>
-    observations.flatMap(({ node: nodeId, network: networkId, constantName, entries }) => {
+  return dataSets.flatMap((dataSet) => {
+    const { id: caseId, observations } = dataSet;
+    return observations.flatMap(({ node: nodeId, network: networkId, constantName, entries }) => {
       const [entry] = entries;
       if (constantName || entries.length !== 1 || !String(entry.value ?? '').trim()) return [];
       const value = Number(entry.value);
       return networks
         .filter(({ id }) => !networkId || id === networkId)
-        .flatMap(({ name: networkName, nodes }) => {
-          const node = nodes.find(({ id }) => id === nodeId);
-          const check = node && checkEntryValue(value, node, null);
+        .flatMap((network) => {
+          const node = network.nodes.find(({ id }) => id === nodeId);
+          const check = node && checkEntryValue(value, nodeInCase(network, node, dataSet), null);
           if (check?.level !== 'block') return [];
-          return entryCheckMessage(check, { value, nodeName: node!.name, caseId, networkName });
+          return entryCheckMessage(check, { value, nodeName: node!.name, caseId, networkName: network.name });
         });
-    }),
-  );
+    });
+  });
 }

@@ -42,9 +42,15 @@ function isState({ configuration: { states = [], type } }: Node) {
   const accepted = (type === 'Boolean' ? [...states, ...BOOLEAN_STATE_NAMES] : states).map((each) =>
     each.trim(),
   );
-  // "5" and "5.0" are the same value.
-  const isValue = (value: unknown) => type === 'DiscreteReal' && states.map(Number).includes(Number(value));
-  return ({ value }: Entry) => accepted.includes(String(value).trim()) || isValue(value);
+  const isValue = (number: number) => {
+    // "5" and "5.0" are the same value, and the states of a ranked node share the numbers from 0 to 1.
+    if (type === 'DiscreteReal') return states.map(Number).includes(number);
+    return type === 'Ranked' && number >= 0 && number <= 1;
+  };
+  return ({ value }: Entry) => {
+    const text = String(value).trim();
+    return accepted.includes(text) || (!!text && isValue(Number(text)));
+  };
 }
 
 /** A text that is no number is refused by the engine, and the user told then. */

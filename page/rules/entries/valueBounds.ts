@@ -1,10 +1,11 @@
-import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
 import type { ResultValue, SummaryStatistics } from '../../../common/document/resultTypes';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { type ExpressionCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { distributionSupport } from '../../../common/laws/lawCdf';
 import { percentileGrid, valueAtPercentile } from '../../../common/results/percentileReading';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 
 /** Null: open on that side. */
@@ -130,6 +131,27 @@ export function structuralEntryBounds(node: Node): ValueBounds | null {
   const min = Math.min(...laws.map(([low]) => low));
   const max = Math.max(...laws.map(([, high]) => high));
   return max > min ? { min, max } : null;
+}
+
+/** The same for a node that is shown in several cases, which may give its constants other values. */
+export function boundsInCases(
+  network: Network,
+  node: Node,
+  cases: readonly Pick<Case, 'observations'>[],
+): ValueBounds | null {
+  const [first, ...others] = new Set(cases.map((each) => nodeInCase(network, node, each)));
+  return others.reduce(
+    (widest, each) => widerBounds(widest, structuralEntryBounds(each)),
+    structuralEntryBounds(first ?? node),
+  );
+}
+
+function widerBounds(a: ValueBounds | null, b: ValueBounds | null): ValueBounds | null {
+  if (!a || !b) return null;
+  return {
+    min: a.min === null || b.min === null ? null : Math.min(a.min, b.min),
+    max: a.max === null || b.max === null ? null : Math.max(a.max, b.max),
+  };
 }
 
 /** The values that a law can take; open for any other call, and where an argument that sets an end is no number. */

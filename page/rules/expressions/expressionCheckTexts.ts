@@ -19,6 +19,12 @@ export const EXPRESSION_TEXTS = {
   drawnFunction: (name: string) =>
     `${name}(…) is calculated from draws, which DD has none of: calculate this network with TRAVEX.`,
 
+  strayComma:
+    'A comma cannot stand here: it parts the arguments of a function. Decimals are written with a point, as in 3.5.',
+
+  noShare: (name: string, given: number, whole: number) =>
+    `${name} takes a number from 0 to ${whole}, such as ${0.95 * whole}, not ${given}.`,
+
   notAllowed: (name: string) => `"${name}" isn't available for this node type.`,
 
   unknownFunction: (name: string) => `Unknown function "${name}".`,

@@ -1,6 +1,6 @@
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { DISTRIBUTION_NAMES, RESERVED_NAMES } from '../../../common/expressions/reservedNames';
-import { BETA_COUNT_LAWS } from '../../../common/laws/lawTable';
+import { BETA_COUNT_LAWS, lawOf } from '../../../common/laws/lawTable';
 import { EXPRESSION_TEXTS } from './expressionCheckTexts';
 import {
   type ExpressionCheckContext,
@@ -23,12 +23,13 @@ import {
   withoutQuotedText,
 } from './expressionScan';
 import { checkPreviousLags } from './lagChecks';
+import { checkReading } from './readingChecks';
 import { checkStateLabels } from './stateLabelChecks';
 
 /** What is wrong with a node's expression, before the engine sees it. */
 export function checkExpression(expression: string, context: ExpressionCheckContext): ExpressionDiagnostic[] {
   const names = scanExpressionNames(expression);
-  return [
+  const found = [
     ...checkBrackets(expression),
     ...checkNumbers(expression),
     ...checkComparative(expression, context),
@@ -40,6 +41,9 @@ export function checkExpression(expression: string, context: ExpressionCheckCont
     ...checkTriangleOrder(expression, context.dd),
     ...(context.dd ? checkDrawnFunctions(names) : []),
   ];
+  // The checks above say better what is wrong.
+  const isRefused = found.some(({ severity }) => severity === 'error');
+  return isRefused ? found : [...found, ...checkReading(expression)];
 }
 
 function checkDrawnFunctions(names: readonly ScannedName[]): ExpressionDiagnostic[] {
@@ -166,7 +170,7 @@ function checkCall(
   isLeading: boolean,
 ): ExpressionDiagnostic[] {
   const { allTokens, allowedTokens, dynamic } = context;
-  if (BETA_COUNT_LAWS.has(name) && !isLeading)
+  if ((lawOf(name) || DISTRIBUTION_NAMES.includes(name)) && !isLeading)
     return [expressionError('expr.dist-nested', EXPRESSION_TEXTS.nestedLaw(name), span)];
   const isKnown =
     BASE_FUNCTIONS.has(name) || allTokens.has(name) || (dynamic && ['Previous', 't', 'dt'].includes(name));

@@ -38,6 +38,8 @@ export interface ExpressionCheckContext {
   dd: boolean;
   /** The node's own states, when its expression yields one. */
   stateLabels?: readonly string[];
+  /** The type of the node, by which other texts can mean one of them. */
+  stateType?: NodeType;
   /** Quoted texts must be among `stateLabels`. */
   checkQuotedStates: boolean;
   nodeStates: ReadonlyMap<string, ReadableNode>;

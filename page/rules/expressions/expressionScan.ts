@@ -140,8 +140,12 @@ export interface IndicatorCall {
   labelTo: number;
 }
 
-export function findIndicatorCalls(expression: string): IndicatorCall[] {
-  return callPositions(expression, 'Indicator').flatMap((open) => {
+/** Calls of a function that takes a node and one of its states. */
+export function findIndicatorCalls(
+  expression: string,
+  name: 'Indicator' | 'pstate' = 'Indicator',
+): IndicatorCall[] {
+  return callPositions(expression, name).flatMap((open) => {
     const spans = callArgumentSpans(expression, open) ?? [];
     if (spans.length < 2) return [];
     const [parent, state] = spans.map((span) => trimmedSpan(expression, span));

@@ -1,5 +1,9 @@
 import { BOOLEAN_STATE_NAMES, misplacedBooleanState } from '../../../common/document/booleanStates';
-import { isLabelType, RANKED_OR_DISCRETE_REAL } from '../../../common/document/nodeTypeClasses';
+import {
+  INTERVAL_TYPES,
+  isLabelType,
+  RANKED_OR_DISCRETE_REAL,
+} from '../../../common/document/nodeTypeClasses';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { EXPRESSION_TEXTS } from './expressionCheckTexts';
 import {
@@ -10,8 +14,6 @@ import {
   type ReadableNode,
 } from './expressionDiagnostic';
 import {
-  callArgumentSpans,
-  callPositions,
   findIndicatorCalls,
   type IndicatorCall,
   nearestName,
@@ -28,12 +30,14 @@ export function checkStateLabels(
   names: readonly ScannedName[],
 ): ExpressionDiagnostic[] {
   const indicators = findIndicatorCalls(expression);
+  const probabilities = findIndicatorCalls(expression, 'pstate');
   return [
     ...indicators.flatMap((call) => checkIndicatorLabel(call, context)),
     ...indicators.flatMap((call) => checkIndicatorNumber(call, context)),
+    ...probabilities.flatMap((call) => checkProbabilityLabel(call, context)),
     ...checkNoisyWrapped(expression, names),
     ...checkLabelArithmetic(expression, context, names, indicators),
-    ...checkQuotedStates(expression, context, indicators),
+    ...checkQuotedStates(expression, context, [...indicators, ...probabilities]),
     ...checkComparisons(expression, context),
   ];
 }
@@ -59,12 +63,28 @@ function checkIndicatorLabel(
       return [expressionWarning('expr.indicator-boolean-alias', message, span)];
     }
   }
-  const fits = (state: string) =>
-    state === label || (isNumeric && label.trim() !== '' && Number(state) === Number(label));
   const states = statesForChecks(node);
-  if (states.some(fits)) return [];
+  if (states.some((state) => state === label || (isNumeric && isSameNumber(state, label)))) return [];
   const message = EXPRESSION_TEXTS.indicatorState(label, parent, nearestName(label, states));
   return [expressionError('expr.indicator-state', message, span)];
+}
+
+function isSameNumber(state: string, label: string) {
+  return label.trim() !== '' && Number(state) === Number(label);
+}
+
+/** `pstate` takes labels in any letter case. */
+function checkProbabilityLabel(
+  { parent, label, labelFrom, labelTo }: IndicatorCall,
+  { nodeStates }: ExpressionCheckContext,
+): ExpressionDiagnostic[] {
+  const node = nodeStates.get(parent);
+  if (label === undefined || !node?.states.length) return [];
+  const states = statesForChecks(node);
+  const plain = (text: string) => text.trim().toLowerCase();
+  if (states.some((state) => plain(state) === plain(label) || isSameNumber(state, label))) return [];
+  const message = EXPRESSION_TEXTS.indicatorState(label, parent, nearestName(label, states));
+  return [expressionError('expr.indicator-state', message, { from: labelFrom, to: labelTo })];
 }
 
 function checkIndicatorNumber(
@@ -77,9 +97,10 @@ function checkIndicatorNumber(
   const { type, states } = node;
   const values = states.map(Number);
   const matches =
-    type === 'Ranked'
+    INTERVAL_TYPES.includes(type) ||
+    (type === 'Ranked'
       ? value >= 0 && value <= 1
-      : type === 'DiscreteReal' && (values.some(Number.isNaN) || values.includes(value));
+      : type === 'DiscreteReal' && (values.some(Number.isNaN) || values.includes(value)));
   if (matches) return [];
   const message = EXPRESSION_TEXTS.indicatorNumber(raw, parent, type, states);
   return [expressionError('expr.indicator-numeric-value', message, { from: labelFrom, to: labelTo })];
@@ -115,24 +136,21 @@ function checkLabelArithmetic(
 /** Labels that the expression yields must be states of the node. */
 function checkQuotedStates(
   expression: string,
-  { checkQuotedStates: wanted, stateLabels }: ExpressionCheckContext,
-  indicators: readonly IndicatorCall[],
+  { checkQuotedStates: wanted, stateLabels, stateType }: ExpressionCheckContext,
+  ofOthers: readonly IndicatorCall[],
 ): ExpressionDiagnostic[] {
   const leading = parseExpressionCall(expression)?.token ?? '';
   if (!wanted || !stateLabels || ['MultinomialLogit', 'Probit'].includes(leading)) return [];
-  const ofOthers: Span[] = [
-    ...indicators.map(({ labelFrom, labelTo }) => ({ from: labelFrom, to: labelTo })),
-    ...callPositions(expression, 'pstate').flatMap(
-      (open) => callArgumentSpans(expression, open)?.slice(1) ?? [],
-    ),
-  ];
+  const named = stateType ? statesForChecks({ type: stateType, states: stateLabels }) : stateLabels;
+  const isState = (text: string) =>
+    named.some((state) => state === text || (stateType === 'DiscreteReal' && isSameNumber(state, text)));
   return quotedStrings(expression)
     .filter(({ value, from, to }) => {
       const isCompared =
         /(?:[=!<>]=|<|>)\s*$/.test(expression.slice(0, from)) ||
         /^\s*(?:[=!<>]=|<|>)/.test(expression.slice(to));
-      const isOfOther = ofOthers.some((span) => from >= span.from && to <= span.to);
-      return !isCompared && !isOfOther && !stateLabels.includes(value);
+      const isOfOther = ofOthers.some(({ labelFrom, labelTo }) => from >= labelFrom && to <= labelTo);
+      return !isCompared && !isOfOther && !isState(value);
     })
     .map(({ value, ...span }) =>
       expressionError(
@@ -203,6 +221,7 @@ function checkComparison(
       EXPRESSION_TEXTS.literalFirst(operator, right.name, left.label),
     );
   if (right.label === undefined) {
+    if (node.type === 'Boolean' && ['true', 'false'].includes(right.name)) return [];
     const labelled = [left.name, right.name].filter((name) => isLabelType(nodeStates.get(name)?.type));
     return labelled.length
       ? error('expr.compare-two-nodes', EXPRESSION_TEXTS.twoNodes(operator, labelled))

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Case, Model, NetworkLink } from '../../../common/document/documentTypes';
 import { commonNameStem, namesSummary, stepRangeText } from '../../model/links/stepLinkBundles';
+import { timeWithUnit } from '../../model/links/stepLinks';
 import { crossLinksOfNode, incomingLinkText, linkRoutingNote, linkStepText } from './linkWords';
 
 const link = (targetNode: string, step?: number): NetworkLink => ({
@@ -48,8 +49,12 @@ test('says how an input is fed, and when', () => {
   );
   expect(linkStepText(whole, link('u1'))).toBe('at the last month');
   expect(linkStepText(whole, link('u1', 3))).toBe('at month +3 (forecast)');
+  expect(['3', 'Month 3'].map((time) => timeWithUnit('Month', time))).toEqual(['Month 3', 'Month 3']);
   expect(incomingLinkText(model([link('u1', 3)]), 'year', 'u1')).toBe(
     'its distribution one-way at each step, from Shop: Sales, step 3',
+  );
+  expect(incomingLinkText(model([{ ...link('u1', 3), type: 'Mean' }]), 'year', 'u1')).toBe(
+    'the mean at each step, from Shop: Sales, step 3',
   );
 });
 

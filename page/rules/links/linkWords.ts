@@ -1,3 +1,4 @@
+import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { firstIncomingLink } from '../../model/links/linkRoles';
@@ -11,7 +12,7 @@ import {
   stepLinkBundleKind,
   stepLinkBundleText,
 } from '../../model/links/stepLinkBundles';
-import { isStepLink, stepLabel, stepUnitWord } from '../../model/links/stepLinks';
+import { isStepLink, stepLabel, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
 import { networkById } from '../../model/store/storeModelHelpers';
 
 const LINK_TYPE_LABELS: Record<NetworkLinkType, string> = {
@@ -45,7 +46,7 @@ const PASSING: Partial<Record<NetworkLinkType, string>> = {
   StandardDeviation: 'the standard deviation',
 };
 
-function linkPassingText({ type = 'Marginals', percentile, passState }: TypedLink): string {
+export function linkPassingText({ type = 'Marginals', percentile, passState }: TypedLink): string {
   if (isPercentileType(type))
     return Number.isFinite(percentile) ? `percentile ${percentile}` : 'a percentile';
   if (type === 'State') return passState ? `the probability of state “${passState}”` : 'a state probability';
@@ -64,7 +65,13 @@ export function incomingLinkText(
   combinedWording = false,
 ): string | undefined {
   const bundle = incomingStepLinkBundle(model, networkId, nodeId);
-  if (bundle) return `its distribution ${stepLinkBundleKind(bundle)}, ${stepLinkBundleText(model, bundle)}`;
+  if (bundle) {
+    const [first] = bundle.links;
+    const what = isStatisticLink(first)
+      ? `${linkPassingText(first)} at each step`
+      : `its distribution ${stepLinkBundleKind(bundle)}`;
+    return `${what}, ${stepLinkBundleText(model, bundle)}`;
+  }
   const link = firstIncomingLink(model, networkId, nodeId);
   if (!link) return undefined;
   const network = networkOf(model, link.sourceNetwork);
@@ -82,7 +89,7 @@ export function linkStepText(model: Model, link: NetworkLink): string {
   if (!network) return '';
   if (link.step === 0) return 'at the first step';
   const unit = stepUnitWord(network);
-  if (isStepLink(link)) return `at ${unit} ${stepLabel(model, network, link.step!)}`;
+  if (isStepLink(link)) return `at ${timeWithUnit(unit, stepLabel(model, network, link.step!))}`;
   return network === target ? 'for the whole run' : `at the last ${unit}`;
 }
 

@@ -1,6 +1,15 @@
-import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
+import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import {
+  DYNAMIC_NAME_PATTERN,
+  dynamicLinkNames,
+  isValueLink,
+} from '../../../common/document/linkedValueNames';
+import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
+import { linkPassingText } from '../links/linkWords';
 import { networkIndex } from './networkIndex';
+import { PROBLEM_TEXTS } from './problemTexts';
 import { type ModelProblem, type NetworkProblem, onNode } from './problemTypes';
 
 /** Links of the network that have lost one end. */
@@ -30,12 +39,13 @@ export function checkOwnLinks({ networks }: Model, network: Network): NetworkPro
   });
 }
 
-/** Links between networks that have lost one end, and inputs that no link feeds. */
+/** Links between networks that have lost one end or don't fit their target, and inputs that no link feeds. */
 export function checkNetworkLinks(model: Model): ModelProblem[] {
   const networkById = new Map(model.networks.map((network) => [network.id, network]));
   const unfed = unlinkedInputsAndOutputs(model).filter(({ role }) => role === 'in');
   return [
     ...(model.links ?? []).flatMap((link) => danglingLink(link, networkById)),
+    ...misfittingLinks(model, networkById),
     ...unfed.map(
       ({ netId, netName, nodeId, nodeName }): ModelProblem => ({
         code: 'link.io-unconnected',
@@ -81,4 +91,58 @@ function danglingLink(link: NetworkLink, networkById: ReadonlyMap<string, Networ
       },
     },
   ];
+}
+
+/** Links whose value takes the place of their target's table, but is none of its states; one for each target. */
+function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>): ModelProblem[] {
+  const told = new Set<Node>();
+  return (model.links ?? []).flatMap((link) => {
+    const source = networkById.get(link.sourceNetwork);
+    const target = networkById.get(link.targetNetwork);
+    const from = source && networkIndex(source).nodeById.get(link.sourceNode);
+    const to = target && networkIndex(target).nodeById.get(link.targetNode);
+    if (!from || !to || told.has(to) || readsPassedValue(model, link, to)) return [];
+    const misfit = misfitOf(link, from, to);
+    if (!misfit) return [];
+    told.add(to);
+    return {
+      code: 'link.states-differ',
+      ...misfit,
+      networkId: target.id,
+      networkName: target.name || target.id,
+      ...onNode(to),
+      target: { kind: 'link' },
+    };
+  });
+}
+
+/** The target's own expressions make something of the value. */
+function readsPassedValue(model: Model, link: NetworkLink, { configuration }: Node) {
+  const names = isValueLink(link) ? dynamicLinkNames(model, link) : [];
+  return !!configuration.table?.expressions?.some((text) =>
+    text?.match(DYNAMIC_NAME_PATTERN)?.some((name) => names.includes(name)),
+  );
+}
+
+function misfitOf(
+  link: NetworkLink,
+  from: Node,
+  to: Node,
+): Pick<ModelProblem, 'severity' | 'message'> | null {
+  const [source, target] = [from, to].map(({ id, name }) => name || id);
+  const { type, states = [] } = to.configuration;
+  if (isStatisticLink(link)) {
+    if (!isLabelType(type)) return null;
+    return { severity: 'error', message: PROBLEM_TEXTS.passedNumber(target, source, linkPassingText(link)) };
+  }
+  if (from.configuration.type !== type || (type !== 'Labelled' && type !== 'DiscreteReal')) return null;
+  const isNumber = type === 'DiscreteReal';
+  const meaning = (label: string) => (isNumber ? Number(label) : label.trim());
+  const known = new Set(states.map(meaning));
+  const missing = from.configuration.states?.find((label) => !known.has(meaning(label)));
+  if (missing === undefined) return null;
+  return {
+    severity: isNumber ? 'warning' : 'error',
+    message: PROBLEM_TEXTS.missingPassedState(target, source, missing, isNumber),
+  };
 }

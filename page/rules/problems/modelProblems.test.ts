@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import type { Model, Network, Node, NodeConfiguration } from '../../../common/document/documentTypes';
+import type {
+  Model,
+  Network,
+  NetworkLink,
+  Node,
+  NodeConfiguration,
+} from '../../../common/document/documentTypes';
 import { checkDdConvergence, checkMixedJoinPass } from './calculationWarnings';
 import { findModelProblems } from './modelProblems';
 
@@ -235,4 +241,36 @@ test('warnings about how the networks are calculated', () => {
     fix: { kind: 'unify-cross-links', type: 'MarginalForward' },
   });
   expect(checkMixedJoinPass(given, false)).toEqual([]);
+});
+
+test('an input that a link feeds must have the states of what it takes', () => {
+  const told = (
+    type: NodeConfiguration['type'],
+    [before, after]: string[],
+    link: Partial<NetworkLink> = {},
+    table?: NodeConfiguration['table'],
+  ) => {
+    const air = network('air', [node('sky', { type, states: before.split('/'), output: true })]);
+    const beach = network('beach', [node('mood', { type, states: after.split('/'), input: true, table })]);
+    const ends = { sourceNetwork: 'air', sourceNode: 'sky', targetNetwork: 'beach', targetNode: 'mood' };
+    return findModelProblems(model([air, beach], { links: [{ ...ends, ...link }] })).map(
+      ({ severity, message }) => `${severity}: ${message}`,
+    );
+  };
+  expect(told('Labelled', ['Cold/Warm', 'Warm/Full'])).toEqual([
+    'error: "The mood" takes the value of "The sky", but has no state "Cold". Give both nodes the same states.',
+  ]);
+  expect(told('DiscreteReal', ['1/2', '1.0/3'])[0]).toMatch(
+    /^warning: .* no state "2", which then counts as/,
+  );
+  expect(told('Boolean', ['No/Yes', 'No/Yes'], { type: 'State', passState: 'Yes' })[0]).toMatch(
+    /^error: .* the probability of state “Yes” of "The sky", which is a number/,
+  );
+  const reading = {
+    type: 'Expression' as const,
+    expressions: ['Comparative(if(dynamic_sky == "Cold", "a", "b"))'],
+  };
+  expect(told('Labelled', ['Cold/Warm', 'a/b'], { type: 'MarginalForward' }, reading)).toEqual([]);
+  expect(told('Labelled', ['Cold/Warm', 'Warm/Cold'])).toEqual([]);
+  for (const type of ['Boolean', 'Ranked'] as const) expect(told(type, ['No/Yes', 'Off/On'])).toEqual([]);
 });

@@ -3,6 +3,7 @@ import { isContinuousNode, stateCount } from '../../../common/document/nodePredi
 import { isDiscreteNode, isNumericNodeType } from '../../../common/document/nodeTypeClasses';
 import { statePositions } from '../../../common/document/parentCombinations';
 import { parseExpressionCall, wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { lawOf } from '../../../common/laws/lawTable';
 import { counted } from '../../../common/text/countTexts';
 import { lagsByParent, maxLagByParent } from '../../model/dynamic/lagRules';
 import { dynamicNameRepairFor } from '../../model/links/linkedNameRepairs';
@@ -108,7 +109,7 @@ function expressionContext(context: NodeCheckContext, checked: CheckedNode): Exp
     constantNames: new Set([...variables.map(({ name }) => name), ...(linkedNames?.get(node.id) ?? [])]),
     mathAllowed: isContinuousNode(node) || type === 'Ranked',
     dd,
-    ...(yieldsState && { stateLabels: states }),
+    ...(yieldsState && { stateLabels: states, stateType: type }),
     checkQuotedStates: yieldsState,
     nodeStates: readable,
     ...(network.kind === 'dynamic' && {
@@ -154,7 +155,9 @@ function argumentCountMessage(
   if (!parameters || isLockedFor(functions!, call.token, type)) return undefined;
   const truncatable = functions!.truncatableTokens.has(call.token);
   const given = call.args.length;
-  if (given === parameters.length || (truncatable && given === parameters.length + 2)) return undefined;
+  const least = parameters.length - (lawOf(call.token)?.optional?.length ?? 0);
+  if (given >= least && given <= parameters.length) return undefined;
+  if (truncatable && given === parameters.length + 2) return undefined;
   return PROBLEM_TEXTS.argumentCount(call.token, given, { parameters, truncatable });
 }
 
@@ -195,8 +198,8 @@ function sumWith(node: Node, terms: string[]): string | undefined {
   if (!isContinuousNode(node) || isPartitionedTable(node) || expressions.length > 1) return undefined;
   if (initialExpressions.some(Boolean)) return undefined;
   // Nobody has chosen the law that a new node begins with.
-  const [given = ''] = expressions;
-  const expression = given === SIMULATION_NODE_EXPRESSION ? '' : wrapArithmetic(given);
+  const [given] = expressions;
+  const expression = given === SIMULATION_NODE_EXPRESSION ? '' : wrapArithmetic(given ?? '');
   const call = parseExpressionCall(expression);
   // A law is no term, and a comparison would take the new terms in.
   if (expression && (call?.token !== 'Arithmetic' || /[<>=!&|?]/.test(expression))) return undefined;

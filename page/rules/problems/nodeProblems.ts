@@ -45,8 +45,10 @@ export function nodeProblems(context: NodeCheckContext, node: Node): NodeProblem
     ...links.map(({ parent }) => nodeById.get(parent)),
     ...names.map((name) => nodeById.get(name)),
   ];
-  if (before?.reads.length === reads.length && before.reads.every((each, i) => each === reads[i]))
-    return before.problems;
+  // What is said of an unknown name depends on the names of all nodes.
+  const isSettled = !before?.problems.table.some(({ code }) => code === 'expr.dangling-parent');
+  const isSame = before?.reads.length === reads.length && before.reads.every((each, i) => each === reads[i]);
+  if (before && isSettled && isSame) return before.problems;
   const parents = [...new Set(links.map(({ parent }) => nodeById.get(parent)!))];
   const checked = { node, parents, links };
   const problems = { numericReads: checkNumericReads(checked), table: checkTable(context, checked) };

@@ -50,6 +50,12 @@ export const PROBLEM_TEXTS = {
   labelledNumeric: (node: string, reader: string, parent: string) =>
     `"${node}": ${reader} reads "${parent}", a Labelled node - its states are names with no number, so ${reader} cannot use it: partition "${node}" on "${parent}" (or use a numeric node).`,
 
+  passedNumber: (node: string, source: string, passed: string) =>
+    `"${node}" takes ${passed} of "${source}", which is a number, but its own states are names. Let the link pass the distribution.`,
+
+  missingPassedState: (node: string, source: string, state: string, counts: boolean) =>
+    `"${node}" takes the value of "${source}", but has no state "${state}"${counts ? ', which then counts as another one' : ''}. Give both nodes the same states.`,
+
   evidenceBackFlow: (names: { reader: string; read: string; observed: string; cases: string }) => {
     const { reader, read, observed, cases } = names;
     return `"${reader}" reads a statistic of "${read}" (a one-way value), but its descendant "${observed}" carries an observation${cases} and also depends on "${read}" through other arcs. That observation would flow back and change the statistic it was read from, so the model cannot compute. Remove the observation on "${observed}", or link "${read}" to "${reader}" as a real parent instead of a statistic.`;

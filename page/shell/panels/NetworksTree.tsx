@@ -27,7 +27,10 @@ export function NetworksTree() {
 
   const listed = userNetworks(model);
   const groups = model.groups ?? [];
-  const places = new Map(listed.map((network, index) => [network.id, { network, index }]));
+  // A network has the colour of its place in the whole model, here as on the map.
+  const places = new Map(
+    listed.map((network) => [network.id, { network, index: model.networks.indexOf(network) }]),
+  );
   const grouped = new Set(groups.flatMap(({ members }) => members));
   const ungrouped = listed.filter(({ id }) => !grouped.has(id));
   const row = ({ id }: Network, level: number) => (

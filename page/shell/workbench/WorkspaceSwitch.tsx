@@ -26,6 +26,7 @@ import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Workspace } from '../../model/store/storeRecords';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { networkColor } from '../../widgets/pickers/NetworkPicker';
 import { nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { NavigationButton } from './NavigationButton';
 import { useShownMode, useShownWorkspace } from './shownPlaces';
@@ -202,13 +203,13 @@ function NetworkItems() {
   const model = useModelStore((state) => state.model);
   return (
     <MenuList>
-      {userNetworks(model).map((network, index) => (
+      {userNetworks(model).map((network) => (
         <MenuItemRadio
           key={network.id}
           name="network"
           value={network.id}
           aria-label={nameWithId(network)}
-          icon={<ColorSwatch index={index} />}
+          icon={<ColorSwatch color={networkColor(model, network.id)} />}
         >
           {network.name}
           {network.id !== network.name && <span className={styles.id}>{network.id}</span>}

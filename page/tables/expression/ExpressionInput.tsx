@@ -8,6 +8,7 @@ import { EditMenu } from './EditMenu';
 import { ExpressionToolbar } from './ExpressionToolbar';
 import {
   createExpressionEditor,
+  insertPiece,
   insertSnippet,
   insertText,
   onOneLine,
@@ -76,7 +77,7 @@ export function ExpressionInput({
 
   const focus = () => editor.current?.focus();
   /** A closing menu gives the focus back to its button, so the editor takes it afterwards. */
-  const inserting = (insert: typeof insertText) => (text: string) => {
+  const inserting = (insert: typeof insertPiece) => (text: string) => {
     insert(editor.current!, text);
     requestAnimationFrame(focus);
   };
@@ -85,7 +86,7 @@ export function ExpressionInput({
       <ExpressionToolbar
         scope={scope}
         noTimePicker={noTimePicker}
-        onText={inserting(insertText)}
+        onText={inserting(insertPiece)}
         onSnippet={inserting(insertSnippet)}
       />
       <EditMenu

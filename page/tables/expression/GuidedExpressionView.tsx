@@ -170,9 +170,10 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
   const isDynamic = !!scope.lagged && !firstStep;
   /** Two stand in a row where both have room for more than their menus. */
   const least = isDynamic ? 170 : 120;
+  // In brackets, as a distribution cannot stand inside another one.
   const errorIn = (text: string) =>
     text.trim()
-      ? checkExpression(text, context).find(({ severity }) => severity === 'error')?.message
+      ? checkExpression(`(${text})`, context).find(({ severity }) => severity === 'error')?.message
       : undefined;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus

@@ -15,8 +15,10 @@ interface GuidedPreviewProps {
 
 /** The shape of a law, with what falls into the node's states; or why there is none to see. */
 export function GuidedPreview({ node, call: { token, args, window }, firstStep }: GuidedPreviewProps) {
-  const params = Object.hasOwn(DISTRIBUTIONS, token) ? numbersOf(args) : undefined;
   const truncation = window && (numbersOf(window) as [number, number] | undefined);
+  // Without its bounds a law that is cut off would be another one.
+  const isDrawn = Object.hasOwn(DISTRIBUTIONS, token) && (!window || !!truncation);
+  const params = isDrawn ? numbersOf(args) : undefined;
   const bins = shownBins(node, token, params, truncation);
   if (!params)
     return (

@@ -8,6 +8,7 @@ import { completeExpression } from './expressionCompletion';
 import { EDITOR_LOOK } from './expressionEditorLook';
 import { allowedTokensOf, type ExpressionScope } from './expressionScope';
 import { findingMarks } from './findingMarks';
+import { setApart } from './setApart';
 
 interface ExpressionEditorOptions {
   parent: HTMLElement;
@@ -130,8 +131,18 @@ export function insertText(view: EditorView, text: string): void {
   view.dispatch(view.state.replaceSelection(text), { scrollIntoView: true, userEvent: 'input' });
 }
 
-/** Puts a call in place of the selection; Tab then goes through its fields. */
+/** Puts a name or a call in place of the selection, apart from the words beside it. */
+export function insertPiece(view: EditorView, piece: string): void {
+  insertText(view, apartInPlace(view, piece));
+}
+
+/** The same for a call with fields, through which Tab then goes. */
 export function insertSnippet(view: EditorView, template: string): void {
   const { from, to } = view.state.selection.main;
-  snippet(template)(view, null, from, to);
+  snippet(apartInPlace(view, template))(view, null, from, to);
+}
+
+function apartInPlace({ state }: EditorView, piece: string) {
+  const { from, to } = state.selection.main;
+  return setApart(state.sliceDoc(0, from), piece, state.sliceDoc(to));
 }

@@ -83,7 +83,7 @@ export function expressionPlace(
       variables: variables.map(({ name }) => name),
       mathFunctions: !categorical,
       wrapToken: categorical ? 'Comparative' : 'Arithmetic',
-      ...(categorical && { states, comparative: true }),
+      ...(categorical && { states, stateType: type, comparative: true }),
       ...(isDynamicNetwork(network) && {
         lagged: maxLagByParent(network, node.id),
         lags: lagsByParent(network, node.id),

@@ -4,6 +4,7 @@ import { completeExpression, expressionCompletions } from './expressionCompletio
 import { singleLine } from './expressionEditor';
 import { lintExpression } from './expressionLint';
 import type { ExpressionScope } from './expressionScope';
+import { setApart } from './setApart';
 
 const functions = {
   Normal: { token: 'Normal', category: 'continuous', parameters: ['Mean', 'Variance'] },
@@ -68,4 +69,13 @@ test('line breaks become blanks', () => {
   const state = EditorState.create({ doc: 'a + b', extensions: singleLine });
   const pasted = state.update({ changes: { from: 1, to: 4, insert: state.toText(' +\r\nc *\n') } });
   expect(pasted.state.doc.toString()).toBe('a + c * b');
+});
+
+test.each([
+  ['0.5', 'Previous(level, 2)', '', '0.5 Previous(level, 2)'],
+  ['2 * ', 'rain', 'late', '2 * rain late'],
+  ['(', 'exp()', 'x', '(exp()x'],
+  ['1.', 'rain', '.5', '1. rain .5'],
+])('after %j, %j never joins a word or number', (before, piece, after, text) => {
+  expect(before + setApart(before, piece, after) + after).toBe(text);
 });

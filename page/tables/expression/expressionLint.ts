@@ -15,8 +15,9 @@ export function lintExpression(text: string, scope: ExpressionScope, dd: boolean
       Math.min(Math.max(at - wrapper.length, 0), text.length),
     );
     if (from < to || to < text.length) return { ...finding, from, to };
-    // It lies on the bracket that was added, and only a missing partner has its cause in the typed text.
-    return finding.code === 'expr.unbalanced' ? { ...finding, from: Math.max(0, to - 1), to } : [];
+    // It lies on the bracket that was added; what is missing before it is missing in the typed text.
+    const isMissing = finding.code === 'expr.unbalanced' || finding.code === 'expr.unreadable';
+    return isMissing ? { ...finding, from: Math.max(0, to - 1), to } : [];
   });
 }
 
@@ -41,7 +42,7 @@ export function checkContext(scope: ExpressionScope, dd: boolean): ExpressionChe
     constantNames: new Set(scope.variables),
     mathAllowed: mathFunctions,
     dd,
-    ...(comparative && { stateLabels: states }),
+    ...(comparative && { stateLabels: states, stateType: scope.stateType }),
     checkQuotedStates: comparative,
     nodeStates: new Map(
       parents.flatMap(({ id, type, states: own = [] }) => (type ? [[id, { type, states: own }]] : [])),

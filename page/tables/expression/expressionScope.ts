@@ -1,3 +1,4 @@
+import type { NodeType } from '../../../common/document/documentTypes';
 import type { EngineFunctionInfo } from '../../../common/routes/functionTypes';
 import type { ExpressionParent } from '../functions/parentInsertion';
 import type { ReadLags } from '../functions/timeFunctions';
@@ -23,6 +24,7 @@ export interface ExpressionScope {
   mathFunctions?: boolean;
   /** The node's own states. */
   states?: readonly string[];
+  stateType?: NodeType;
   /** The expression yields a state. */
   comparative?: boolean;
   /** The call around a text that is no call of its own: "Arithmetic" or "Comparative". */

@@ -1,5 +1,6 @@
 import { type MouseEvent, useRef, useState } from 'react';
 import type { MathFunction } from '../../../common/functions/mathFunctions';
+import { setApart } from './setApart';
 
 /**
  * A plain text field for an expression. It shows what is typed while it has the focus, and its owner's value
@@ -27,8 +28,11 @@ export function useExpressionField(value: string, store: (text: string) => void)
       input.current?.setSelectionRange(caret, caret);
     });
   /** An empty field or a "0" gives way; with a caret the field then has the focus there. */
-  const insert = (piece: string, caret?: number) =>
-    replace(isUnset(text) ? [0, text.length] : selection(), piece, caret);
+  const insert = (piece: string, caret?: number) => {
+    const [from, to] = isUnset(text) ? [0, text.length] : selection();
+    const apart = setApart(text.slice(0, from), piece, text.slice(to));
+    replace([from, to], apart, caret === undefined ? undefined : caret + apart.indexOf(piece));
+  };
   return {
     input,
     text,

@@ -25,6 +25,18 @@ interface ChooserProps<Value extends string> {
 const ROOM_FOR_ICON = { gridTemplateColumns: '[content] minmax(0, 1fr) [icon] auto [end]' };
 const CUT = { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' } as const;
 
+/** A dropdown's button whose text is cut where it is too long, and then has a tip. */
+export function chooserButton(text = '') {
+  return {
+    style: ROOM_FOR_ICON,
+    children: (
+      <TruncationTooltip content={text}>
+        <span style={CUT}>{text}</span>
+      </TruncationTooltip>
+    ),
+  };
+}
+
 /** Chooses one of a few values, in a line of text and controls. */
 export function Chooser<Value extends string>({
   label,
@@ -45,14 +57,7 @@ export function Chooser<Value extends string>({
       size="small"
       aria-label={label}
       style={{ flex: `1 1 ${width}px`, minWidth: 0, maxWidth: 220 }}
-      button={{
-        style: ROOM_FOR_ICON,
-        children: (
-          <TruncationTooltip content={shown}>
-            <span style={CUT}>{shown || placeholder}</span>
-          </TruncationTooltip>
-        ),
-      }}
+      button={chooserButton(shown || placeholder)}
       placeholder={placeholder}
       disabled={disabled}
       value={shown}

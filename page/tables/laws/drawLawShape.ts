@@ -2,6 +2,7 @@ import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { BinMass } from '../../../common/laws/lawBins';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
 import { hexToRgb } from '../../kit/charts/displayColours';
+import { drawnHeight } from '../../kit/charts/drawnHeight';
 
 const SIDE = 6;
 const TOP = 8;
@@ -41,7 +42,7 @@ function scalesOf({ width, height }: Surface, from: number, to: number, largest:
     to,
     base,
     x: (value: number) => SIDE + ((value - from) / (to - from || 1)) * (width - 2 * SIDE),
-    y: (value: number) => base - (value / (HEADROOM * largest)) * (base - TOP),
+    y: (value: number) => base - (Math.min(value, largest) / (HEADROOM * largest)) * (base - TOP),
   };
 }
 
@@ -82,7 +83,7 @@ function drawCurve(
     surface,
     Math.min(points[0].x, lowest),
     Math.max(points.at(-1)!.x, highest),
-    Math.max(LEAST_HEIGHT, ...points.map(({ y }) => y), ...bins.map(density)),
+    Math.max(LEAST_HEIGHT, drawnHeight(points.map(({ x, y }) => [x, y])), ...bins.map(density)),
   );
 
   context.fillStyle = faded(surface.color, 0.16);

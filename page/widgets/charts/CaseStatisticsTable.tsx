@@ -19,7 +19,6 @@ const useStyles = makeStyles({
   name: { display: 'flex', alignItems: 'center', gap: '6px', maxWidth: '110px' },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis' },
   dot: { flexShrink: 0, width: '7px', height: '7px', borderRadius: '50%' },
-  focus: { '& > *': { fontWeight: 600 } },
 });
 
 interface CaseStatisticsTableProps {
@@ -64,9 +63,11 @@ export function CaseStatisticsTable(props: CaseStatisticsTableProps) {
             {cases.map((each) => {
               const { figures, ends, atCursor } = caseFigures(each, props);
               const isFocus = each.id === focusId;
+              // Beside the cells' own weight a class would not count.
+              const weight = isFocus ? { fontWeight: 600 } : undefined;
               return (
-                <tr key={each.id} className={isFocus ? styles.focus : undefined}>
-                  <th scope="row">
+                <tr key={each.id}>
+                  <th scope="row" style={weight}>
                     <span className={styles.name}>
                       <span className={styles.dot} style={{ background: ink(each.color) }} />
                       <TruncationTooltip content={each.id}>
@@ -76,7 +77,7 @@ export function CaseStatisticsTable(props: CaseStatisticsTableProps) {
                     </span>
                   </th>
                   {[...figures, ...(ends ? [ends.join(' – ')] : []), ...atCursor].map((figure, i) => (
-                    <td key={shownHeads[i + 1]} align="right">
+                    <td key={shownHeads[i + 1]} align="right" style={weight}>
                       {figure}
                     </td>
                   ))}

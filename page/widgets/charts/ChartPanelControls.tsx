@@ -14,6 +14,7 @@ import { ArrowDownloadRegular, OptionsRegular } from '@fluentui/react-icons';
 import { type ReactNode, useRef } from 'react';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import type { PictureFormat } from '../../kit/charts/chartExport';
+import { GrowingList } from '../../kit/controls/GrowingList';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import type { ListedCase } from './nodeChartView';
 import { useInk } from './useInk';
@@ -36,6 +37,16 @@ const useStyles = makeStyles({
     color: 'var(--colorNeutralForeground3)',
   },
   strip: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px 3px', minWidth: 0 },
+  few: { display: 'contents' },
+  many: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    gap: '4px 3px',
+    width: '100%',
+    maxHeight: '100px',
+    overflowY: 'auto',
+    scrollbarGutter: 'stable',
+  },
   label: { marginRight: '2px', fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
   pill: {
     display: 'inline-flex',
@@ -103,6 +114,9 @@ export function ExportImageMenu({ onExport }: { onExport(format: PictureFormat):
   );
 }
 
+/** More cases than this have a scrolling box of their own, so that the chart stays in sight. */
+const MOST_IN_LINE = 40;
+
 interface CompareStripProps {
   listed: readonly ListedCase[];
   chosen: readonly string[];
@@ -119,35 +133,39 @@ export function CompareStrip({ listed, chosen, onChange }: CompareStripProps) {
   if (listed.length < 2) return null;
   const toggled = (id: string) =>
     chosen.includes(id) ? chosen.filter((each) => each !== id) : [...chosen, id];
+  const isLong = listed.length > MOST_IN_LINE;
+  const pill = ({ id, color }: ListedCase, i: number) => {
+    const isChosen = chosen.includes(id);
+    const drawn = ink(color);
+    return (
+      <AppTooltip relationship="description" content={isChosen ? `Hide ${id}` : `Show ${id}`}>
+        <button
+          ref={i ? undefined : first}
+          type="button"
+          className={styles.pill}
+          aria-pressed={isChosen}
+          style={isChosen ? { borderColor: drawn, background: `${drawn}1A` } : undefined}
+          onClick={() => onChange(toggled(id))}
+        >
+          <span className={styles.dot} style={{ background: drawn }} />
+          <span className={styles.name}>{id}</span>
+        </button>
+      </AppTooltip>
+    );
+  };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a field set can't be laid out in a line of controls
     <div ref={strip} role="group" aria-label="Compare" className={styles.strip}>
       <span className={styles.label}>Compare</span>
-      {listed.map(({ id, color }, i) => {
-        const isChosen = chosen.includes(id);
-        const drawn = ink(color);
-        return (
-          <AppTooltip key={id} relationship="description" content={isChosen ? `Hide ${id}` : `Show ${id}`}>
-            <button
-              ref={i ? undefined : first}
-              type="button"
-              className={styles.pill}
-              aria-pressed={isChosen}
-              style={isChosen ? { borderColor: drawn, background: `${drawn}1A` } : undefined}
-              onClick={() => onChange(toggled(id))}
-            >
-              <span className={styles.dot} style={{ background: drawn }} />
-              <span className={styles.name}>{id}</span>
-            </button>
-          </AppTooltip>
-        );
-      })}
+      <div className={isLong ? styles.many : styles.few}>
+        <GrowingList count={listed.length} item={(i) => pill(listed[i], i)} />
+      </div>
       {chosen.length > 0 && (
         <Button size="small" appearance="subtle" className={styles.plain} onClick={() => onChange([])}>
           Clear
         </Button>
       )}
-      {chosen.length < listed.length && (
+      {listed.some(({ id }) => !chosen.includes(id)) && (
         <Button
           size="small"
           appearance="subtle"

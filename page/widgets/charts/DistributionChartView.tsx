@@ -13,7 +13,7 @@ import { chartFileBase, exportChart, type PictureFormat } from '../../kit/charts
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { CommitNumberField } from '../../kit/controls/CommitNumberField';
 import { useModelStore } from '../../model/store/modelStore';
-import { structuralEntryBounds } from '../../rules/entries/valueBounds';
+import { boundsInCases } from '../../rules/entries/valueBounds';
 import { CaseStatisticsTable } from './CaseStatisticsTable';
 import { CompareStrip, ExportImageMenu } from './ChartPanelControls';
 import { DistributionOptions } from './DistributionOptions';
@@ -63,7 +63,9 @@ export function DistributionChartView(props: ChartViewProps) {
   const seen = chartWindow(view.range, drawn.length ? drawn : [focus]);
   const main = drawn.includes(focus) ? focus : (drawn[0] ?? focus);
   const windowed = windowedCases(drawn.length ? drawn : [focus], main, seen);
-  const cursor = Number.isFinite(view.cursor) ? view.cursor! : summary.median;
+  // A typed percentile stays when other figures or another case come.
+  const chosenValue = view.percentile === undefined ? view.cursor : quantileAt(view.percentile, focus).x;
+  const cursor = Number.isFinite(chosenValue) ? chosenValue! : summary.median;
   const atCursor = percentileAt(cursor, focus);
   const percentile = view.percentile ?? atCursor.pct;
   const reading = percentileReadText(atCursor.read, twoDecimals);
@@ -90,7 +92,7 @@ export function DistributionChartView(props: ChartViewProps) {
       <div ref={area}>
         {drawn.length ? (
           <WindowedChart
-            {...{ node, view, windowed, seen, width, percentile }}
+            {...{ network, node, view, windowed, seen, width, percentile }}
             byCase={listed.length > 1}
             mainId={main.id}
             overlay={
@@ -173,7 +175,7 @@ function Figure({ label, value, color }: { label: string; value: string; color?:
 
 type WindowedCase = ReturnType<typeof windowedCases>[number];
 
-interface WindowedChartProps extends Pick<ChartViewProps, 'node' | 'view'> {
+interface WindowedChartProps extends Pick<ChartViewProps, 'network' | 'node' | 'view'> {
   /** The cases can be told apart only by their own colours. */
   byCase: boolean;
   windowed: readonly WindowedCase[];
@@ -186,6 +188,7 @@ interface WindowedChartProps extends Pick<ChartViewProps, 'node' | 'view'> {
 
 /** The distributions as they are seen through the window. */
 function WindowedChart({
+  network,
   node,
   view,
   byCase,
@@ -199,7 +202,9 @@ function WindowedChart({
   const main = windowed.find(({ id }) => id === mainId)!;
   const comparing = windowed.length > 1;
   const { color = BRAND_BLUE, filled } = node.chart ?? {};
-  const bounds = zoomed ? null : structuralEntryBounds(node);
+  const dataSets = useModelStore(({ model }) => model.dataSets);
+  const drawnCases = dataSets.filter(({ id }) => windowed.some((each) => each.id === id));
+  const bounds = zoomed ? null : boundsInCases(network, node, drawnCases);
   const drawnCase = ({ bins, statistics, smoothCurve, shape }: WindowedCase) => ({
     bins: bins.bins,
     summaryStatistics: statistics,
@@ -269,10 +274,6 @@ function CursorControls({
   const ink = useInk();
   const comparing = drawn.length > 1;
   const { vmin, vmax } = focus.bins!;
-  const goTo = (typed: number) => {
-    const percent = Math.min(100, Math.max(0, typed));
-    onChange({ percentile: percent, cursor: quantileAt(percent, focus).x });
-  };
   return (
     <div>
       <div className={styles.row}>
@@ -283,7 +284,7 @@ function CursorControls({
           <CommitNumberField
             ariaLabel="Percentile of the cursor"
             value={Number(twoDecimals(percentile))}
-            onCommit={goTo}
+            onCommit={(typed) => onChange({ percentile: Math.min(100, Math.max(0, typed)) })}
           />
           %
         </span>

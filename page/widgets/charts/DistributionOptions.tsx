@@ -138,8 +138,9 @@ interface RangeFieldsProps extends Pick<ChartViewProps, 'focus'> {
   onChange(range: ChartRange | undefined): void;
 }
 
-function RangeFields({ focus, seen: { unit, shown, values, zoomed }, onChange }: RangeFieldsProps) {
+function RangeFields({ focus, seen, onChange }: RangeFieldsProps) {
   const styles = useStyles();
+  const { unit, shown, zoomed } = seen;
   const [lo, hi] = shown;
   const width = { width: 78 };
   const rounded = (value: number) =>
@@ -166,7 +167,7 @@ function RangeFields({ focus, seen: { unit, shown, values, zoomed }, onChange }:
           ['value', 'x'],
           ['percentile', '%'],
         ]}
-        onChange={(next) => next !== unit && onChange(convertedRange(next, values, focus))}
+        onChange={(next) => next !== unit && onChange(convertedRange(next, seen, focus))}
       />
       {zoomed && (
         <Button size="small" appearance="subtle" onClick={() => onChange(undefined)}>

@@ -109,7 +109,7 @@ function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boo
       {axes}
       {legend && <Legend {...{ legend, ink }} top={top} onPoint={setNamed} />}
       {reads && hovered !== null && (
-        <MarginalChartReading {...{ props, scales, frame, ink }} value={hovered} />
+        <MarginalChartReading {...{ props, scales, frame, ink, legend }} value={hovered} />
       )}
     </svg>
   );
@@ -221,7 +221,7 @@ interface LegendProps {
   onPoint(entry: number | null): void;
 }
 
-function Legend({ legend: { x, width, height, entries }, top, ink, onPoint }: LegendProps) {
+function Legend({ legend: { x, width, height, entries, more }, top, ink, onPoint }: LegendProps) {
   return (
     <g fontSize={10}>
       <rect x={x - 6} y={top + 1} width={width + 2} height={height} rx={3} fill={GROUND} fillOpacity={0.72} />
@@ -241,6 +241,11 @@ function Legend({ legend: { x, width, height, entries }, top, ink, onPoint }: Le
           </text>
         </g>
       ))}
+      {more && (
+        <text x={x + 18} y={top + 15.5 + 14 * entries.length} fill={HINT}>
+          {more}
+        </text>
+      )}
     </g>
   );
 }

@@ -1,6 +1,7 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { binsOrGridPercentile } from '../../../common/results/percentileReading';
 import { percentileReadText } from '../../../common/results/resultTexts';
+import type { LegendPlace } from './marginalChartLegend';
 import { besideLine, lineAcross } from './marginalChartMarks';
 import {
   type ChartFrame,
@@ -17,32 +18,44 @@ const GROUND = 'var(--colorNeutralBackground1)';
 /** Keeps figures legible where they lie over a curve. */
 const HALO = { stroke: GROUND, strokeWidth: 3, strokeLinejoin: 'round', paintOrder: 'stroke' } as const;
 
+/** The width that the figures of several distributions take in their corner; the legend may stand there. */
+const ROOM = 50;
+
 interface MarginalChartReadingProps {
   props: MarginalChartProps;
   scales: ChartScales;
   frame?: ChartFrame;
+  legend: LegendPlace | null;
   ink(color: string): string;
   /** Under the pointer. */
   value: number;
 }
 
 /** What the distributions say of the value under the pointer. */
-export function MarginalChartReading({ props, scales, frame, ink, value }: MarginalChartReadingProps) {
+export function MarginalChartReading({
+  props,
+  scales,
+  frame,
+  legend,
+  ink,
+  value,
+}: MarginalChartReadingProps) {
   const whole = integerRange(props, scales, frame);
   const [lowest, highest] = whole ?? [props.vmin, props.vmax];
   const at = Math.min(highest, Math.max(lowest, whole ? Math.round(value) : value));
   const { distributions, compact, vertical, left, right, top, several } = scales;
   const shownValue = formatSignificant(at, compact ? 3 : 4);
-  const readings = distributions.map((each) => ({
+  const size = compact ? 9 : 10;
+  // The figures of very many would run out of the chart.
+  const rows = Math.max(1, Math.floor((scales.bottom - top) / (size + 2)) - 1);
+  const readings = distributions.slice(0, legend?.entries.length ?? rows).map((each) => ({
     color: ink(each.color),
     density: densityAt(each, at),
     percentile: percentileReadText(binsOrGridPercentile(each.bins, whole ? at + 0.5 : at, each.statistics)),
   }));
-  const size = compact ? 9 : 10;
   const words = `${shownValue}  ·  d ${formatSignificant(readings[0].density, 2)}  ·  P≤${readings[0].percentile}`;
   const isRight = scales.place(at) > (left + right) / 2;
-  const corner =
-    vertical && isRight ? { x: left + 3 } : { x: right - (vertical ? 3 : 2), textAnchor: 'end' as const };
+  const { first, ...corner } = cornerOf(scales, legend, vertical && isRight, readings.length * (size + 2));
   return (
     <g pointerEvents="none" fontSize={size} fontWeight={600}>
       <line {...lineAcross(scales, at)} stroke={GUIDE} strokeDasharray="3 3" />
@@ -58,11 +71,11 @@ export function MarginalChartReading({ props, scales, frame, ink, value }: Margi
       ))}
       {several ? (
         <>
-          <text {...corner} {...HALO} y={top + 8} fill={TEXT}>
+          <text {...corner} {...HALO} y={first} fill={TEXT}>
             {shownValue}
           </text>
           {readings.map(({ color, percentile }, i) => (
-            <text key={i} {...corner} {...HALO} y={top + 8 + (i + 1) * (size + 2)} fill={color}>
+            <text key={i} {...corner} {...HALO} y={first + (i + 1) * (size + 2)} fill={color}>
               {`● ${percentile}`}
             </text>
           ))}
@@ -74,6 +87,23 @@ export function MarginalChartReading({ props, scales, frame, ink, value }: Margi
       )}
     </g>
   );
+}
+
+/** The corner away from the pointer for so many pixels of figures, under the legend or beside it. */
+function cornerOf(
+  { vertical, left, right, top, bottom }: ChartScales,
+  legend: LegendPlace | null,
+  atLeft: boolean,
+  height: number,
+) {
+  const end = { textAnchor: 'end' as const };
+  const free = { first: top + 8, ...(atLeft ? { x: left + 3 } : { x: right - (vertical ? 3 : 2), ...end }) };
+  if (!legend) return free;
+  const [from, to] = [legend.x - 6, legend.x + legend.width];
+  if (atLeft ? from >= left + ROOM : to <= right - ROOM) return free;
+  const under = free.first + legend.height + 4;
+  if (under + height <= bottom) return { ...free, first: under };
+  return { ...free, x: atLeft ? to + 6 : from - 4 };
 }
 
 /** In a small chart the words may be longer than either side of the line. */

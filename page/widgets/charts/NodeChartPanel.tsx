@@ -4,6 +4,8 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { noValueText } from '../../../common/results/resultTexts';
+import { findObservationEntry } from '../../model/cases/observationIndex';
 import { type DbnView, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -34,9 +36,11 @@ const useStyles = makeStyles({
 export function NodeChartPanel({ nodeId }: { nodeId: string }) {
   const networkId = useCurrentNetworkId();
   const network = useModelStore(({ model }) => networkById(model, networkId));
+  const modelId = useModelStore(({ model }) => model.id);
   const node = network?.nodes.find(({ id }) => id === nodeId);
   // The saved view is read once for each node; what the user changes then stays until it is saved.
-  return network && node ? <NodeChart key={`${networkId} ${nodeId}`} {...{ network, node }} /> : null;
+  const key = `${modelId} ${networkId} ${nodeId}`;
+  return network && node ? <NodeChart key={key} {...{ network, node }} /> : null;
 }
 
 /** Of a dynamic network the step that is shown, null without an answer; undefined for any other network. */
@@ -63,20 +67,29 @@ function NodeChart({ network, node }: { network: Network; node: Node }) {
     ),
   );
   const atStep = useStepResult(network, node);
+  const isCalculated = useModelStore(({ dbnResults }) => !!dbnResults[network.id]);
   const listed = useMemo(() => {
     if (atStep === undefined) return listedCases(model, network, node);
     const dataSet = caseById(model, active);
     return atStep && dataSet ? listedStep(dataSet, network, node, atStep) : [];
   }, [model, network, node, active, atStep]);
-  const chosen = listed.filter(({ id }) => view.cases.includes(id));
+  // One alone can't be chosen: nothing offers it.
+  const isAlone = ({ id }: ListedCase) => listed.length === 1 && id === active;
+  const chosen = listed.filter((each) => view.cases.includes(each.id) || isAlone(each));
   const focus = chosen.find(({ id }) => id === active) ?? chosen[0] ?? listed.find(({ id }) => id === active);
   const continuous = isContinuousNode(node);
-  if (!focus || (continuous && !focus.bins))
+  if (!focus || (continuous && !focus.bins)) {
+    const result = findObservationEntry(caseById(model, active)?.results, network.id, node.id);
+    const why =
+      atStep === null && isCalculated
+        ? 'Nothing to draw at this step: the node is observed there.'
+        : noValueText(result?.summaryStatistics);
     return (
       <div className={styles.empty}>
-        Calculate to see this node’s {continuous ? 'distribution' : 'probabilities'}.
+        {why ?? `Calculate to see this node’s ${continuous ? 'distribution' : 'probabilities'}.`}
       </div>
     );
+  }
   const View = continuous ? DistributionChartView : StateChartView;
   return (
     <View

@@ -30,6 +30,8 @@ const useStyles = makeStyles({
   stripe: { background: 'rgba(128, 128, 128, 0.14)' },
   label: {
     flexShrink: 0,
+    // The bars keep their part of a narrow place.
+    maxWidth: 'max(84px, 50%)',
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',

@@ -6,6 +6,8 @@ export interface LegendPlace {
   width: number;
   height: number;
   entries: { label: string; color: string }[];
+  /** Says how many have no room. */
+  more?: string;
 }
 
 const MOST_CHARACTERS = 28;
@@ -16,15 +18,18 @@ export function legendPlace(
   scales: ChartScales,
   { vmin, vmax }: { vmin: number; vmax: number },
 ): LegendPlace | null {
-  const { distributions, left, right, vertical, compact } = scales;
+  const { distributions, left, right, top, bottom, vertical, compact } = scales;
   if (compact || distributions.length < 2 || !distributions[0].label) return null;
-  const entries = distributions.map(({ label = '', color }) => ({
+  const rows = Math.max(2, Math.floor((bottom - top - 8) / ROW));
+  const named = distributions.length > rows ? rows - 1 : distributions.length;
+  const entries = distributions.slice(0, named).map(({ label = '', color }) => ({
     label: truncateText(label, MOST_CHARACTERS),
     color,
   }));
-  const longest = Math.max(...entries.map(({ label }) => label.length));
+  const more = distributions.length > named ? `and ${distributions.length - named} more` : undefined;
+  const longest = Math.max(more?.length ?? 0, ...entries.map(({ label }) => label.length));
   const width = Math.min(230, Math.max(70, Math.round(24 + 5.6 * longest)));
-  const place = { width, height: ROW * entries.length + 8, entries };
+  const place = { width, height: ROW * (entries.length + (more ? 1 : 0)) + 8, entries, more };
   const [atRight, atLeft] = [right - width, left + 12];
   // Distributions that grow to the right leave most room at their far end.
   if (!vertical) return { ...place, x: atRight };

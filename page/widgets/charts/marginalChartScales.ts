@@ -2,7 +2,14 @@ import type { CurveShape, SummaryStatistics } from '../../../common/document/res
 import { type Curve, curveOrUndefined } from '../../../common/results/densityCurves';
 import type { MarginalBin } from '../../../common/results/marginalBins';
 import { lacksSamplingError } from '../../../common/results/resultTexts';
-import { axisSlack, type OutlineSource, type OutlineSpace, shapeOverlay } from './distributionOutline';
+import { drawnHeight } from '../../kit/charts/drawnHeight';
+import {
+  axisSlack,
+  distributionOutline,
+  type OutlineSource,
+  type OutlineSpace,
+  shapeOverlay,
+} from './distributionOutline';
 import { LOG_DENSITY_DECADES } from './numberFormats';
 
 /** What is marked over the distribution, by value. */
@@ -132,9 +139,16 @@ export function marginalChartScales(props: MarginalChartProps, framed?: { frame?
   const peakDensity = inRange.length
     ? inRange.reduce((most, { density }) => Math.max(most, density), 0)
     : maxDensity;
-  const densityTop = logY ? peakDensity : highestDrawn(distributions, peakDensity, mode);
 
   const [domainLo, domainHi] = valueDomain(props, distributions, peakDensity, degenerate, framed);
+  const space: OutlineSpace = {
+    ...{ domainLo, domainHi, peakDensity },
+    axisMin: finite(props.axisMin),
+    axisMax: finite(props.axisMax),
+    several: distributions.length > 1,
+    framed: !!framed,
+  };
+  const densityTop = logY ? peakDensity : highestDrawn(distributions, space, mode);
   const domainSpan = domainHi - domainLo || 1;
   const logRange = logAxisRange(props, degenerate, framed?.frame);
   const share = logRange
@@ -147,20 +161,14 @@ export function marginalChartScales(props: MarginalChartProps, framed?: { frame?
   const density = lengthScale(densityTop, densities, logY, extent);
   return {
     ...plot,
+    ...space,
     distributions,
     compact: !!props.compact,
     hasDensity,
     degenerate,
     logRange,
-    peakDensity,
     densityTop,
     densityFloor: density.floor,
-    domainLo,
-    domainHi,
-    axisMin: finite(props.axisMin),
-    axisMax: finite(props.axisMax),
-    several: distributions.length > 1,
-    framed: !!framed,
     place: vertical
       ? (value) => left + share(value) * (right - left)
       : (value) => bottom - share(value) * (bottom - top),
@@ -238,14 +246,16 @@ function plotRectangle(
   };
 }
 
-/** The highest density that is drawn: of bins, of curves, or of recognised shapes. */
-function highestDrawn(distributions: DrawnDistribution[], peakDensity: number, mode: string) {
-  const isFromBins = ({ curve, shape }: DrawnDistribution) => !curve && !Object.keys(shape).length;
-  let top = mode === 'histogram' || distributions.some(isFromBins) ? peakDensity : 0;
-  for (const { curve = [], shape } of distributions) {
+/** The height that the axis has to reach: of bars, of recognised shapes, or of lines without what rises beyond reading. */
+function highestDrawn(distributions: DrawnDistribution[], space: OutlineSpace, mode: string) {
+  let top = mode === 'histogram' ? space.peakDensity : 0;
+  for (const distribution of distributions) {
+    const { curve, shape } = distribution;
     top = Math.max(top, shape.tent?.apex ?? 0, shape.rect?.level ?? 0);
-    for (const [, density] of curve) top = Math.max(top, density);
     for (const [, density] of shape.gaussian ?? []) top = Math.max(top, density);
+    const isFromBins = mode === 'line' && !Object.keys(shape).length;
+    const line = curve ?? (isFromBins ? distributionOutline(distribution, space)?.line : undefined);
+    top = Math.max(top, drawnHeight(line ?? [], space.domainLo, space.domainHi));
   }
   return top;
 }
@@ -337,7 +347,7 @@ function logShare(value: number, [from, to]: readonly [number, number]) {
 
 /** Heights from the base line; a logarithmic scale ends some decades below its top. */
 function lengthScale(top: number, values: readonly number[], log: boolean, extent: number) {
-  if (!log || !(top > 0)) return { length: (value: number) => (value / (top || 1)) * extent };
+  if (!log || !(top > 0)) return { length: (value: number) => Math.min(1, value / (top || 1)) * extent };
   const least = values.reduce((low, value) => (value > 0 && value < low ? value : low), top);
   const highest = Math.log10(top);
   const floor = Math.floor(Math.max(Math.log10(least), highest - LOG_DENSITY_DECADES));

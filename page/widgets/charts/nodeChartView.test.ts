@@ -60,11 +60,16 @@ test('a zoom in percentiles reaches from the lowest to the highest value of the 
   expect(seen).toMatchObject({ shown: [25, 75], values: [1, 13], zoomed: true });
   const view = storedChartView({}, ['=a'], '=a');
   expect(chartToStore(view, 2, seen)).toMatchObject({ domain: [1, 13], cursor: 2, cases: ['=a'] });
-  expect(convertedRange('percentile', [1, 3], both[0])).toEqual({ unit: 'percentile', lo: 25, hi: 75 });
+  const inPercent = convertedRange('percentile', { values: [1, 3], zoomed: true }, both[0]);
+  expect(inPercent).toEqual({ unit: 'percentile', lo: 25, hi: 75 });
 
   const whole = chartWindow(undefined, both);
   expect(whole).toMatchObject({ shown: [0, 14], zoomed: false });
   expect(chartToStore(view, 2, whole)).toHaveProperty('domain', undefined);
+  // The percentiles that an engine gives may end within the range.
+  const graded = { ...both[0], statistics: { percentiles: { 0.1: 0.5, 99.9: 3.5 } } };
+  const inOtherUnit = convertedRange('percentile', chartWindow(undefined, [graded]), graded);
+  expect(chartWindow(inOtherUnit, [graded])).toMatchObject({ shown: [0, 100], zoomed: false });
   // A zoom that the data have moved away from shows everything again.
   expect(chartWindow({ unit: 'value', lo: 50, hi: 60 }, both)).toMatchObject({
     zoomed: false,

@@ -36,7 +36,7 @@ export interface ChartView {
   cases: readonly string[];
   /** Absent: the median. */
   cursor?: number;
-  /** Typed for the cursor, which then stands at it. */
+  /** Typed for the cursor, which then stands at it, whatever `cursor` says. */
   percentile?: number;
   /** Absent: everything. */
   range?: ChartRange;
@@ -147,7 +147,9 @@ export function chartWindow(range: ChartRange | undefined, drawn: readonly Liste
   const valuesAt = (percent: number) => drawn.map((each) => quantileAt(percent, each).x);
   const valuesOf = ({ unit, lo, hi }: ChartRange): [number, number] => {
     const ends: [number, number] =
-      unit === 'value' ? [lo, hi] : [Math.min(...valuesAt(lo)), Math.max(...valuesAt(hi))];
+      unit === 'value'
+        ? [lo, hi]
+        : [lo > 0 ? Math.min(...valuesAt(lo)) : lowest, hi < 100 ? Math.max(...valuesAt(hi)) : highest];
     return ends[0] <= ends[1] ? ends : [ends[1], ends[0]];
   };
   const overlaps = ([lo, hi]: readonly [number, number]) => hi > lowest + slack && lo < highest - slack;
@@ -173,12 +175,13 @@ export function windowedCases(
   return drawn.map((each) => ({ ...each, bins: binsInRange(each.bins!, through) }));
 }
 
-/** The same stretch told in the other unit. */
+/** The same stretch told in the other unit. Without a zoom there is none to make: rounded ends would cut a little off. */
 export function convertedRange(
   unit: ChartRange['unit'],
-  [from, to]: readonly [number, number],
+  { values: [from, to], zoomed }: Pick<ChartWindow, 'values' | 'zoomed'>,
   focus: ListedCase,
-): ChartRange {
+): ChartRange | undefined {
+  if (!zoomed) return unit === 'value' ? undefined : { unit, lo: 0, hi: 100 };
   const convert = (value: number) =>
     unit === 'value'
       ? Number(formatSignificant(value, 5))

@@ -26,8 +26,9 @@ export function CaseSelector({ value, onChange }: { value: string; onChange(case
         size="small"
         className={styles.dropdown}
         aria-label="Case shown"
-        value={cases[chosen].id}
-        selectedOptions={[cases[chosen].id]}
+        // What is shown may also be a case that was kept for a generated network.
+        value={value}
+        selectedOptions={[value]}
         onOptionSelect={(_, { optionValue }) => optionValue && onChange(optionValue)}
       >
         {cases.map(({ id }, i) => (

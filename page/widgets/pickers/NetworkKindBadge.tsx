@@ -1,4 +1,4 @@
-import { makeStyles } from '@fluentui/react-components';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   ArrowRepeatAllRegular,
   ArrowTrendingLinesRegular,
@@ -35,8 +35,17 @@ const useStyles = makeStyles({
     gap: '4px',
     flexShrink: 0,
     color: 'var(--colorBrandForeground1)',
+    '& svg': { flexShrink: 0 },
   },
-  label: { fontSize: '11px', whiteSpace: 'nowrap', color: 'var(--colorNeutralForeground3)' },
+  // Where there is no room the label is cut; the tip says it whole.
+  labelled: { flexShrink: 1, minWidth: 0 },
+  label: {
+    overflow: 'hidden',
+    textOverflow: 'ellipsis',
+    fontSize: '11px',
+    whiteSpace: 'nowrap',
+    color: 'var(--colorNeutralForeground3)',
+  },
 });
 
 /** The picture of a kind; none for an ordinary network. */
@@ -68,7 +77,7 @@ export const NetworkKindBadge = memo(function NetworkKindBadge({
   if (!icon) return null;
   return (
     <AppTooltip content={mark.title}>
-      <span role="img" className={styles.badge}>
+      <span role="img" className={mergeClasses(styles.badge, showLabel && styles.labelled)}>
         {icon}
         {showLabel && <span className={styles.label}>{mark.label}</span>}
       </span>

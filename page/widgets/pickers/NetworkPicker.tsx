@@ -11,7 +11,12 @@ import { NodeNameWithId } from './NodeNameWithId';
 export const useNetworkPickerStyles = makeStyles({
   picker: { display: 'inline-flex', alignItems: 'center', gap: '6px', minWidth: 0 },
   dropdown: { minWidth: '200px', maxWidth: '360px' },
-  list: { minWidth: 'min(360px, 92vw)', maxWidth: 'min(480px, 92vw)' },
+  list: {
+    minWidth: 'min(360px, 92vw)',
+    maxWidth: 'min(480px, 92vw)',
+    // The greatest height is the kit's own, which keeps the list in the window.
+    height: 'calc-size(auto, min(size, 420px))',
+  },
 });
 
 interface NetworkPickerProps {

@@ -30,9 +30,11 @@ import {
 
 const useStyles = makeStyles({
   ends: { display: 'grid', gridTemplateColumns: '1fr 1fr', gap: '10px 14px' },
-  end: { minWidth: 0 },
+  // Beside a name of two lines the other field stays at the top.
+  end: { minWidth: 0, alignContent: 'start' },
   label: { fontSize: '11px', fontWeight: 600 },
-  list: { width: 'max-content', maxWidth: 'min(820px, 94vw)' },
+  // The kit makes it as wide as the field, and names would be cut.
+  list: { minWidth: 'fit-content', maxWidth: 'min(820px, 94vw)' },
   check: { minHeight: '18px', fontSize: '12px', lineHeight: '18px' },
   valid: { color: 'var(--colorStatusSuccessForeground1)' },
   invalid: { color: 'var(--colorStatusDangerForeground1)' },

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { lawCurve } from '../../../common/laws/lawCurve';
+import { drawnHeight } from './drawnHeight';
+
+test.each([
+  ['rises without end at both ends', 'Beta', [0.5, 0.5, 0, 1], 2, 6],
+  ['rises without end at 0', 'Gamma', [0.5, 1], 0.5, 4],
+  ['begins at its peak', 'Exponential', [1], 0.99, 1],
+  ['has a narrow peak', 'Cauchy', [0, 1], 0.31, 0.32],
+])('a density that %s', (_, law, parameters, least, most) => {
+  const height = drawnHeight(lawCurve(law, parameters)!.points.map(({ x, y }) => [x, y]));
+  expect(height).toBeGreaterThan(least);
+  expect(height).toBeLessThanOrEqual(most);
+});
+
+test('only what is shown counts, and a curve without anything beside its end is whole', () => {
+  const curve = lawCurve('LogNormal', [0, 2])!.points.map(({ x, y }): [number, number] => [x, y]);
+  expect(drawnHeight(curve, 20, 40)).toBe(curve.find(([x]) => x >= 20)![1]);
+  expect([
+    drawnHeight([
+      [0, 5],
+      [0.001, 0],
+      [1, 0],
+    ]),
+    drawnHeight([]),
+  ]).toEqual([5, 0]);
+});

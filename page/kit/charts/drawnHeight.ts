@@ -1,0 +1,31 @@
+import type { CurvePoint } from '../../../common/document/resultTypes';
+
+/** How many times higher than the rest a curve has to rise at an end to be cut. */
+const SPIKE = 5;
+/** The share of the width that a cut may take. */
+const NARROW = 0.03;
+
+/**
+ * The height up to which a curve is drawn between two values. Some densities rise without end towards an end of their
+ * range: they are cut there, so that the rest can be read.
+ */
+export function drawnHeight(curve: readonly CurvePoint[], from = -Infinity, to = Infinity): number {
+  const shown = curve.filter(([x]) => x >= from && x <= to);
+  if (!shown.length) return 0;
+  const [peak, highest] = shown.reduce((top, point) => (point[1] > top[1] ? point : top));
+  const [start, end] = [shown[0][0], shown.at(-1)![0]];
+  const width = end - start;
+  const isAtEnd = Math.min(peak - start, end - peak) <= 0.01 * width;
+  const rest = isAtEnd ? heightBesidePeaks(shown, NARROW * width) : highest;
+  return rest > 0 && highest > SPIKE * rest ? 1.5 * rest : highest;
+}
+
+/** The height above which the curve rises over so much of its width. */
+function heightBesidePeaks(curve: readonly CurvePoint[], width: number) {
+  const pieces = curve
+    .slice(1)
+    .map(([x, y], i) => ({ width: x - curve[i][0], height: (y + curve[i][1]) / 2 }));
+  pieces.sort((a, b) => b.height - a.height);
+  let covered = 0;
+  return pieces.find((piece) => (covered += piece.width) > width)?.height ?? 0;
+}

@@ -1,0 +1,73 @@
+import { calledFunction, evaluateFormula } from '../../../common/expressions/evaluateFormula';
+import {
+  type Formula,
+  type FormulaCall,
+  FormulaError,
+  parseFormula,
+  partsOf,
+} from '../../../common/expressions/formula';
+import { functionNamed, refusedFunction } from '../../../common/functions/functionLookup';
+import { lawOf, lawParameters, parameterCounts } from '../../../common/laws/lawTable';
+import { EXPRESSION_TEXTS } from './expressionCheckTexts';
+import { type ExpressionDiagnostic, expressionError } from './expressionDiagnostic';
+import { callArgumentSpans } from './expressionScan';
+
+/**
+ * What the engine would refuse: a missing operator or value, a function with too few or too many arguments, numbers
+ * that a law or a function cannot take.
+ */
+export function checkReading(expression: string): ExpressionDiagnostic[] {
+  if (!expression.trim()) return [];
+  const visit = (part: Formula) => {
+    if (part.kind === 'call') checkCalled(part);
+    partsOf(part).forEach(visit);
+  };
+  try {
+    const whole = parseFormula(expression);
+    visit(whole);
+    if (whole.kind === 'call') checkWhole(whole, expression);
+    return [];
+  } catch (error) {
+    if (!(error instanceof FormulaError)) throw error;
+    const from = Math.min(error.position, expression.length - 1);
+    return [expressionError('expr.unreadable', error.message, { from, to: from + 1 })];
+  }
+}
+
+/** Function → the whole of which its second argument is a share. */
+const SHARE_OF: Readonly<Record<string, number>> = { percentile: 100, valueAtRisk: 1, condValueAtRisk: 1 };
+
+function checkCalled(call: FormulaCall) {
+  const { name, args, at } = call;
+  if (functionNamed(name) || refusedFunction(name)) calledFunction(call);
+  if (!Object.hasOwn(SHARE_OF, name)) return;
+  const whole = SHARE_OF[name];
+  const share = plainNumber(args[1]);
+  if (share < 0 || share > whole) throw new FormulaError(EXPRESSION_TEXTS.noShare(name, share, whole), at);
+}
+
+function checkWhole({ name, args, at }: FormulaCall, expression: string) {
+  if (name === 'Arithmetic' || name === 'Comparative') {
+    if (args.length < 2) return;
+    const [, second] = callArgumentSpans(expression, expression.indexOf('('))!;
+    throw new FormulaError(EXPRESSION_TEXTS.strayComma, second.from - 1);
+  }
+  const law = lawOf(name);
+  // The order of a Triangle's numbers has a check of its own.
+  if (!law || name === 'Triangle') return;
+  const [least, most] = parameterCounts(law);
+  const given = args.slice(0, most).map(plainNumber);
+  const problem =
+    given.length < least || given.some(Number.isNaN) ? null : law.check(...lawParameters(law, given));
+  if (problem) throw new FormulaError(problem, at);
+}
+
+/** NaN for what has no value before the calculation. */
+function plainNumber(formula: Formula): number {
+  try {
+    return Number(evaluateFormula(formula));
+  } catch (error) {
+    if (error instanceof FormulaError) return Number.NaN;
+    throw error;
+  }
+}
