@@ -90,7 +90,13 @@ test('nodes of a case are analysed in pairs, by their tails and as a surface', a
   expect(Number(beyond)).toBeGreaterThan(Number(value));
 
   await newAnalysis(application, 'Response surface analysis');
-  await page.getByRole('combobox', { name: 'Target', exact: true }).pressSequentially('Cost');
+  const target = page.getByRole('combobox', { name: 'Target', exact: true });
+  // Going on with Tab chooses nothing.
+  await target.click();
+  await page.getByRole('option', { name: 'Cost' }).waitFor();
+  await page.keyboard.press('Tab');
+  expect(await target.inputValue()).toBe('');
+  await target.pressSequentially('Cost');
   await page.keyboard.press('Enter');
   for (const driver of ['Rain', 'Wind']) await page.getByRole('checkbox', { name: driver }).click();
   await calculateHere(application);

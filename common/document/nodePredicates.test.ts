@@ -10,12 +10,13 @@ test.each([
   ['a law around a statistic', ['Normal(mean(Cost), 1)'], false],
   ['one of its expressions is a law', ['mean(Cost)', 'Normal(0, 1)'], false],
   ['no expression', [], false],
-])('summary node: %s', (_what, expressions, summary) => {
+  ['a grid that keeps its old expression', ['mean(Cost)'], false, 'Manual'],
+] as const)('summary node: %s', (_what, expressions, summary, type?: string) => {
   const node = {
     id: 'Sum',
     name: 'Sum',
-    configuration: { type: 'ContinuousInterval', table: { expressions } },
-  } as Node;
+    configuration: { type: 'DiscreteReal', table: { expressions, type } },
+  } as unknown as Node;
   const network: Network = { id: 'n', name: 'n', nodes: [node], links: [{ parent: 'Cost', child: 'Sum' }] };
   expect(isSummaryNode(network, node)).toBe(summary);
 });

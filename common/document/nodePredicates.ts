@@ -38,8 +38,11 @@ export function timeRoleOf({ timeRole = 'dynamic' }: Node): TimeRole {
 
 /** Whether the node only sums up the results of others: it reads them one-way and takes no findings. */
 export function isSummaryNode(network: Network, node: Node): boolean {
-  const expressions = node.configuration.table?.expressions ?? [];
-  if (!expressions.length) return false;
+  const { table } = node.configuration;
+  const expressions = table?.expressions ?? [];
+  // A grid may keep the expression that it took the place of.
+  const isGrid = table?.type === 'Manual' && !isSimulationNode(node);
+  if (!expressions.length || isGrid) return false;
   const references = expressions.map(expressionNodeReferences);
   const read = new Set(references.flat());
   return (

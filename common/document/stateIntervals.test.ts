@@ -40,6 +40,7 @@ describe('labels and boundaries', () => {
     [[0, Number.NaN], false, 'Boundaries must be numbers or Infinity.'],
     [[0, 0, 10], true, 'Boundaries must strictly increase.'],
     [[0, 0, 10], false, ''],
+    [[0, 5, 5, 5], false, 'A point takes its value twice, not more often.'],
     [[0, -1], false, 'Boundaries must not decrease (repeat a value for a point).'],
     [[0, 2.5, 10], true, 'Integer node: boundaries must be whole numbers.'],
     [[0, 10, Infinity], true, ''],

@@ -49,6 +49,8 @@ export function boundariesProblem(boundaries: number[], integer: boolean): strin
   if (integer && steps.some(([last, next]) => next <= last)) return 'Boundaries must strictly increase.';
   if (steps.some(([last, next]) => next < last))
     return 'Boundaries must not decrease (repeat a value for a point).';
+  if (steps.some(([last, next], i) => last === next && next === boundaries[i + 2]))
+    return 'A point takes its value twice, not more often.';
   if (integer && boundaries.some((value) => Number.isFinite(value) && !Number.isInteger(value)))
     return 'Integer node: boundaries must be whole numbers.';
   return '';

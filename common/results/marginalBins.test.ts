@@ -5,18 +5,18 @@ import { binsInRange, binsPercentile, binsQuantile, buildMarginalBins, marginalB
 const values = (...entries: [label: string, value: number][]) =>
   entries.map(([label, value]) => ({ label, value }));
 
-it('closes open ends near the finite range and reads quantiles inside bins', () => {
+it('closes open ends as wide as the range beside them and reads quantiles inside bins', () => {
   const bins = buildMarginalBins(
     values(['-Infinity - -1', 0], ['-1 - 1', 0.5], ['1 - Infinity', 0.5]),
     false,
   )!;
   expect(bins.bins.map(({ lo, hi }) => [lo, hi])).toEqual([
-    [-1.3, -1],
+    [-3, -1],
     [-1, 1],
-    [1, 1.3],
+    [1, 3],
   ]);
-  expect([bins.vmin, bins.vmax]).toEqual([-1, 1.3]);
-  expect(binsQuantile(bins, 0)).toBe(-1.3);
+  expect([bins.vmin, bins.vmax]).toEqual([-1, 3]);
+  expect(binsQuantile(bins, 0)).toBe(-3);
   expect(binsQuantile(bins, 25)).toBe(0);
   expect(binsPercentile(bins, 0)).toBe(25);
 });

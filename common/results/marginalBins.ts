@@ -51,8 +51,6 @@ export function marginalBins(
   return known === undefined ? (reading[kind] = buildMarginalBins(resultValues, integer)) : known;
 }
 
-/** Open ends are drawn this much of the finite range wide. */
-const OPEN_END = 0.15;
 /** So many point masses are the values of a sample on a grid, not single places of their own. */
 const LATTICE_POINTS = 30;
 
@@ -73,8 +71,9 @@ export function buildMarginalBins(
     const [low, high] = ends[i];
     const place = integer ? null : pointPlace(low, high, total > 0 && mass >= (1 - 1e-9) * total);
     if (place !== null) return { lo: place, hi: place, mass, density: mass, x: place, point: true, label };
-    const lo = Number.isFinite(low) ? low - widening : min - OPEN_END * width;
-    const hi = Number.isFinite(high) ? high + widening : max + OPEN_END * width;
+    // As the engine reads an open end: else a mean or mode could lie beyond the last percentiles.
+    const lo = (Number.isFinite(low) ? low : min - widthOf(ends[i + 1])) - widening;
+    const hi = (Number.isFinite(high) ? high : max + widthOf(ends[i - 1])) + widening;
     const bin = { lo, hi, mass, density: densityOver(mass, hi - lo), x: (lo + hi) / 2, point: false, label };
     return integer ? { ...bin, whole: true } : bin;
   });
@@ -85,6 +84,12 @@ function labelEnds(label: string): [low: number, high: number] {
   const parts = label.split(' - ');
   const [low, high] = parts.length === 2 ? parts : [label, label];
   return [parseBound(low), parseBound(high)];
+}
+
+/** An open end is as wide as the range beside it. */
+function widthOf([low, high]: readonly [low: number, high: number] = [0, 1]) {
+  const width = high - low;
+  return width > 0 && width < Infinity ? width : 1;
 }
 
 /** Where a range is so narrow that it is one value; a zero may be the end of a tiny range that holds everything. */

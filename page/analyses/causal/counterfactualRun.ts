@@ -15,9 +15,10 @@ import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
 import { causalCounterfactual, causalGenerate } from '../../engine/routes/causalRoutes';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { structuralEntryBounds } from '../../rules/entries/valueBounds';
 import type { StoredIntervention } from './causalRequests';
 import type { CausalReferenceInFull } from './causalScope';
@@ -122,7 +123,12 @@ export async function askCounterfactual(
   const config = counterfactualConfig(model, question);
   if (!config) throw new Error(NOTHING_ASKED);
   const outcome = question.outcome!;
-  const node = question.scope.node(outcome)!;
+  const reference = question.scope.refOf(outcome);
+  const node = nodeInCase(
+    { id: reference.network },
+    question.scope.node(outcome)!,
+    caseById(model, question.caseId),
+  );
   const report = await causalCounterfactual<CounterfactualReport>(model, config, { signal, calcId });
   throwIfCancelled(signal);
   const { factualOutcome, counterfactualOutcome, sampling, ite } = report;

@@ -34,7 +34,7 @@ const useStyles = makeStyles({
   },
   page: { maxWidth: '1000px', margin: '0 auto', padding: '16px 24px 40px' },
   back: { alignSelf: 'flex-start', marginLeft: '-12px', minWidth: 0, fontWeight: 400 },
-  tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
+  tabs: { marginLeft: '-11px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
   body: { display: 'flex', flex: 1, flexDirection: 'column', gap: '16px', minWidth: 0, fontSize: '12px' },
 });
 

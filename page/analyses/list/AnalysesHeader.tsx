@@ -28,7 +28,7 @@ const useStyles = makeStyles({
   muted: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorNeutralForeground3)' },
   progress: { display: 'inline-flex', alignItems: 'center', gap: '6px', fontSize: '12px' },
   opensOn: { minWidth: '150px' },
-  tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
+  tabs: { marginLeft: '-11px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
 });
 
 export type AnalysesTab = 'analyses' | 'dataSets' | 'results';

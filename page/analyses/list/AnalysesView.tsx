@@ -38,7 +38,7 @@ const useStyles = makeStyles({
   },
   list: { maxWidth: '1240px' },
   rest: { flex: 1, minHeight: 0 },
-  tabs: { marginLeft: '-8px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
+  tabs: { marginLeft: '-11px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
   group: { display: 'flex', flexDirection: 'column', gap: '8px', marginTop: '10px' },
   groupHead: { margin: 0, fontSize: '12px', lineHeight: '16px', fontWeight: 600 },
   count: { marginLeft: '6px', fontWeight: 400, color: 'var(--colorNeutralForeground3)' },

@@ -233,6 +233,7 @@ const useStyles = makeStyles({
     justifyContent: 'space-between',
     gap: '8px',
   },
+  tabs: { marginLeft: '-11px' },
 });
 
 interface SurfaceResultProps {
@@ -253,6 +254,7 @@ function SurfaceResult({ report, view, onView }: SurfaceResultProps) {
       <div className={styles.line}>
         <TabList
           size="small"
+          className={styles.tabs}
           selectedValue={view}
           onTabSelect={(_, { value }) => onView(value as SurfaceViewName)}
         >

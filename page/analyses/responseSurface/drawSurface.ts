@@ -17,6 +17,8 @@ import { categoryLabel, tintChannels, tintColour } from './surfaceTexts';
 
 const TEXT = '#242424';
 const GRID = '#dcdfe6';
+/** Between two labels of an axis. */
+const LINE = 10;
 /** Of a piece of the surface that is seen edge on. */
 const LEAST_LIGHT = 0.88;
 const BAR = { width: 12, share: 0.7, steps: 64 };
@@ -181,12 +183,17 @@ function drawAxis(context: Context, { project }: Scene, { ticks, away, title, is
   context.textBaseline = 'middle';
   context.font = `9px ${CHART_FONT}`;
   let numbersLeft = Number.POSITIVE_INFINITY;
+  let drawn: Seen | undefined;
   for (const { at, label } of ticks) {
     const [from, to] = [project(at), beyond(at, 0.08)];
     const text = truncateText(label, 18);
+    const { width } = context.measureText(text);
+    // One that would lie on the one before is left out.
+    if (!text || (drawn && Math.abs(to.y - drawn.y) < LINE && Math.abs(to.x - drawn.x) < width)) continue;
+    drawn = to;
     context.textAlign = alignmentOf(to.x - from.x);
     context.fillText(text, to.x, to.y);
-    numbersLeft = Math.min(numbersLeft, to.x - context.measureText(text).width);
+    numbersLeft = Math.min(numbersLeft, to.x - width);
   }
   const middle = first.map((each, k) => (each + last[k]) / 2) as unknown as Place;
   const [from, to] = [project(middle), beyond(middle, 0.42)];

@@ -89,15 +89,18 @@ function cardsOf(flow: MapFlow, ids: readonly string[]): MapNode[] {
  */
 export function useGroupPlaces({ nodes, isLayingOut }: DrawnMap) {
   const flow = useMapFlow();
-  const known = useRef<string[]>([]);
+  const known = useRef<{ opening?: object; ids: string[] }>({ ids: [] });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a group's card comes with other nodes
   useEffect(() => {
     if (isLayingOut) return;
-    const groups = (useModelStore.getState().model.groups ?? []).filter(({ collapsed }) => collapsed);
+    const { model, opening } = useModelStore.getState();
+    const groups = (model.groups ?? []).filter(({ collapsed }) => collapsed);
+    // Another file may have groups with the same ids.
+    const before = known.current.opening === opening ? known.current.ids : [];
     const coming = groups.flatMap(({ id, mapPosition }) =>
-      mapPosition && known.current.includes(id) ? [] : [groupRef(id)],
+      mapPosition && before.includes(id) ? [] : [groupRef(id)],
     );
-    known.current = groups.map(({ id }) => id);
+    known.current = { opening, ids: groups.map(({ id }) => id) };
     if (coming.length)
       clearOfOthers(
         flow,

@@ -20,7 +20,7 @@ const useStyles = makeStyles({
     overflowX: 'auto',
     scrollbarWidth: 'none',
     '& .fui-Tab': { height: '30px', paddingBlock: 0 },
-    '& .fui-Tab__content': { fontSize: '12.5px', lineHeight: '16px' },
+    '& .fui-Tab__content, & .fui-Tab__content--reserved-space': { fontSize: '12.5px', lineHeight: '16px' },
   },
 });
 

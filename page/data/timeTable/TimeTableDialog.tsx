@@ -12,6 +12,7 @@ import { DataTableEditor } from '../tables/DataTableEditor';
 import { saveDataTable } from '../tables/saveDataTable';
 import { buildForecastStepsTable, forecastStepsOf, inputNodesOf, unobservedNodesOf } from './forecastSteps';
 import {
+  type ForecastInputs,
   forecastFromTable,
   MOST_FORECAST_STEPS,
   stepsInText,
@@ -31,6 +32,12 @@ const useStyles = makeStyles({
 });
 
 const NO_COLUMN = '';
+
+/** What was typed into the table of the forecast steps and is not stored yet. */
+interface ForecastDraft {
+  of: DataTable;
+  steps: ForecastInputs;
+}
 
 interface TimeTableDialogProps {
   networkId: string;
@@ -54,7 +61,7 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
   // The editors begin anew with another table, so theirs change only when their content does.
   const table = useStableTable(stored && withNodeColumnTypes(stored, network, naming));
   const forecast = useStableTable(buildForecastStepsTable(network, inputs, naming, table?.types))!;
-  const drafts = useRef<{ table?: DataTable; forecast?: DataTable }>({});
+  const drafts = useRef<{ table?: DataTable; forecast?: ForecastDraft }>({});
   const [draft, setDraft] = useState<DataTable>();
   const [problem, setProblem] = useState('');
   const before = useRef(stored);
@@ -65,23 +72,30 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
     if (time) useModelStore.getState().setDbnSettings(id, { timeColumn: time });
   }, [stored, network, id]);
 
-  const saveForecast = (edited: DataTable) => {
-    if (edited.rows.length > MOST_FORECAST_STEPS) throw new Error(TOO_MANY_STEPS);
+  const stepsIn = (edited: DataTable) => forecastFromTable(edited, inputs, naming, dbn?.futureInputs);
+  const saveForecast = (steps: ForecastInputs) => {
+    if (steps.horizon > MOST_FORECAST_STEPS) throw new Error(TOO_MANY_STEPS);
     drafts.current.forecast = undefined;
-    useModelStore.getState().setDbnSettings(id, forecastFromTable(edited, inputs, naming, dbn?.futureInputs));
+    useModelStore.getState().setDbnSettings(id, steps);
   };
   const setHorizon = (horizon: number) => {
     const edited = drafts.current.forecast;
     drafts.current.forecast = undefined;
     // What was typed into the rows stays.
-    const futureInputs = edited && forecastFromTable(edited, inputs, naming, dbn?.futureInputs).futureInputs;
-    useModelStore.getState().setDbnSettings(id, { horizon, ...(futureInputs && { futureInputs }) });
+    useModelStore.getState().setDbnSettings(id, { ...edited?.steps, horizon });
+  };
+  const keepForecast = (edited: DataTable | undefined) => {
+    const before = drafts.current.forecast;
+    drafts.current.forecast = edited && { of: forecast, steps: stepsIn(edited) };
+    // Saving the time table may name the columns otherwise, and the editor then begins anew.
+    const isLost = !edited && before && before.of !== forecast;
+    if (isLost && before.of.rows.length === forecast.rows.length) saveForecast(before.steps);
   };
   const close = () => {
     const { table: editedTable, forecast: editedForecast } = drafts.current;
     if ((editedTable || editedForecast) && refusedWhileCalculating()) return;
     try {
-      if (editedForecast) saveForecast(editedForecast);
+      if (editedForecast) saveForecast(editedForecast.steps);
     } catch (error) {
       setProblem((error as Error).message);
       return;
@@ -133,10 +147,8 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
       <DataTableEditor
         key={`${id} ${forecast.rows.length}`}
         table={forecast}
-        onSave={saveForecast}
-        onDraft={(draft) => {
-          drafts.current.forecast = draft;
-        }}
+        onSave={(edited) => saveForecast(stepsIn(edited))}
+        onDraft={keepForecast}
       />
       <p className={styles.note}>
         {read.length ? `Read as nodes: ${read.join(', ')}.` : 'No column is named as a node yet.'}

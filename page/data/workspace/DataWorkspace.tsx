@@ -14,7 +14,11 @@ const useStyles = makeStyles({
     minHeight: 0,
     background: 'var(--colorNeutralBackground1)',
   },
-  tabs: { flexShrink: 0, padding: '0 4px', borderBottom: '1px solid var(--colorNeutralStroke2)' },
+  tabs: {
+    flexShrink: 0,
+    borderBottom: '1px solid var(--colorNeutralStroke2)',
+    '& .fui-Tab:first-child': { marginLeft: '-1px' },
+  },
 });
 
 /** The model's data: what is known of each case, and the tables that networks learn from. */

@@ -127,7 +127,7 @@ export function AllSeriesChart({
           />
           {foot < bottom && <Line from={[PLOT_LEFT, foot]} to={[PLOT_RIGHT, foot]} />}
           {own.map((each) => (
-            <SeriesLines key={each.name} series={each} dataSteps={dataSteps} steps={steps} scale={scale} />
+            <SeriesLines key={each.index} series={each} dataSteps={dataSteps} steps={steps} scale={scale} />
           ))}
           {stacked && (
             <>

@@ -1,7 +1,13 @@
 import { makeStyles } from '@fluentui/react-components';
 import { type PointerEvent, type ReactNode, useState } from 'react';
+import { numbersApart } from '../../kit/charts/axisNumber';
+import { textWidthAt } from '../../kit/charts/textMeasure';
 import { fourSignificant } from '../../widgets/charts/figureFormats';
 import { CHART_WIDTH, PLOT_LEFT, PLOT_RIGHT, type StepScale, type ValueScale } from './seriesChartFrame';
+
+const FONT_SIZE = 11;
+/** The least distance between two labels of steps. */
+const LABEL_GAP = 10;
 
 const useStyles = makeStyles({
   chart: { display: 'flex', flexDirection: 'column', gap: '4px', maxWidth: '960px' },
@@ -10,7 +16,7 @@ const useStyles = makeStyles({
     width: '100%',
     height: 'auto',
     fontFamily: 'var(--fontFamilyBase)',
-    fontSize: '11px',
+    fontSize: `${FONT_SIZE}px`,
     '& text': { fill: 'var(--colorNeutralForeground3)' },
   },
   reading: {
@@ -61,8 +67,6 @@ export function SeriesPlot({
     const { left, width } = currentTarget.getBoundingClientRect();
     setPointed(steps.at(((clientX - left) / width) * CHART_WIDTH));
   };
-  const every = Math.max(1, Math.ceil(steps.count / 8));
-  const labelled = Array.from({ length: Math.ceil(steps.count / every) }, (_, i) => i * every);
   return (
     <div className={styles.chart}>
       <svg
@@ -78,9 +82,9 @@ export function SeriesPlot({
         {step !== null && (
           <Line from={[steps.x(step), top]} to={[steps.x(step), bottom]} dash="3 3" color="Foreground3" />
         )}
-        {labelled.map((each) => (
-          <text key={each} x={steps.x(each)} y={bottom + 14} textAnchor="middle">
-            {labelOf(each)}
+        {stepLabels(steps, labelOf).map(({ text, x }) => (
+          <text key={x} x={x} y={bottom + 14} textAnchor="middle">
+            {text}
           </text>
         ))}
         <text x={(PLOT_LEFT + PLOT_RIGHT) / 2} y={bottom + 31} textAnchor="middle">
@@ -91,6 +95,22 @@ export function SeriesPlot({
       <div className={styles.reading}>{step === null ? idle : reading(step)}</div>
     </div>
   );
+}
+
+/** About eight labels, fewer when they are long; those at the ends stay within the drawing. */
+function stepLabels({ count, x }: StepScale, labelOf: (step: number) => string) {
+  const labelled = (every: number) =>
+    Array.from({ length: Math.ceil(count / every) }, (_, i) => {
+      const text = labelOf(i * every);
+      return { text, step: i * every, width: textWidthAt(text, FONT_SIZE) };
+    });
+  const usual = Math.max(1, Math.ceil(count / 8));
+  const widest = Math.max(0, ...labelled(usual).map(({ width }) => width));
+  const needed = count > 1 ? Math.ceil((widest + LABEL_GAP) / (x(1) - x(0))) : 1;
+  return labelled(Math.max(usual, needed)).map(({ text, step, width }) => ({
+    text,
+    x: Math.max(width / 2, Math.min(x(step), CHART_WIDTH - width / 2)),
+  }));
 }
 
 interface LineProps {
@@ -116,19 +136,25 @@ interface ValueAxisProps {
 
 /** The grid lines with their numbers, and the axis at the left. */
 export function ValueAxis({ scale, top, bottom, ticks = scale.ticks }: ValueAxisProps) {
+  const textOf = numbersApart(ticks, shortNumber);
   return (
     <>
       {ticks.map((tick) => (
         <g key={tick}>
           <Line from={[PLOT_LEFT, scale.y(tick)]} to={[PLOT_RIGHT, scale.y(tick)]} color="Stroke3" />
           <text x={PLOT_LEFT - 6} y={scale.y(tick)} dy="0.35em" textAnchor="end">
-            {fourSignificant(tick)}
+            {textOf(tick)}
           </text>
         </g>
       ))}
       <Line from={[PLOT_LEFT, top]} to={[PLOT_LEFT, bottom]} />
     </>
   );
+}
+
+/** There is no room for all zeros of large numbers. */
+function shortNumber(value: number | null | undefined): string {
+  return Math.abs(value ?? 0) >= 1e7 ? Number(value!.toPrecision(4)).toExponential() : fourSignificant(value);
 }
 
 interface ForecastAreaProps {

@@ -5,7 +5,7 @@ import { rangeOf } from './seriesCharts';
 
 type Maybe = number | null | undefined;
 
-/** The 5%, 25%, 50%, 75% and 95% value of a step; any other length means that it has none. */
+/** The 5%, 25%, 50%, 75% and 95% value of a step; any other length, or one without a finite value, means none. */
 export type FanBand = readonly number[];
 
 /** The ends of every plot, in a drawing of 860 units. */
@@ -13,7 +13,8 @@ export const CHART_WIDTH = 860;
 export const PLOT_LEFT = 56;
 export const PLOT_RIGHT = 844;
 
-export const isFullBand = (band: FanBand | null | undefined): band is FanBand => band?.length === 5;
+export const isFullBand = (band: FanBand | null | undefined): band is FanBand =>
+  band?.length === 5 && band.every(isFiniteNumber);
 
 /** The places of steps that lie evenly from left to right. */
 export interface StepScale {

@@ -192,11 +192,11 @@ function MissingSteps({ model, network }: { model: Model; network: Network }) {
   const stored = timeTableOf(model, network);
   const columns = timeTableColumns(network, stored);
   const input = inputNodesOf(model, network).find(({ id }) => columns.has(id));
-  const fill = () => {
+  const fill = async () => {
     const { model: now } = useModelStore.getState();
     const table = timeTableOf(now, networkById(now, network.id));
     if (!table || !gaps || refusedWhileCalculating()) return;
-    saveDataTable(withMissingSteps(table, gaps));
+    await saveDataTable(withMissingSteps(table, gaps));
     notify({
       intent: 'success',
       timeout: 6000,

@@ -7,6 +7,8 @@ import type { WriteOutOptions } from '../../model/dynamic/writeOutNetworks';
 /** More networks than these are a burden. */
 const MANY_NETWORKS = 200;
 
+type Shape = 'one' | 'each' | 'groups';
+
 interface UnrollDialogProps {
   name: string;
   /** How many steps the network runs over. */
@@ -19,11 +21,14 @@ interface UnrollDialogProps {
 
 /** Asks into how many networks a dynamic network is written out. */
 export function UnrollDialog({ name, steps, exact, onUnroll, onClose }: UnrollDialogProps) {
-  const [text, setText] = useState(String(Math.max(1, steps)));
+  const [shape, setShape] = useState<Shape>('one');
+  const most = Math.max(2, steps - 1);
+  const usual = Math.min(most, 12);
+  const [text, setText] = useState(String(usual));
   const [link, setLink] = useState<WriteOutOptions['link']>('Marginals');
-  const perNetwork = Math.max(1, Math.floor(Number(text) || steps || 1));
-  const shape = perNetwork >= steps ? 'one' : perNetwork === 1 ? 'each' : 'groups';
-  const sizes = { one: Math.max(1, steps), each: 1, groups: Math.max(2, Math.min(steps - 1, 12)) };
+  const wanted = Math.floor(Number(text)) || usual;
+  const sizes = { one: Math.max(1, steps), each: 1, groups: Math.max(2, Math.min(most, wanted)) };
+  const perNetwork = sizes[shape];
   const rest = steps % perNetwork;
   const unroll = () => {
     onClose();
@@ -44,10 +49,7 @@ export function UnrollDialog({ name, steps, exact, onUnroll, onClose }: UnrollDi
       }
     >
       <Field label="Write the steps out as">
-        <RadioGroup
-          value={shape}
-          onChange={(_, { value }) => setText(String(sizes[value as keyof typeof sizes]))}
-        >
+        <RadioGroup value={shape} onChange={(_, { value }) => setShape(value as Shape)}>
           <Radio value="one" label={`One network: all ${steps} steps in one`} />
           <Radio value="each" label={`One network per time step: ${steps} networks, each a time period`} />
           <Radio value="groups" label="Networks of several steps each" disabled={steps < 3} />
@@ -61,7 +63,7 @@ export function UnrollDialog({ name, steps, exact, onUnroll, onClose }: UnrollDi
           <Input
             type="number"
             min={2}
-            max={Math.max(2, steps - 1)}
+            max={most}
             style={{ width: 96, minWidth: 0 }}
             value={text}
             onChange={(_, { value }) => setText(value)}

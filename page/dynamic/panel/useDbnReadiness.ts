@@ -4,6 +4,7 @@ import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { refusalWithNames } from '../../engine/dynamicRun/refusalNames';
 import { classifyDbn } from '../../engine/routes/dbnRoutes';
 import { jsonKey } from '../../model/dynamic/stepKeys';
+import { nodeTitle } from '../../model/networkEdits/editedNodes';
 import type { DbnReadiness } from './dbnStatus';
 
 /** The engine is asked when the step has not changed for so long. */
@@ -34,6 +35,20 @@ export function useDbnReadiness(step: DbnStepPlan | null, network: Network): Dbn
       controller.abort();
     };
   }, [key]);
-  const { error } = readiness;
-  return error ? { ...readiness, error: refusalWithNames(error, network) } : readiness;
+  return withNames(readiness, network);
+}
+
+/** The engine knows the nodes by their ids alone. */
+function withNames({ kind, error }: DbnReadiness, network: Network): DbnReadiness {
+  const named = (ids: string[] | undefined) =>
+    Array.isArray(ids) ? ids.map((id) => nodeTitle(network, id)) : ids;
+  return {
+    kind: kind && {
+      ...kind,
+      ...(kind.reason && { reason: refusalWithNames(kind.reason, network) }),
+      sampled: named(kind.sampled),
+      exactGiven: named(kind.exactGiven),
+    },
+    error: error && refusalWithNames(error, network),
+  };
 }

@@ -6,13 +6,7 @@ import { apiRoot } from '../../model/bridge/engineAddress';
 import { desktopEngine } from '../../model/bridge/engineFetch';
 import { askRoute, requireNetworks } from '../routes/routeClient';
 import { type CalculateOptions, calculateStream, throwIfCancelled } from './calculateStream';
-import {
-  applyResolvedConstants,
-  type ConstantBoundNode,
-  checkResolvedProbabilities,
-  constantBoundTables,
-  constantValuesKey,
-} from './caseConstants';
+import { constantBoundTables, constantValuesKey, withResolvedTables } from './caseConstants';
 import { calculateBatch, configureCloudClient } from './cloudCalculation';
 import { engineModel } from './engineDocument';
 import { withRunRecord } from './runResources';
@@ -31,24 +25,17 @@ export function calculatePerCase(model: Model, given: CalculateOptions = {}): Pr
     const groups = [...groupedBy(caseIds, (id) => constantValuesKey(bound, caseOf(id))).values()];
     if (groups.length === 1) {
       const first = caseOf(groups[0][0]);
-      return calculateStream(first ? resolvedFor(model, first, bound) : model, options);
+      return calculateStream(first ? withResolvedTables(model, first, bound) : model, options);
     }
     const results: CaseCalcResult[] = [];
     for (const [index, group] of groups.entries()) {
       throwIfCancelled(options.signal);
-      const resolved = resolvedFor(model, caseOf(group[0]), bound);
+      const resolved = withResolvedTables(model, caseOf(group[0]), bound);
       const onProgress = groupProgress(options.onProgress, index, groups.length);
       results.push(...(await calculateStream(resolved, { ...options, dataSetIds: group, onProgress })));
     }
     return results;
   });
-}
-
-function resolvedFor(model: Model, dataSet: Case | undefined, bound: ConstantBoundNode[]): Model {
-  const resolved = applyResolvedConstants(model, dataSet, bound);
-  const problem = checkResolvedProbabilities(resolved, bound, dataSet?.id ?? '');
-  if (problem) throw new Error(problem);
-  return resolved;
 }
 
 /** One bar for all groups, a thousand steps each. */

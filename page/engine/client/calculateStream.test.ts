@@ -2,7 +2,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { addSmoothCurves } from '../results/addSmoothCurves';
-import { fetchFullMarginal, fetchNodeSamples, generateNpt } from '../routes/analysisRoutes';
+import { fetchFullMarginal, fetchNodeSamples, generateNpt, runSensitivity } from '../routes/analysisRoutes';
+import { causalEffects } from '../routes/causalRoutes';
 import { evaluateLaw } from '../routes/evaluateRoute';
 import { applyResults } from './applyResults';
 import { calculate, calculatePerCase } from './calculatePerCase';
@@ -114,6 +115,29 @@ test('cases with other constants get tables of their own, and the runs count as 
     'Case "a": “Leak” resolves to a probability of 1.2, which is outside 0–1 — check constants dry, p.',
   );
   expect(engine.requests).toHaveLength(before);
+});
+
+test('a sensitivity that is calculated anew, and a causal question, have the constants of their case', async () => {
+  const expressions = ['Comparative(if(leak == "True", "True", "False"))'];
+  const configuration = { type: 'Boolean' as const, states: ['False', 'True'] };
+  const wet = {
+    ...{ id: 'wet', name: 'Wet' },
+    configuration: { ...configuration, table: { type: 'Expression' as const, expressions } },
+  };
+  const cases = [caseOf('a', [constant('p', 0.5), constant('dry', 0.5)]), caseOf('b')];
+  const model = damModel('anew', cases, [leak(), wet]);
+  model.networks[0].links = [{ parent: 'leak', child: 'wet' }];
+  const outcome = { network: 'dam', node: 'wet' };
+  const policies = [{ interventions: [] }];
+  const asked = async (dataSet: string) => {
+    const sensitivity = { network: 'dam', targetNode: 'wet', sensitivityNodes: ['leak'], dataSet };
+    const { mutualInformation } = await runSensitivity(model, sensitivity);
+    const { outcomeLaws } = await causalEffects(model, { outcome, policies, outcomeLaws: true, dataSet });
+    return [mutualInformation![0].mi, outcomeLaws![0].result.resultValues[1].value];
+  };
+  // What one state tells of an equal one is its entropy.
+  expect(await asked('a')).toEqual([expect.closeTo(1), expect.closeTo(0.5)]);
+  expect(await asked('b')).toEqual([expect.closeTo(0.469, 3), expect.closeTo(0.1)]);
 });
 
 test('a finding that the engine cannot read is named, and a cancelled run ends as one', async () => {

@@ -1,11 +1,25 @@
 import type { Case, Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
 import { parentStates } from '../../../common/document/parentCombinations';
 import { NptTooLargeError } from '../../../common/document/tableSize';
-import { type ConstantValues, resolveNodeConstants } from '../../model/cases/constantsInCase';
+import { type ConstantValues, nodeInCase, resolveNodeConstants } from '../../model/cases/constantsInCase';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { buildAsymmetricTable } from '../../model/tables/asymmetricTables';
 import { buildBooleanTable } from '../../model/tables/booleanFunctions';
 import { asymmetricOf, booleanOf, isNumberText, tableConstantRefs } from '../../model/tables/tableConstants';
+
+/**
+ * The model as a case sets its constants, on their nodes and in the tables that read them: the engine reads plain
+ * tables. It is the same model when the case sets none.
+ */
+export function modelInCase(model: Model, dataSet: Case | undefined): Model {
+  if (!dataSet?.observations.some(({ constantName }) => constantName)) return model;
+  const networks = model.networks.map((network) => ({
+    ...network,
+    nodes: network.nodes.map((node) => nodeInCase(network, node, dataSet)),
+  }));
+  const set = { ...model, networks };
+  return withResolvedTables(set, dataSet, constantBoundTables(set));
+}
 
 /** A node whose table reads constants of the node. */
 export interface ConstantBoundNode {
@@ -83,12 +97,19 @@ function numberOr(value: number | string | undefined, given: number): number {
   return isNumberText(value) ? Number(value) : Number.NaN;
 }
 
-/** The model with the grids as the case's constants make them. */
-export function applyResolvedConstants(
+/** The model with the grids as the case's constants make them; a value that is no probability is refused. */
+export function withResolvedTables(
   model: Model,
   dataSet: Case | undefined,
   bound: ConstantBoundNode[],
 ): Model {
+  const resolved = applyResolvedConstants(model, dataSet, bound);
+  const problem = checkResolvedProbabilities(resolved, bound, dataSet?.id ?? '');
+  if (problem) throw new Error(problem);
+  return resolved;
+}
+
+function applyResolvedConstants(model: Model, dataSet: Case | undefined, bound: ConstantBoundNode[]): Model {
   if (!bound.length) return model;
   const resolved = new Map<Node, Node>();
   for (const { network, node } of bound) {
@@ -108,7 +129,7 @@ export function applyResolvedConstants(
 }
 
 /** What is wrong with a resolved grid: a value that is no probability. */
-export function checkResolvedProbabilities(
+function checkResolvedProbabilities(
   resolved: Model,
   bound: ConstantBoundNode[],
   caseId: string,

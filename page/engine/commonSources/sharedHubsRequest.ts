@@ -9,9 +9,8 @@ import type {
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
-import { resolveNodeConstants } from '../../model/cases/constantsInCase';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { applyResolvedConstants, constantBoundTables } from '../client/caseConstants';
+import { modelInCase } from '../client/caseConstants';
 import { changingNodes } from '../dynamicRun/dynamicRunOptions';
 import { type MustMeetNode, mustMeetNodes } from '../routes/dbnRoutes';
 import { type SharedHubGroup, type SharedInputs, sharedInputsOf } from './sharedHubs';
@@ -88,14 +87,13 @@ export function sharedHubsRequest(
 /** The source as the case sets it: constants and do() stand in its tables, its findings beside them. */
 function hubForRequest(model: Model, hubId: string, caseId?: string | null): HubRequest {
   const dataSet = caseById(model, caseId) ?? model.dataSets[0];
-  const network = networkById(applyResolvedConstants(model, dataSet, constantBoundTables(model)), hubId)!;
+  const network = networkById(modelInCase(model, dataSet), hubId)!;
   const done = new Map(
     (dataSet?.interventions ?? [])
       .filter((each) => !each.network || each.network === hubId)
       .map((each) => [each.node, each]),
   );
   const own = (dataSet?.observations ?? []).filter((each) => each.network === hubId);
-  const withConstants = new Set(own.filter(({ constantName }) => constantName).map(({ node }) => node));
   const observations = own
     .filter(({ node, constantName, entries }) => !constantName && entries.length === 1 && !done.has(node))
     .map(({ node, entries: [{ value, censoring }] }) => ({
@@ -104,11 +102,7 @@ function hubForRequest(model: Model, hubId: string, caseId?: string | null): Hub
     }));
   const nodes = network.nodes.map((node) => {
     const setting = done.get(node.id);
-    if (setting) return nodeSetTo(node, setting);
-    if (!withConstants.has(node.id)) return node;
-    const values = [...resolveNodeConstants(network, node, dataSet)];
-    const variables = values.map(([name, value]) => ({ name, value }));
-    return { ...node, configuration: { ...node.configuration, variables } };
+    return setting ? nodeSetTo(node, setting) : node;
   });
   return {
     id: hubId,

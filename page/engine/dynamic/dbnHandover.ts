@@ -8,6 +8,7 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
 import { pointResult } from '../../model/dynamic/dbnNodeResults';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { modelInCase } from '../client/caseConstants';
 
 /** What a dynamic network's run must know of the ordinary networks that it feeds, for one case. */
 export interface DbnHandover {
@@ -26,11 +27,7 @@ interface HandoverLink {
 }
 
 /** Findings on those networks also tell something about the dynamic one; nothing when there are none. */
-export function dbnMarginalsHandover(
-  model: Model,
-  dbnId: string,
-  dataSet: Pick<Case, 'observations'>,
-): DbnHandover | undefined {
+export function dbnMarginalsHandover(model: Model, dbnId: string, dataSet: Case): DbnHandover | undefined {
   const links = linksIntoOrdinary(model, dbnId).filter(({ type = 'Marginals' }) => type === 'Marginals');
   const fed = new Set(links.map(({ targetNetwork }) => targetNetwork));
   const observations = dataSet.observations
@@ -39,8 +36,8 @@ export function dbnMarginalsHandover(
   if (!observations.length) return undefined;
   return {
     dbnId,
-    networks: model.networks
-      .filter(({ id }) => fed.has(id))
+    networks: modelInCase(model, dataSet)
+      .networks.filter(({ id }) => fed.has(id))
       .map(({ id, nodes, links: own }) => ({ id, nodes, links: own })),
     links: links.map(({ sourceNetwork, sourceNode, targetNetwork, targetNode, step }) => ({
       sourceNetwork,

@@ -14,7 +14,8 @@ import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { oneStepNetwork } from '../../model/dynamic/oneStepNetwork';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { modelInCase } from '../client/caseConstants';
 import { engineModel, modelForAnalysis, modelForEngine } from '../client/engineDocument';
 import { basesToRead } from '../client/heldBases';
 import { modelOrTokenBody, tokenForModelId } from '../client/modelToken';
@@ -85,7 +86,8 @@ export async function runSensitivity<T extends object = AnalysisResults>(
   }
   const missing = missingDataProblem(config.network ? [config.network] : null);
   if (missing) throw new Error(missing);
-  const body = { model: await modelForAnalysis(model), config };
+  const asked = modelInCase(model, caseById(model, config.dataSet) ?? model.dataSets[0]);
+  const body = { model: await modelForAnalysis(asked), config };
   const reply = await askRoute('tools/sensitivity', body, options);
   return resultsOf(reply, failure, 'Sensitivity analysis cancelled');
 }

@@ -1,4 +1,4 @@
-import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import type { Case, Model } from '../../../common/document/documentTypes';
 import type { CaseConfig } from '../../../common/routes/analysisRouteTypes';
 import type {
   CausalConfig,
@@ -15,10 +15,9 @@ import type {
   PolicyReport,
 } from '../../../common/routes/causalRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
-import { resolveNodeConstants } from '../../model/cases/constantsInCase';
 import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { applyResolvedConstants, constantBoundTables } from '../client/caseConstants';
+import { modelInCase } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
 import {
   documentText,
@@ -86,29 +85,10 @@ async function askInCase<T>(
 
 /** What the user drew, with the constants as the request's case sets them. */
 async function documentAndPriors(model: Model, { dataSet }: CaseConfig, { server }: RouteOptions) {
-  const own = withConstantsOf(stripGeneratedNetworks(model), caseById(model, dataSet));
+  const own = modelInCase(stripGeneratedNetworks(model), caseById(model, dataSet));
   const { json, standIns } = await engineModel(own, { server });
   const { particlePriors } = standIns;
   return { json, priors: particlePriors.length ? { particlePrior: particlePriors } : {} };
-}
-
-function withConstantsOf(model: Model, each: Case | undefined): Model {
-  if (!each?.observations.some(({ constantName }) => constantName)) return model;
-  const networks = model.networks.map((network) => ({
-    ...network,
-    nodes: network.nodes.map((node): Node => {
-      const { configuration } = node;
-      if (!configuration.variables?.length) return node;
-      const values = resolveNodeConstants(network, node, each);
-      const variables = configuration.variables.map(({ name, value }) => ({
-        name,
-        value: values.get(name) ?? value,
-      }));
-      return { ...node, configuration: { ...configuration, variables } };
-    }),
-  }));
-  const set = { ...model, networks };
-  return applyResolvedConstants(set, each, constantBoundTables(set));
 }
 
 function throwIfMissingOrStopped({ status, answer }: RouteReply) {

@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Model, Node } from '../../../common/document/documentTypes';
 import { Banner } from '../../kit/blocks/Banner';
-import { incomingLinkText } from '../../rules/links/linkWords';
+import { incomingLinkText, receivesText } from '../../rules/links/linkWords';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { inputNodeSource, sourceDefinitionLines } from './inputNodeSource';
 
@@ -39,7 +39,7 @@ export function InputNodeNotice({ model, networkId, node, combinedWording }: Inp
       <Banner intent="info">
         <b>Input node — its own table is hidden.</b>{' '}
         {supply
-          ? `This node receives ${supply}, so its own expression and probability table are not used.`
+          ? `This node ${receivesText(supply)}, so its own expression and probability table are not used.`
           : 'This node is flagged as an input, so it takes its value from a linked network; its own expression and ' +
             'probability table act only as a fallback until a link supplies it.'}{' '}
         They’re kept as they are and reappear if you make this a normal (non-input) node again.

@@ -20,7 +20,7 @@ import { readDecisionRules } from '../../model/tables/readDecisionRules';
 import { recordedForm } from '../../model/tables/recordedTables';
 import { classifyTableForm, isComputedNode, type TableFormInfo } from '../../model/tables/tableForm';
 import { isAuthored, keptGrid } from '../../model/tables/tableStash';
-import { incomingLinkText } from '../../rules/links/linkWords';
+import { incomingLinkText, receivesText } from '../../rules/links/linkWords';
 import { AsymmetricRulesEditor } from '../../tables/forms/AsymmetricRulesEditor';
 import { BooleanFunctionEditor } from '../../tables/forms/BooleanFunctionEditor';
 import { booleanFunctionOf } from '../../tables/forms/booleanFunctionEdits';
@@ -198,8 +198,8 @@ function TableForms({ node, network, supply }: TableFormsProps) {
       )}
       {supply && (
         <Banner intent="info">
-          <b>Supplied by a link</b> — this node takes {supply}. The table below is not used while the link
-          exists; it is retained in case you remove the link.
+          <b>Supplied by a link</b> — this node {receivesText(supply, 'takes')}. The table below is not used
+          while the link exists; it is retained in case you remove the link.
         </Banner>
       )}
       {otherTable && !grid && (

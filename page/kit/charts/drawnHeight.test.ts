@@ -15,7 +15,7 @@ test.each([
 
 test('only what is shown counts, and a curve without anything beside its end is whole', () => {
   const curve = lawCurve('LogNormal', [0, 2])!.points.map(({ x, y }): [number, number] => [x, y]);
-  expect(drawnHeight(curve, 20, 40)).toBe(curve.find(([x]) => x >= 20)![1]);
+  expect(drawnHeight(curve, 20, 40)).toBe(curve.findLast(([x]) => x < 20)![1]);
   expect([
     drawnHeight([
       [0, 5],

@@ -10,7 +10,8 @@ const NARROW = 0.03;
  * range: they are cut there, so that the rest can be read.
  */
 export function drawnHeight(curve: readonly CurvePoint[], from = -Infinity, to = Infinity): number {
-  const shown = curve.filter(([x]) => x >= from && x <= to);
+  // With a neighbour on each side, to which the line goes on.
+  const shown = curve.filter(([x], i) => (curve[i + 1]?.[0] ?? x) >= from && (curve[i - 1]?.[0] ?? x) <= to);
   if (!shown.length) return 0;
   const [peak, highest] = shown.reduce((top, point) => (point[1] > top[1] ? point : top));
   const [start, end] = [shown[0][0], shown.at(-1)![0]];

@@ -129,6 +129,19 @@ it('writes the parents of tables by their lags', () => {
   expect(step?.nodes[1]).toMatchObject({ partitions: ['Previous(fault)'], initialExpressions: ['3', '4'] });
 });
 
+it('lists the parents that a formula takes all together', () => {
+  const total = formula('total', 'sumParents() + "sumParents()"', 'maxParents()');
+  const links = [
+    { parent: 'a', child: 'total' },
+    { parent: 'b', child: 'total', lag: 1 },
+  ];
+  const nodes = [total, formula('a', '1'), formula('b', '2')];
+  expect(dbnStepPlan(modelOf({ nodes, links }), 'run').step?.nodes[0]).toMatchObject({
+    expression: 'sum(a, Previous(b)) + "sumParents()"',
+    initial: 'max(a)',
+  });
+});
+
 it('begins a node with states by its probabilities, also when it is defined by expressions', () => {
   const planned = (table: NodeTable) => {
     const mood: Node = {

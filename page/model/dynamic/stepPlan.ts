@@ -13,7 +13,14 @@ import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
 import type { NodeResultSource } from './dbnNodeResults';
 import { firstStepLaws, perStepInputLaws } from './stepInputLaws';
-import { nameOfNode, type Planned, statesOf, substituteNodeVariables, tableStepNode } from './stepPlanNodes';
+import {
+  listAggregatedParents,
+  nameOfNode,
+  type Planned,
+  statesOf,
+  substituteNodeVariables,
+  tableStepNode,
+} from './stepPlanNodes';
 import { type LinkedNode, linkedStepNode, networkName, nodeOf, type PlanDraws } from './stepPlanSources';
 
 export interface PlannedStep {
@@ -40,7 +47,8 @@ export function dbnStepPlan(
     const problem = found ? 'The network has no nodes yet.' : 'The network is not in the model.';
     return { step: null, problems: [problem], columnFor: new Map() };
   }
-  const network = { ...found, nodes: found.nodes.map(substituteNodeVariables) };
+  const nodes = found.nodes.map((node) => listAggregatedParents(substituteNodeVariables(node), found.links));
+  const network = { ...found, nodes };
   const timeTable = timeTableOf(model, network);
   const columnFor = timeTableColumns(network, timeTable);
   const feeds = feedsOf(model, network);

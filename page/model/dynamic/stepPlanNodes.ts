@@ -1,7 +1,8 @@
-import type { Network, Node } from '../../../common/document/documentTypes';
+import type { Network, Node, ParentLink } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { StepNode } from '../../../common/routes/dynamicTypes';
+import { changeInSteps } from '../document/changePlaces';
 import { renameIdentifiers } from '../tables/identifierRenames';
 import { laggedParentText, lagOf, lagsByParent } from './lagRules';
 
@@ -45,6 +46,26 @@ export function substituteNodeVariables(node: Node): Node {
       },
     },
   };
+}
+
+const PARENT_AGGREGATE =
+  /"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|\b(sum|avg|min|max|product|compound)Parents\s*\(\s*\)/gs;
+
+/** The node with "sum(a, Previous(b))" in place of "sumParents()": a plan names no parents beside its formulas. */
+export function listAggregatedParents(node: Node, links: readonly ParentLink[]): Node {
+  const listed = (parents: readonly ParentLink[]) => {
+    const names = parents.map((link) => laggedParentText(link.parent, lagOf(link))).join(', ');
+    return (text: unknown) =>
+      names && typeof text === 'string'
+        ? text.replace(PARENT_AGGREGATE, (call, name) => (name ? `${name}(${names})` : call))
+        : text;
+  };
+  const read = links.filter(({ child }) => child === node.id);
+  const atFirst = read.filter((link) => lagOf(link) === 0);
+  return changeInSteps(node, [
+    [['configuration.table.expressions.*'], listed(read)],
+    [['configuration.table.initialExpressions.*'], listed(atFirst)],
+  ]);
 }
 
 /** What the plan says of a discrete node's values. */

@@ -30,7 +30,8 @@ export function timeTableGaps(model: Model, network: Network): TimeGaps | null {
 }
 
 export function missingSteps(cells: readonly string[], column: string): TimeGaps | null {
-  const times = cells.map(Number);
+  // A blank cell is no 0.
+  const times = cells.map((cell) => (cell.trim() ? Number(cell) : Number.NaN));
   if (times.length < 3 || !times.every(Number.isFinite)) return null;
   const gaps = times.slice(1).map((time, i) => time - times[i]);
   const step = Math.min(...gaps);

@@ -72,8 +72,8 @@ export function dropDanglingReferences(model: Model): Model {
       constructs: sameOrFiltered(constructs, (each) => !isOrphan(each, lookup, repairs)),
     }),
     ...(Array.isArray(riskTable) && {
-      riskTable: sameOrMapped(riskTable as Questionnaire[], (questionnaire) => {
-        const { questions } = questionnaire;
+      riskTable: sameOrMapped(riskTable as (Questionnaire | null)[], (questionnaire) => {
+        const questions = questionnaire?.questions;
         if (!Array.isArray(questions)) return questionnaire;
         const kept = sameOrFiltered(questions, (question) => !asksForNothing(question));
         return kept === questions ? questionnaire : { ...questionnaire, questions: kept };

@@ -385,3 +385,17 @@ it('keys keep their place and replace a leftover of the new name', () => {
     'Costs',
   ]);
 });
+
+it('chosen chart colours follow the ids in their keys', () => {
+  const colors = { 'A·x\u0001dry': 'red', 'A·xy\u0001dry': 'blue' };
+  const model = modelOf({
+    networks: [network('A', { nodes: [node('x'), node('xy')] })],
+    dataSets: [{ id: 'dry', observations: [], results: [] }],
+    analyses: [analysis({ scope: { networkId: '*' }, settings: { nodeColors: colors } })],
+  });
+  const renamed = renameCaseId(renameNetworkId(renameNodeId(model, 'A', 'x', 'z'), 'A', 'B'), 'dry', 'wet');
+  expect(renamed.analyses![0].settings.nodeColors).toEqual({
+    'B·z\u0001wet': 'red',
+    'B·xy\u0001wet': 'blue',
+  });
+});

@@ -5,6 +5,10 @@ import { changeInSteps, isRecord, mapEntries } from '../document/changePlaces';
 /** Joins a network id and a node id where analyses of the whole model keep a node as one text. */
 export const ANALYSIS_KEY_SEPARATOR = '\u0001';
 
+/** Chosen chart colours, by "<network id>·<node id>", the separator and the case id. */
+export const COLOR_MAP = 'settings.nodeColors';
+const ANALYSIS_COLOR_MAPS = [`analyses.*.${COLOR_MAP}`];
+
 /** Fields that name networks, alone or in lists, anywhere inside an analysis. */
 const NETWORK_ID_KEYS = [
   'network',
@@ -72,6 +76,7 @@ export function renameNetworkId(model: Model, from: string, to: string): Model {
     [NETWORK_ID_PLACES, (id) => (id === from ? to : id)],
     [NETWORK_ID_MAPS, (map) => renameKey(map, from, to)],
     [ANALYSIS_RECORDS, (value) => rewriteNetworkIdsInValue(value, from, to)],
+    [ANALYSIS_COLOR_MAPS, (map) => renameKeyStarts(map, `${from}·`, `${to}·`)],
     [['dataSets.*.diagnostics', ...RUN_RECORDS], (value) => rewriteFields(value, RUN_NETWORK_KEYS, from, to)],
   ]);
 }
@@ -110,6 +115,7 @@ export function renameCaseId(model: Model, from: string, to: string): Model {
   return changeInSteps(model, [
     [CASE_ID_PLACES, (id) => (id === from ? to : id)],
     [CASE_ID_MAPS, (map) => renameKey(map, from, to)],
+    [ANALYSIS_COLOR_MAPS, (map) => renameKeyEnds(map, from, to)],
     [['analyses.*.settings', 'analyses.*.data', ...RUN_RECORDS], inFields],
     [['analyses.*'], (analysis) => followCase(analysis as Analysis, from, to, uid)],
   ]);
@@ -125,6 +131,21 @@ function followCase(analysis: Analysis, from: string, to: string, uid?: string):
     scope: { ...scope, dataSetId: to },
     settings: settings.dataSetId ? { ...settings, dataSetId: to } : settings,
   };
+}
+
+/** The map with another start of all keys that have this one. */
+export function renameKeyStarts<T>(map: T, from: string, to: string): T {
+  return renameKeys(map, (key) => (key.startsWith(from) ? to + key.slice(from.length) : key));
+}
+
+function renameKeyEnds<T>(map: T, from: string, to: string): T {
+  const end = ANALYSIS_KEY_SEPARATOR + from;
+  return renameKeys(map, (key) => (key.endsWith(end) ? key.slice(0, -from.length) + to : key));
+}
+
+function renameKeys<T>(map: T, renamed: (key: string) => string): T {
+  const keys = isRecord(map) ? Object.keys(map) : [];
+  return keys.reduce((done, key) => renameKey(done, key, renamed(key)), map);
 }
 
 /** The map with one key renamed in its place; the same map when it has no such key. */

@@ -5,7 +5,7 @@ import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/c
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { renameNodeInTable } from '../tables/nodeIdsInTables';
-import { ANALYSIS_KEY_SEPARATOR, renameKey } from './idRenames';
+import { ANALYSIS_KEY_SEPARATOR, COLOR_MAP, renameKey, renameKeyStarts } from './idRenames';
 
 /** Where a network names its own nodes. */
 const NODE_ID_PLACES = [
@@ -163,6 +163,13 @@ function renameNodeInAnalysis(analysis: Analysis, networkId: string, from: strin
     [targetNetwork === networkId ? ['settings.targetNode'] : [], renamed],
     [scope === networkId ? ['scope.nodeIds.*', 'scope.targetNode'] : [], renamed],
     [['settings', 'data'], inValue],
+    [
+      [COLOR_MAP],
+      (map) => {
+        const start = (id: string) => `${networkId}·${id}${ANALYSIS_KEY_SEPARATOR}`;
+        return renameKeyStarts(map, start(from), start(to));
+      },
+    ],
   ]);
 }
 

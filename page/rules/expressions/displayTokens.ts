@@ -1,5 +1,5 @@
 import { formatBound } from '../../../common/document/stateIntervals';
-import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { joinCall, parseExpressionCall, quoteEnd } from '../../../common/expressions/expressionCall';
 import { DISTRIBUTIONS } from '../../../common/laws/distributions';
 import { distributionSupport } from '../../../common/laws/lawCdf';
 import type { ShownNumber } from './numberDisplay';
@@ -55,8 +55,9 @@ function readToken(
   tokens: readonly DisplayToken[],
   format?: (x: number) => ShownNumber,
 ): [DisplayToken, length: number] {
-  const blank = /^\s+/.exec(rest)?.[0];
-  if (blank) return [{ kind: 'text', text: blank }, blank.length];
+  // A state's label is no formula: "Low-risk", "2.50".
+  const text = /^["']/.test(rest) ? rest.slice(0, quoteEnd(rest, 0)) : /^\s+/.exec(rest)?.[0];
+  if (text) return [{ kind: 'text', text }, text.length];
   const number = /[A-Za-z_.]$/.test(before) ? undefined : NUMBER.exec(rest)?.[0];
   if (number) return [numberToken(number, format), number.length];
   const name = NAME.exec(rest)?.[0];

@@ -81,6 +81,12 @@ export const EXPRESSION_TEXTS = {
     return `${operator === '!=' ? 'Always' : 'Never'} true: the engine matches a state label against a value, never against another node, so ${which} can't be compared to ${other} this way. Partition on ${partitions} instead (a decision table).`;
   },
 
+  stateAgainstNumber: (node: string, state: string) =>
+    `"${node}" has named states, which cannot be compared with a number. Compare it with one of them: ${node} == "${state}".`,
+
+  stateAsTruth: (node: string, state: string) =>
+    `"${node}" has named states and is neither true nor false. Compare it with one of them: ${node} == "${state}".`,
+
   labelOfNumber: (node: string, type: NodeType, label: string) =>
     `"${node}" is a ${type} node — its states enter an expression as numbers, so it never equals the label "${label}". Compare it numerically, or condition on it with Partition (a decision table) instead.`,
 

@@ -23,6 +23,7 @@ import {
   withoutQuotedText,
 } from './expressionScan';
 import { checkPreviousLags } from './lagChecks';
+import { checkNamedStates } from './namedStateChecks';
 import { checkReading } from './readingChecks';
 import { checkStateLabels } from './stateLabelChecks';
 
@@ -38,6 +39,7 @@ export function checkExpression(expression: string, context: ExpressionCheckCont
     ...checkEmptyArguments(expression, names),
     ...checkNames(expression, context, names),
     ...checkStateLabels(expression, context, names),
+    ...checkNamedStates(expression, context, names),
     ...checkTriangleOrder(expression, context.dd),
     ...(context.dd ? checkDrawnFunctions(names) : []),
   ];

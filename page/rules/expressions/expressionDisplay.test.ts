@@ -34,6 +34,10 @@ test('names and numbers', () => {
     'text .3',
     'punct )',
   ]);
+  expect(tokenizeExpressionForDisplay('x=="a-2.50, b"').at(-1)).toEqual({
+    kind: 'text',
+    text: '"a-2.50, b"',
+  });
 });
 
 test.each([

@@ -82,6 +82,11 @@ export function incomingLinkText(
     : `${linkPassingText(link)} of ${source}`;
 }
 
+/** What an input node is fed by as the end of a sentence: "receives the mean of …", or "is combined with …". */
+export function receivesText(supply: string, verb = 'receives'): string {
+  return `${supply.startsWith('combined with') ? 'is' : verb} ${supply}`;
+}
+
 /** At which step of its dynamic network the link acts; "" when neither end is dynamic. */
 export function linkStepText(model: Model, link: NetworkLink): string {
   const target = networkOf(model, link.targetNetwork);

@@ -7,6 +7,7 @@ import {
 } from '../../../common/document/linkedValueNames';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
+import { isExpressionTable } from '../../model/tables/compiledTables';
 import { linkPassingText } from '../links/linkWords';
 import { networkIndex } from './networkIndex';
 import { PROBLEM_TEXTS } from './problemTexts';
@@ -117,9 +118,9 @@ function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>
 }
 
 /** The target's own expressions make something of the value. */
-function readsPassedValue(model: Model, link: NetworkLink, { configuration }: Node) {
-  const names = isValueLink(link) ? dynamicLinkNames(model, link) : [];
-  return !!configuration.table?.expressions?.some((text) =>
+function readsPassedValue(model: Model, link: NetworkLink, node: Node) {
+  const names = isValueLink(link) && isExpressionTable(node) ? dynamicLinkNames(model, link) : [];
+  return !!node.configuration.table?.expressions?.some((text) =>
     text?.match(DYNAMIC_NAME_PATTERN)?.some((name) => names.includes(name)),
   );
 }

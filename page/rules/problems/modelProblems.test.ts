@@ -274,3 +274,24 @@ test('an input that a link feeds must have the states of what it takes', () => {
   expect(told('Labelled', ['Cold/Warm', 'Warm/Cold'])).toEqual([]);
   for (const type of ['Boolean', 'Ranked'] as const) expect(told(type, ['No/Yes', 'Off/On'])).toEqual([]);
 });
+
+test('an expression that a grid took the place of says nothing any more', () => {
+  const size = node('size', { type: 'Labelled', states: ['S', 'L'] });
+  const given = (type: 'Manual' | 'Expression', expression: string) => {
+    const table = {
+      type,
+      expressions: [expression],
+      probabilities: [
+        [1, 0],
+        [0, 1],
+      ],
+    };
+    const cost = node('cost', { type: 'DiscreteReal', states: ['1', '2'], table });
+    const dataSets = [{ id: 'A', results: [], observations: [{ node: 'cost', entries: [{ value: '1' }] }] }];
+    return codesOf(model([network('N', [size, cost], 'size>cost')], { dataSets }));
+  };
+  expect(given('Expression', 'Arithmetic(max(size, 1))')).toContain('cost: expression.labelled-numeric');
+  expect(given('Expression', 'mode(size)')).toContain('cost: reader.observed');
+  for (const expression of ['Arithmetic(max(size, 1))', 'mode(size)'])
+    expect(given('Manual', expression)).toEqual([]);
+});

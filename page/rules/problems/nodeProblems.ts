@@ -96,7 +96,7 @@ function checkGrid({ network }: NodeCheckContext, { node, parents, links }: Chec
 
 function checkNumericReads({ node, parents }: CheckedNode): NetworkProblem[] {
   const labelled = parents.filter(({ configuration }) => configuration.type === 'Labelled');
-  if (!labelled.length) return [];
+  if (!labelled.length || !isComputedNode(node)) return [];
   const found = new Map<string, NetworkProblem>();
   for (const [index, expression] of (node.configuration.table?.expressions ?? []).entries())
     for (const parent of labelled) {

@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { expressionNodeReferences } from '../../../common/expressions/nodeReferences';
+import { isExpressionTable } from '../../model/tables/compiledTables';
 import { statisticReaderSource } from '../expressions/statisticReaders';
 import { networkIndex } from './networkIndex';
 import { PROBLEM_TEXTS } from './problemTexts';
@@ -64,9 +65,9 @@ const references = new WeakMap<Node, References>();
 function referencesOf(node: Node): References {
   let found = references.get(node);
   if (!found) {
-    const [first = [], ...others] = (node.configuration.table?.expressions ?? []).map(
-      expressionNodeReferences,
-    );
+    // Expressions of earlier days may lie beside a grid.
+    const { expressions = [] } = (isExpressionTable(node) && node.configuration.table) || {};
+    const [first = [], ...others] = expressions.map(expressionNodeReferences);
     references.set(node, (found = { first, all: [...new Set([...first, ...others.flat()])] }));
   }
   return found;

@@ -139,7 +139,9 @@ export function insertPiece(view: EditorView, piece: string): void {
 /** The same for a call with fields, through which Tab then goes. */
 export function insertSnippet(view: EditorView, template: string): void {
   const { from, to } = view.state.selection.main;
-  snippet(apartInPlace(view, template))(view, null, from, to);
+  if (template.includes('${')) snippet(apartInPlace(view, template))(view, null, from, to);
+  // Without a field the caret would stay before it.
+  else insertPiece(view, template);
 }
 
 function apartInPlace({ state }: EditorView, piece: string) {

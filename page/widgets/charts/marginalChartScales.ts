@@ -257,7 +257,7 @@ function highestDrawn(distributions: DrawnDistribution[], space: OutlineSpace, m
     const line = curve ?? (isFromBins ? distributionOutline(distribution, space)?.line : undefined);
     top = Math.max(top, drawnHeight(line ?? [], space.domainLo, space.domainHi));
   }
-  return top;
+  return top || space.peakDensity;
 }
 
 /** The ends of a linear value axis: the range with room beside it where the distribution needs some. */
