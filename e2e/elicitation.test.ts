@@ -48,8 +48,11 @@ test('an expert answers about three cases; the table fitted from them is accepte
     await page.getByRole('textbox', { name: 'Yes, typed' }).fill(String(yes));
     await page.getByRole('textbox', { name: 'No, typed' }).fill(String(100 - yes));
   };
+  // Storing the name changes the page while the next box is being entered.
+  await page.getByLabel('Who answers').fill('Dr. Weiß');
+  await page.getByRole('textbox', { name: 'Yes, typed' }).click();
   // The other state takes the rest.
-  await page.getByRole('textbox', { name: 'Yes, typed' }).fill('10');
+  await page.keyboard.type('10');
   await page.keyboard.press('Enter');
   await press(application, 'Next: Storm is Yes');
   // Enter leads from box to box and on to the next question.

@@ -9,7 +9,7 @@ import { registerEngineChannels, startEngine } from './engine/engineChannels';
 import type { EngineRun } from './engine/engineTypes';
 import { createHostEngine } from './engine/hostEngine';
 import { registerDataFiles } from './files/dataFiles';
-import { registerKeyValueFiles } from './files/keyValueFiles';
+import { registerKeyValueFiles, releaseOwnKeys } from './files/keyValueFiles';
 import { registerModelFiles } from './files/modelFiles';
 import { registerParticleSets } from './files/particleSets';
 import { allWritten } from './files/writeFileWhole';
@@ -44,6 +44,8 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 try {
   if (process.argv.includes(QUESTION_SWITCH)) await answerAgentQuestion({ name: NAME, bridgeScript });
   else await run();
+  // A drive that no longer answers can hold the process for minutes.
+  setTimeout(releaseOwnKeys, FAREWELL_MS);
   await allWritten();
   process.exit(0);
 } catch (error) {

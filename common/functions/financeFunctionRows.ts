@@ -274,7 +274,7 @@ export const FINANCE_FUNCTIONS = functionsOf('Finance', [
     sig: 'binomialCall(S, K, r, sigma, T, steps)',
     group: 'Options — futures & lattice',
     summary:
-      'European call on a CRR binomial lattice of `steps` time steps. It tends to bsCall as their number grows.',
+      'European call on a CRR binomial lattice of $\\mathit{steps}$ time steps. It tends to bsCall as their number grows.',
     evaluate: (S, K, r, sigma, T, steps) =>
       latticePrice({ side: CALL, american: false }, S, K, r, sigma, T, steps),
   },
@@ -282,7 +282,7 @@ export const FINANCE_FUNCTIONS = functionsOf('Finance', [
     sig: 'binomialPut(S, K, r, sigma, T, steps)',
     group: 'Options — futures & lattice',
     summary:
-      'European put on a CRR binomial lattice of `steps` time steps. It tends to bsPut as their number grows.',
+      'European put on a CRR binomial lattice of $\\mathit{steps}$ time steps. It tends to bsPut as their number grows.',
     evaluate: (S, K, r, sigma, T, steps) =>
       latticePrice({ side: PUT, american: false }, S, K, r, sigma, T, steps),
   },
@@ -323,14 +323,14 @@ export const FINANCE_FUNCTIONS = functionsOf('Finance', [
     sig: 'impliedVolCall(price, S, K, r, T)',
     group: 'Implied volatility',
     summary:
-      'Black-Scholes implied volatility of a call: the sigma that reprices `price`. No value (NaN) when the price is below the intrinsic value or above the price at sigma = 5. ⚠ A root-find for every sample: use the TRAVEX engine; impractical under Dynamic Discretisation with more than one or two uncertain inputs.',
+      'Black-Scholes implied volatility of a call: the sigma that reprices $\\mathit{price}$. No value (NaN) when the price is below the intrinsic value or above the price at sigma = 5. ⚠ A root-find for every sample: use the TRAVEX engine; impractical under Dynamic Discretisation with more than one or two uncertain inputs.',
     evaluate: (price, S, K, r, T) => impliedVolatility(CALL, price, S, K, r, T),
   },
   {
     sig: 'impliedVolPut(price, S, K, r, T)',
     group: 'Implied volatility',
     summary:
-      'Black-Scholes implied volatility of a put: the sigma that reprices `price`. No value (NaN) when the price is below the intrinsic value or above the price at sigma = 5. ⚠ A root-find for every sample: use the TRAVEX engine; impractical under Dynamic Discretisation with more than one or two uncertain inputs.',
+      'Black-Scholes implied volatility of a put: the sigma that reprices $\\mathit{price}$. No value (NaN) when the price is below the intrinsic value or above the price at sigma = 5. ⚠ A root-find for every sample: use the TRAVEX engine; impractical under Dynamic Discretisation with more than one or two uncertain inputs.',
     evaluate: (price, S, K, r, T) => impliedVolatility(PUT, price, S, K, r, T),
   },
   {

@@ -158,7 +158,7 @@ export const RELIABILITY_FUNCTIONS = functionsOf('Reliability', [
     sig: 'mttf(failureRate)',
     group: 'Life & reliability',
     summary:
-      'Mean time to failure of an item with a constant hazard, $\\frac{1}{\\mathit{failureRate}}$. The former name `mtbf` is still accepted, although strictly MTBF = MTTF + MTTR.',
+      'Mean time to failure of an item with a constant hazard, $\\frac{1}{\\mathit{failureRate}}$. The former name mtbf is still accepted, although strictly MTBF = MTTF + MTTR.',
     evaluate: (failureRate) => 1 / failureRate,
   },
   {

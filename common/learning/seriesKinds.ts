@@ -30,11 +30,7 @@ const takesNoRegressors = kindsTest(
   'hiddenMarkov',
   'regimeSwitching',
   'tracking',
-  // Their engine models have no place for what is observed beside the series.
-  'garch',
-  'stochasticVolatility',
-  'counts',
-  'proportions',
+  // The engine weighs every placement of their changes, which would have to be done anew for each size of an effect.
   'changePoint',
   'changeRate',
 );

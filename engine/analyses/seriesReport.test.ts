@@ -169,3 +169,11 @@ test.each([
     expect(Math.abs(oneStepCoverage! - 0.9)).toBeLessThan(model === 'counts' ? 0.1 : 0.04);
   },
 );
+
+test('where nothing moves, the errors of what stands still are those of a steady law', () => {
+  const { classical } = report('stochasticVolatility', { series: noise.map((y) => ({ y })) });
+  const [level, , movement] = (classical as SeriesClassicalFit).params;
+  expect(movement.estimate).toBeLessThan(0.01);
+  // Of the logarithm of a variance told by 60 values.
+  expect(level.se).toBeCloseTo(Math.sqrt(2 / 60), 2);
+});

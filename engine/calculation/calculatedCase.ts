@@ -87,10 +87,15 @@ export async function readNodes(
   names: readonly NodeName[] | undefined,
   context: TaskContext,
 ): Promise<ReadNodes> {
-  const read: ReadNodes = { nodes: [], networksNotCalculated: [], notCovered: [] };
-  const found = records(names as NodeName[]).flatMap((name) => modelNode(calculated, name) ?? []);
-  if (!found.length) throw new Refusal('None of the nodes asked for is in the model.');
   const { modelId, id, model } = calculated;
+  const asked = records(names as NodeName[]);
+  // A network that was added since then is not in the model as it was calculated.
+  const added = asked.flatMap(({ network }) =>
+    network && !model.networks.some((each) => each.id === network) ? [String(network)] : [],
+  );
+  const read: ReadNodes = { nodes: [], networksNotCalculated: [...new Set(added)], notCovered: [] };
+  const found = asked.flatMap((name) => modelNode(calculated, name) ?? []);
+  if (!found.length && !added.length) throw new Refusal('None of the nodes asked for is in the model.');
   const sampled = new Map<string, Awaited<ReturnType<typeof readNetwork>>>();
   for (const node of found) {
     const { id: network, name } = model.networks[node.network];
@@ -148,16 +153,24 @@ function blockOf({ count, weights, index, address }: HeldDraws, model: EngineMod
   return { key, effective: effectiveSize({ count, weights }), count, weights, index, address };
 }
 
+/** Clients know by these words that the networks are to be calculated first. */
+const NOT_INCLUDED = 'The last calculation of this case did not include';
+
+/** The network as the case was calculated with it. */
+export function calculatedNetwork({ model }: CalculatedCase, id: string | undefined) {
+  const network = model.networks.find((each) => each.id === id);
+  if (!network) throw new Refusal(`${NOT_INCLUDED} “${id}”.`);
+  return network;
+}
+
 /** Says what to calculate, so that the nodes can be read. */
 export function refuseUnread(
   { networksNotCalculated, notCovered }: ReadNodes,
   { model }: CalculatedCase,
 ): never {
-  const nameOf = (id: string) => `“${model.networks.find((network) => network.id === id)!.name}”`;
+  const nameOf = (id: string) => `“${model.networks.find((network) => network.id === id)?.name ?? id}”`;
   if (networksNotCalculated.length)
-    throw new Refusal(
-      `The last calculation of this case did not include ${networksNotCalculated.map(nameOf).join(', ')}.`,
-    );
+    throw new Refusal(`${NOT_INCLUDED} ${networksNotCalculated.map(nameOf).join(', ')}.`);
   const networks = [...new Set(notCovered.map(({ network }) => network))].map(nameOf);
   throw new Refusal(
     `${networks.join(', ')} ${networks.length > 1 ? 'have' : 'has'} not been calculated with the particle engine in this case.`,

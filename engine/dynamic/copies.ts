@@ -191,20 +191,18 @@ function originsIn(networks: Network[], links: readonly NetworkLink[]): Map<stri
 }
 
 function inLinkOrder({ links = [] }: Model, networks: Network[]): Network[] {
+  const feeds = new Map(networks.map(({ id }) => [id, new Set<string>()]));
+  for (const { sourceNetwork, targetNetwork } of links)
+    if (sourceNetwork !== targetNetwork && feeds.has(targetNetwork))
+      feeds.get(sourceNetwork)?.add(targetNetwork);
   const left = new Set(networks);
   const order: Network[] = [];
   while (left.size) {
-    const next = [...left].find(
-      ({ id }) =>
-        !links.some(
-          ({ sourceNetwork, targetNetwork }) =>
-            targetNetwork === id &&
-            sourceNetwork !== id &&
-            [...left].some((other) => other.id === sourceNetwork),
-        ),
-    );
-    if (!next)
+    const ready = [...left].filter(({ id }) => ![...left].some((other) => feeds.get(other.id)!.has(id)));
+    if (!ready.length)
       throw new Refusal('The networks read each other in a circle, so they are no steps one after another.');
+    // What is fixed for the run stands before the first step, which need not read it.
+    const next = ready.reduce((a, b) => (feeds.get(b.id)!.size > feeds.get(a.id)!.size ? b : a));
     order.push(next);
     left.delete(next);
   }

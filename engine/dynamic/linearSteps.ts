@@ -414,6 +414,9 @@ function looked(
   return { smoothed: { mean, covariance, broken: -1 }, values };
 }
 
+/** So small a share of the variances is rounding. */
+const NOTHING_KNOWN = 1e-10;
+
 /** Takes each node apart into what its parents make of it and its own noise. */
 function addNoise(
   nodes: LinearSeries[],
@@ -440,6 +443,9 @@ function addNoise(
     signal.mean[step] = expected;
     signal.variance[step] = Math.max(0, spread);
     noise.mean[step] = mean[own] - expected;
-    noise.variance[step] = Math.max(0, variance - (covariance[own * size + own] + spread - 2 * shared));
+    // After the last finding nothing is known of the noise, and rounding alone is left here.
+    const whole = covariance[own * size + own] + spread;
+    const known = variance - (whole - 2 * shared);
+    noise.variance[step] = known > NOTHING_KNOWN * (variance + whole) ? known : 0;
   });
 }

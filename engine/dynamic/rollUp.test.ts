@@ -159,7 +159,8 @@ test('folds a chain whose nodes carry their step in their ids, as written-out ne
     links: [],
   };
   const model = { networks: [...networks, plan], links } as unknown as Model;
-  const { network, steps, notReady, read } = rolledUp(model, ids, undefined);
+  // The order in which they were chosen tells nothing.
+  const { network, steps, notReady, read } = rolledUp(model, ids.toReversed(), undefined);
   expect([steps, notReady]).toEqual([4, []]);
   expect(read!.map((each) => [each.node, each.step])).toEqual([
     ['a', 1],

@@ -6,13 +6,14 @@ import type {
   FittedAnswer,
   FittedPart,
 } from '../../common/routes/elicitationRouteTypes';
+import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
 import { caseWords, openShares, weightOf } from './answers';
 import { designColumns, partKey, rowOf } from './design';
 import { boundsOf, type FamilyFacts, familiesFor, familyFacts, isAutomatic } from './families';
 import { PARAMETER_COST, parameterCount, statedErrors } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
-import { dot, leastSquares } from './leastSquares';
+import { leastSquares } from './leastSquares';
 import { offered, unsuited } from './numericFit';
 import { fixedFigures, partsOf } from './partitions';
 import { readShares, shareContradictions } from './shareAnswers';

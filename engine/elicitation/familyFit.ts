@@ -3,13 +3,14 @@ import type {
   ElicitationFitRequest,
   FitAnswer,
 } from '../../common/routes/elicitationRouteTypes';
+import { dot } from '../numeric/linear';
 import { weightOf } from './answers';
 import { expectedSigns, openColumns, signedSquares } from './caseFit';
 import type { ChosenDesign } from './chooseDesign';
 import { type Column, designColumns, rowOf } from './design';
 import { type FamilyRow, STATED_WIDTH } from './families';
 import type { FamilyLaw } from './familyLaw';
-import { dot, leastSquares, openDirections } from './leastSquares';
+import { leastSquares, openDirections } from './leastSquares';
 
 /** One family matched to all answers. */
 export interface FamilyFit {

@@ -5,6 +5,7 @@ import type {
   FittedAnswer,
   FittedFigures,
 } from '../../common/routes/elicitationRouteTypes';
+import { dot } from '../numeric/linear';
 import { contradictions, weightOf } from './answers';
 import {
   type CaseFit,
@@ -18,7 +19,7 @@ import {
 import { fitWithChecks } from './checkAnswers';
 import { chooseDesign } from './chooseDesign';
 import { type Column, type Parts, predictorTerms, rowOf } from './design';
-import { dot, isPinned, openDirections } from './leastSquares';
+import { isPinned, openDirections } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 import { sumText } from './writing';
 

@@ -1,4 +1,4 @@
-import { factorise, solveLower, solveUpper } from '../numeric/linear';
+import { dot, factorise, solveLower, solveUpper } from '../numeric/linear';
 
 export type Rows = ArrayLike<number>[];
 
@@ -72,12 +72,6 @@ export function totalVariance(rows: Rows, weights: ArrayLike<number>): number {
     for (let j = i; j < count; j++) trace += unit[j] * unit[j];
   }
   return trace;
-}
-
-export function dot(a: ArrayLike<number>, b: ArrayLike<number>): number {
-  let sum = 0;
-  for (let i = 0; i < a.length; i++) sum += a[i] * b[i];
-  return sum;
 }
 
 function crossProducts(rows: Rows, weights: ArrayLike<number>, count: number, free?: boolean[]) {

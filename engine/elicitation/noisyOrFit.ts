@@ -3,9 +3,10 @@ import type {
   ElicitationFitRequest,
   FitTerm,
 } from '../../common/routes/elicitationRouteTypes';
+import { dot } from '../numeric/linear';
 import { type CaseFit, missingEffects, openColumns, statusOf } from './caseFit';
 import { type Column, designColumns, INTERCEPT, type Parts } from './design';
-import { dot, isPinned, leastSquares, openDirections } from './leastSquares';
+import { isPinned, leastSquares, openDirections } from './leastSquares';
 import { judgeShares, type ShareAnswers, shareContradictions } from './shareAnswers';
 import { numberText } from './writing';
 

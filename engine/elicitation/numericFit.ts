@@ -8,6 +8,7 @@ import type {
   FittedFigures,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
+import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
 import { contradictions, weightOf } from './answers';
 import { type CaseFit, constraintConflicts, missingEffects, statusOf } from './caseFit';
@@ -26,7 +27,7 @@ import {
 import { type FamilyFit, fitFamily, precisionOf } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { fitFunction } from './functionFit';
-import { dot, isPinned } from './leastSquares';
+import { isPinned } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 
 /** How far the fitted 1-in-100 value may be off, as a share of all that was stated. */

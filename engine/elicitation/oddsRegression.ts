@@ -1,5 +1,5 @@
-import { factorise, solveLower, solveUpper } from '../numeric/linear';
-import { dot, type Rows } from './leastSquares';
+import { dot, factorise, solveLower, solveUpper } from '../numeric/linear';
+import type { Rows } from './leastSquares';
 
 const STEPS = 60;
 

@@ -9,12 +9,12 @@ import type {
   ElicitedPriors,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
+import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
 import { trueStateOf } from './answers';
 import type { CaseFit } from './caseFit';
 import { isDiscrete, referenceCase, rowOf } from './design';
 import { checkRequest, fitCases } from './fit';
-import { dot } from './leastSquares';
 import { numberText } from './writing';
 
 export interface PriorsRequest {

@@ -4,6 +4,8 @@ import type { NodeResult } from '../../common/document/resultTypes';
 import { TimeSeriesCatalogue, type TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
 import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import { learnedNetwork } from '../testing/learnedNetwork';
+import { freely } from './series/ahead';
 
 let engine: TestEngine;
 beforeAll(async () => {
@@ -66,6 +68,38 @@ test('every kind of series becomes nodes that can be calculated', async () => {
     expect(Math.abs(mean! - 6), model).toBeLessThan(5);
     expect(standardDeviation, model).toBeGreaterThan(0.1);
   }
+});
+
+test.each<[TimeSeriesKind, effect: number, next: [number, number]]>([
+  ['counts', 0.7, [10, 20.1]],
+  ['proportions', 1.2, [13.4, 27.5]],
+  ['garch', 3, [1, 4]],
+  ['stochasticVolatility', 3, [1, 4]],
+])('a regressor of %s is learned and forecast, in both forms', async (model, effect, next) => {
+  const random = randomStream({ seed: 31 });
+  const { poisson, binomial } = freely(random);
+  const valueAt = (x: number) => {
+    if (model === 'counts') return poisson(1, 10 * Math.exp(effect * x));
+    if (model === 'proportions') return binomial(1, 50, 1 / (1 + Math.exp(1 - effect * x)));
+    return 1 + effect * x + random.normal();
+  };
+  const series = rows(200, (i) => ({
+    y: valueAt(i % 2),
+    x: [i % 2],
+    ...(model === 'proportions' && { n: 50 }),
+  }));
+  const spec = { model, series, covariates: ['sale'], future: [[0], [1]], horizon: 2 };
+  const learned = await learnedNetwork(engine, 'timeSeries', spec);
+  expect(Math.abs(learned.figures('b_sale').mean! - effect)).toBeLessThan(0.35);
+  if (model === 'counts' || model === 'proportions') {
+    // The level is that of the last row, which had a sale.
+    const level = learned.figures('level_now').mean! * (series[0].n ?? 1);
+    expect(Math.abs(level / next[1] - 1)).toBeLessThan(0.2);
+  }
+  for (const { figures } of [learned, await fitted('timeSeries', spec)])
+    next.forEach((value, i) => {
+      expect(Math.abs(figures(`forecast_${i + 1}`).mean! / value - 1)).toBeLessThan(0.3);
+    });
 });
 
 test('variables that go together still do, whatever they are called', async () => {

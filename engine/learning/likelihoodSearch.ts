@@ -1,4 +1,4 @@
-import { inverse, newtonMaximum } from '../numeric/optimise';
+import { inverse, isPositive, newtonMaximum } from '../numeric/optimise';
 import { randomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
 import { share } from './regression/regressionModel';
@@ -46,19 +46,20 @@ export function highestLikelihood(
   );
   const heights = many(tried, TRIED);
   const starts = [...heights.keys()].sort((a, b) => heights[b] - heights[a]).slice(0, STARTS);
-  const { place, curvature, value, settled } = starts
+  const { place, measured, value, settled } = starts
     .map((i) => {
       const start = Float64Array.from(tried, (column) => column[i]);
       return newtonMaximum(many, start, new Float64Array(size).fill(0.05), stop);
     })
     .reduce((a, b) => (b.value > a.value ? b : a));
 
-  const covariance = inverse(curvature, size);
   const ended = Array.from(place, (each) => Math.abs(each) > END);
+  const told = toldParameters(measured, ended);
+  const covariance = inverse(partOf(measured, size, told), told.length);
   const atEnds = at(place.map((each, k) => (ended[k] ? 10 * each : each)));
   const estimates = shown(atEnds).map((each) => (Math.abs(each) < 1e-100 ? 0 : each));
-  const slopes = Array.from(place, (_, k) => {
-    const step = 0.02 * Math.min(1, Math.sqrt(covariance[k * (size + 1)]));
+  const slopes = told.map((k, a) => {
+    const step = 0.02 * Math.min(1, Math.sqrt(covariance[a * (told.length + 1)]));
     const [above, below] = [step, -step].map((by) =>
       shown(at(place.map((each, i) => (i === k ? each + by : each)))),
     );
@@ -70,10 +71,24 @@ export function highestLikelihood(
   if (!settled) failures.push('the search ended before the highest likelihood was certain');
   const errors = estimates.map((_, i) => {
     let variance = 0;
-    for (let a = 0; a < size; a++)
-      for (let b = 0; b < size; b++)
-        if (!ended[a] && !ended[b]) variance += slopes[a][i] * covariance[a * size + b] * slopes[b][i];
+    for (let a = 0; a < told.length; a++)
+      for (let b = 0; b < told.length; b++)
+        variance += slopes[a][i] * covariance[a * told.length + b] * slopes[b][i];
     return variance > 0 ? Math.sqrt(variance) : undefined;
   });
   return { values: at(place), estimates, errors, failures, logLik: value };
+}
+
+/** The parameters that the data tell apart, the surest first. Along the others the likelihood is flat. */
+function toldParameters(curvature: Float64Array, ended: readonly boolean[]): number[] {
+  const size = ended.length;
+  const order = [...ended.keys()].filter((k) => !ended[k]);
+  order.sort((a, b) => curvature[b * (size + 1)] - curvature[a * (size + 1)]);
+  const told: number[] = [];
+  for (const k of order) if (isPositive(partOf(curvature, size, [...told, k]), told.length + 1)) told.push(k);
+  return told;
+}
+
+function partOf(matrix: Float64Array, size: number, rows: readonly number[]): Float64Array {
+  return Float64Array.from(rows.flatMap((a) => rows.map((b) => matrix[a * size + b])));
 }

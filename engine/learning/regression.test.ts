@@ -361,6 +361,18 @@ describe('many rows', () => {
       expect((await build('glm', other!)).nodes.length).toBeGreaterThan(1);
   });
 
+  test('leave their fixed levels out too where only the intercept is left', () => {
+    const factors = [
+      { name: 'site', effect: 'fixed' },
+      { name: 'year', effect: 'random' },
+    ];
+    const years = rows.map((row, i) => ({ ...row, levels: [...row.levels, String(i % 4)] }));
+    const both = { ...spec, factors, rows: years } as unknown as GlmSpec;
+    const left = regressionAlternatives(both).find(({ id }) => id === 'interceptOnly')!.spec as GlmSpec;
+    expect([left.covariates, left.factors]).toEqual([[], [{ name: 'year', effect: 'random' }]]);
+    expect(left.rows[5]).toMatchObject({ x: [], levels: ['1'] });
+  });
+
   test('keep the plots of two blocks apart when the blocks are left out', () => {
     const field = {
       ...{ family: 'gaussian', link: 'identity', covariates: [] },

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { digamma, neighbourInformation, tableInformation } from './information';
+import { digamma, neighbourInformation, normalisedInformation, tableInformation } from './information';
 import { randomStream } from './random';
 
 test('counted tables of independent variables show nothing beyond their error, dependent ones what there is', () => {
@@ -49,6 +49,11 @@ describe('a number and a state', () => {
   ])('%s', (_, bits, numberOf) => {
     const found = neighbourInformation(...pairs(2000, numberOf), 2)!;
     expect(Math.abs(found.bits - bits)).toBeLessThan(0.04);
+  });
+  test('measured by all there is to know of the state', () => {
+    const scaled = (bits: number) =>
+      normalisedInformation({ bits, error: 0, entropies: [4.1, 0.4] }, [false, true]);
+    expect([0, 0.3, 0.4].map(scaled)).toEqual([0, expect.closeTo(0.75, 9), 1]);
   });
   test('too few draws of a state', () => {
     expect(neighbourInformation(Float64Array.of(1, 2, 3, 4, 5), [0, 1, 1, 1, 1], 2)).toBeUndefined();

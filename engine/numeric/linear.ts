@@ -44,3 +44,9 @@ export function solveUpper(lower: Float64Array, size: number, values: Float64Arr
     values[i] = pivot > 0 ? sum / pivot : 0;
   }
 }
+
+export function dot(a: ArrayLike<number>, b: ArrayLike<number>): number {
+  let sum = 0;
+  for (let i = 0; i < a.length; i++) sum += a[i] * b[i];
+  return sum;
+}

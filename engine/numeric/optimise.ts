@@ -9,6 +9,8 @@ export interface Maximum {
   value: number;
   /** Minus the matrix of second derivatives, in flat rows; positive definite. */
   curvature: Float64Array;
+  /** The same as it was measured, where the function may be flat along some dimensions. */
+  measured: Float64Array;
   /** The steps ended because there was nothing more to gain. */
   settled: boolean;
 }
@@ -33,11 +35,13 @@ export function newtonMaximum(
   let settled = false;
   let value = Number.NaN;
   let curvature: Float64Array = new Float64Array(size * size);
+  let measured = curvature;
   for (let step = 0; step < MOST_STEPS; step++) {
     stop.check();
     const local = derivatives(f, place, width);
     value = local.value;
-    curvature = definite(local.curvature, size);
+    measured = local.curvature;
+    curvature = definite(measured, size);
     for (let i = 0; i < size; i++) {
       // Differences are best over a part of the function's own width.
       const own = 0.2 / Math.sqrt(curvature[i * size + i]);
@@ -47,7 +51,7 @@ export function newtonMaximum(
     const gain = direction.reduce((sum, each, i) => sum + each * local.gradient[i], 0) / 2;
     if (settled || !(gain > SETTLED)) {
       // The last derivatives may have been taken over a poor width.
-      if (settled || step > 1) return { place, value, curvature, settled: true };
+      if (settled || step > 1) return { place, value, curvature, measured, settled: true };
       settled = true;
       continue;
     }
@@ -55,11 +59,11 @@ export function newtonMaximum(
       (found: ReturnType<typeof along>, lengths) => found ?? along(f, { place, value, direction }, lengths),
       undefined,
     );
-    if (!better) return { place, value, curvature, settled: gain < 1e-3 };
+    if (!better) return { place, value, curvature, measured, settled: gain < 1e-3 };
     if (better.value - value < SETTLED) settled = true;
     place = better.place;
   }
-  return { place, value, curvature, settled };
+  return { place, value, curvature, measured, settled };
 }
 
 /** Parts of a step, the likely ones first: a place may take long to evaluate. */
@@ -136,7 +140,7 @@ function definite(matrix: Float64Array, size: number): Float64Array {
   }
 }
 
-function isPositive(matrix: Float64Array, size: number) {
+export function isPositive(matrix: Float64Array, size: number) {
   for (let i = 0; i < size; i++) if (!(matrix[i * size + i] > 0)) return false;
   return factorise(matrix.slice(), size, 1e-10).length === 0;
 }

@@ -347,6 +347,28 @@ describe('parts that are solved exactly', () => {
   });
 });
 
+test('a state that depends on a number can be set by do()', async () => {
+  const { results } = await solveSmall({
+    nodes: {
+      gust: 'Normal(30, 9)',
+      damaged: { ...yesNo, expression: 'Comparative(if(gust > 35, "Yes", "No"))' },
+      closed: {
+        ...yesNo,
+        grid: [
+          [0.8, 0.1],
+          [0.2, 0.9],
+        ],
+      },
+    },
+    links: 'gust damaged, damaged closed',
+    interventions: [{ network: 'net', node: 'damaged', state: 'Yes' }],
+  });
+  const shareOf = (node: string) =>
+    results.get(node)!.resultValues.find(({ label }) => label === 'Yes')!.value;
+  expect(shareOf('damaged')).toBe(1);
+  expect(shareOf('closed')).toBeCloseTo(0.9, 9);
+});
+
 test('findings that cannot be true together have no draws', async () => {
   const cases: SmallModel[] = [
     { nodes: { a: 'Uniform(0, 1)', b: 'Arithmetic(a)' }, links: 'a b', findings: { b: 3 } },

@@ -40,11 +40,10 @@ export function discretePart(
   const members = new Set(
     variables.filter(({ index, node }) => node.states && clean[index]).map(({ index }) => index),
   );
-  // Known parents whose own probability belongs elsewhere stand there as constants.
-  const cut = new Set(
-    [...members].flatMap((index) => variables[index].parents).filter((parent) => !members.has(parent)),
-  );
-  for (const index of members) if (known[index].set !== undefined) cut.add(index);
+  // Known parents whose own probability belongs elsewhere stand there as constants, as does what an intervention sets.
+  const isSet = (index: number) => known[index].set !== undefined;
+  const parents = [...members].flatMap((index) => (isSet(index) ? [] : variables[index].parents));
+  const cut = new Set([...parents.filter((parent) => !members.has(parent)), ...[...members].filter(isSet)]);
   if (!members.size) return undefined;
 
   const several = dependents.filter(({ upon, likelihood }) => upon.length > 1 || (upon.length && likelihood));

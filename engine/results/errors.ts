@@ -74,6 +74,19 @@ export function drawnShares(column: Float64Array, states: number, weights?: Floa
   return shares;
 }
 
+/** The share of draws in which the node is in no state, as when its expression gives a number that is none of them. */
+export function statelessShare(column: Float64Array, weights?: Float64Array): number {
+  let missing = 0;
+  let sum = 0;
+  for (let i = 0; i < column.length; i++) {
+    const weight = weights ? weights[i] : 1;
+    if (!(weight > 0)) continue;
+    sum += weight;
+    if (!(column[i] >= 0)) missing += weight;
+  }
+  return missing / sum;
+}
+
 /** Errors of the states' probabilities; `possible` tells the states that the model doesn't rule out. */
 export function stateErrors(
   draws: JointDraws,

@@ -7,7 +7,14 @@ import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { type Distribution, rangesDistribution, statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
-import { drawnShares, effectiveSize, samplingErrors, sortedRuns, stateErrors } from './errors';
+import {
+  drawnShares,
+  effectiveSize,
+  samplingErrors,
+  sortedRuns,
+  stateErrors,
+  statelessShare,
+} from './errors';
 import { exactDistribution } from './exactForm';
 import { drawsDistribution, sortDraws } from './sortedDraws';
 import { numericStatistics } from './statistics';
@@ -119,9 +126,12 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
       labels,
       (state) => !impossible.includes(labels[state]),
     );
+  const missing =
+    marginal.kind === 'draws' ? statelessShare(answer.draws!.columns[index], answer.draws!.weights) : 0;
   return {
     resultValues: labels.map((label, state) => ({ label, value: shares[state] })),
     summaryStatistics: {
+      ...(missing > 0 && { undefined: missing }),
       ...(numeric &&
         numericStatistics(statesDistribution(node.states!, shares, node.type === 'IntegerInterval'), !dd)),
       ...(sampled || (!dd && { exact: true })),

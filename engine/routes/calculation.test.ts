@@ -442,6 +442,15 @@ describe('sampled networks', () => {
     expect(end!.figure).toBeGreaterThan(1 / Math.sqrt(500));
   });
 
+  test('draws in which a node is in none of its states are told', async () => {
+    const rounded = { type: 'DiscreteReal' as const, states: ['1', '2'] };
+    const given = formula('given', 'Comparative(if(x > 0, 1, 7))', rounded);
+    const nodes = [number('x', 'Normal(0, 1)'), given];
+    const links = [{ parent: 'x', child: 'given' }];
+    const { of } = await calculated({ networks: [{ id: 'n', name: 'N', nodes, links }], dataSets: [] });
+    expect(of('n', 'given').summaryStatistics!.undefined).toBeCloseTo(0.5, 1);
+  });
+
   test('a link passes one figure of a sampled node', async () => {
     const single = { ...model(), links: [oneWay('square', 'p', 'Median')] };
     const { of } = await calculated(single);

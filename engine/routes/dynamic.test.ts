@@ -247,6 +247,23 @@ test('learns what is fixed for the run, in every route', async () => {
   }
 });
 
+test('no finding tells of the noise that enters after the last one', async () => {
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'rise', role: 'static', expression: 'Normal(0, 1)' },
+      { id: 'x', role: 'dynamic', expression: 'Normal(Previous(x) + rise, 1)', initial: 'Normal(10, 4)' },
+      { id: 'y', role: 'dynamic', expression: 'Normal(x, 0.5)' },
+    ],
+    table: { columns: ['y'], rows: [[10], [12], [13.5], [18.4]] },
+    horizon: 2,
+  };
+  const { results } = await engine.ask('dbn/calculate', { step });
+  const { standardised } = results.nodes.x.stateDisturbance;
+  expect(standardised.map((value: number | null) => value === null)).toEqual(
+    [0, 1, 2, 3, 4, 5].map((at) => at > 3),
+  );
+});
+
 test('data far from what was expected of a fixed node move it as far as they should', async () => {
   const step: DbnStepPlan = {
     nodes: [

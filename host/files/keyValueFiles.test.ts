@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { registerKeyValueFiles } from './keyValueFiles';
+import { registerKeyValueFiles, releaseOwnKeys } from './keyValueFiles';
 import { testPlatform, testUserFolder } from './testPlatform';
 
 let folder: string;
@@ -60,6 +60,9 @@ it('lists what a run keeps for itself to others only once that run has ended', a
   for (const each of [own, other, ended]) await host.invoke('store:set', { key: each, value: 'x' });
   const listed = await host.invoke<string[]>('store:list', { prefix: 'recovery/' });
   expect(listed.sort()).toEqual([ended, own].sort());
+  // One whose window has gone can take long to end.
+  await releaseOwnKeys();
+  expect(await host.invoke('store:list', { prefix: 'recovery/' })).toContain(`${own}~0`);
 });
 
 it('does not take a value that is no text', async () => {

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, rename, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
@@ -86,6 +86,16 @@ async function belongsToOtherRun(file: string): Promise<boolean> {
     return process.platform !== 'win32' || (await isModellerOnWindows(owner));
   } catch {
     return false;
+  }
+}
+
+/** Lets other runs see the keys of this one, whose window has gone, before its process has ended. */
+export async function releaseOwnKeys(): Promise<void> {
+  const ending = `~${process.pid}.json`;
+  const files = await readdir(storeDir(), { recursive: true }).catch(() => []);
+  for (const file of files.filter((name) => name.endsWith(ending))) {
+    const path = join(storeDir(), file);
+    await rename(path, path.replace(/\.json$/, '~0.json')).catch(() => {});
   }
 }
 

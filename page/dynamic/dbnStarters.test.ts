@@ -58,7 +58,17 @@ test('nothing is added to another model, nor when the engine refuses', async () 
   await startDbnStarter('localLevel');
   expect(names()).toHaveLength(1);
   const { model } = MATRIX_TEMPLATES[2];
-  await expect(startMatrixModel(model, { kind: 'example', steps: 5 }, 5, 'Own')).rejects.toThrow('No.');
+  const data = { kind: 'example', steps: 5 } as const;
+  await expect(startMatrixModel(model, data, 5, 'Own')).rejects.toThrow('No.');
+});
+
+test('a model whose editor was closed meanwhile is not added', async () => {
+  const closing = new AbortController();
+  const data = { kind: 'example', steps: 5 } as const;
+  const added = startMatrixModel(MATRIX_TEMPLATES[0].model, data, 5, 'Own', undefined, closing.signal);
+  closing.abort();
+  await expect(added).rejects.toThrow();
+  expect(names()).toHaveLength(1);
 });
 
 test('the states of a model written as its matrices keep their names', async () => {

@@ -116,24 +116,26 @@ function starterNetworkName(starter: string) {
   return name.charAt(0).toUpperCase() + name.slice(1);
 }
 
-/** Adds the network of a model written as its matrices and answers its id; throws an error in words. */
+/** Adds the network of a model written as its matrices and answers its id; throws an error in words, and when stopped. */
 export async function startMatrixModel(
   model: StateSpaceModel,
   data: MatrixDataChoice,
   forecastSteps: number,
   name: string,
   replaceEmpty?: string,
+  signal?: AbortSignal,
 ): Promise<string> {
   const tables = useModelStore.getState().model.dataTables;
   const spec = stateSpaceSeriesSpec(model, data, forecastSteps, tables);
-  const added = await addSeriesStep(spec, name, replaceEmpty, (network) => ({
+  const adapted = (network: Network): Network => ({
     ...network,
     description: MATRIX_NETWORK_DESCRIPTION,
     nodes: network.nodes.map((node) => {
       const [, place] = /^State (\d+)$/.exec(node.name ?? '') ?? [];
       return { ...node, name: model.states[Number(place) - 1] ?? node.name };
     }),
-  }));
+  });
+  const added = await addSeriesStep(spec, name, replaceEmpty, { adapted, signal });
   const { states, series } = model;
   tellAdded(
     added.name,
@@ -150,12 +152,20 @@ async function addSeriesStep(
   spec: SeriesSpec,
   name: string,
   replaceEmpty: string | undefined,
-  adapted = (network: Network) => network,
+  {
+    adapted = (network) => network,
+    signal,
+  }: { adapted?(network: Network): Network; signal?: AbortSignal } = {},
 ): Promise<{ id: string; name: string }> {
   const { getState } = useModelStore;
   const { id: modelId } = getState().model;
-  const { network: built, dataTable } = await seriesStep<Pick<RollUp, 'network' | 'dataTable'>>(spec, name);
+  const { network: built, dataTable } = await seriesStep<Pick<RollUp, 'network' | 'dataTable'>>(
+    spec,
+    name,
+    signal,
+  );
   await calculationEnded();
+  signal?.throwIfAborted();
   const { model, applyRollUp } = getState();
   if (model.id !== modelId) throw new Error('Another model was opened meanwhile, so nothing was added.');
   const { fromSeries: _, ...own } = built;
@@ -170,10 +180,9 @@ async function addSeriesStep(
   return { id, name: built.name };
 }
 
-/** Among analyses of data nobody would see the network. */
+/** Nobody would see the network among data or analyses; the map shows it too. */
 function showWhereItIsBuilt() {
-  const { usageMode, model, setAppMode, setWorkspace } = useModelStore.getState();
-  if (usageModeOf(usageMode, model) !== 'analyse') return;
-  setAppMode('build');
-  setWorkspace('network');
+  const { usageMode, model, workspace, setAppMode, setWorkspace } = useModelStore.getState();
+  if (usageModeOf(usageMode, model) === 'analyse') setAppMode('build');
+  if (workspace !== 'model') setWorkspace('network');
 }

@@ -4,7 +4,7 @@ import { useModelStore } from '../model/store/modelStore';
 import { agentWindowShown } from '../model/views/agentWindowShown';
 import { forgetWork, keepHiddenWork } from './autosave/autosave';
 import { confirmDiscardChanges, isLetGo, isUnsaved, unsavedChanges } from './discardChanges';
-import { writeEnded } from './saveOpenModel';
+import { isWriting, writeEnded } from './saveOpenModel';
 import { keepVersionOnClose } from './versions/versionHistory';
 
 /** The window closes over unsaved changes only when the user agrees. */
@@ -29,14 +29,39 @@ async function closeUnasked() {
 
 async function closeAfterAsking() {
   if (!agentWindowShown()) return closeUnasked();
-  // Who saves and closes has nothing unsaved.
-  await writeEnded();
-  await keepVersionOnClose();
-  const question = unsavedChanges('Close without saving?');
-  if (!(await confirmDiscardChanges(question, 'Close without saving'))) return;
-  const { model } = useModelStore.getState();
-  if (isLetGo(model)) await forgetWork(model);
-  window.desktop?.confirmClose();
+  const timer = setInterval(offerToCloseUnwritten, PATIENCE_MS);
+  try {
+    // Who saves and closes has nothing unsaved.
+    await writeEnded();
+    await keepVersionOnClose();
+    const question = unsavedChanges('Close without saving?');
+    if (!(await confirmDiscardChanges(question, 'Close without saving'))) return;
+    const { model } = useModelStore.getState();
+    if (isLetGo(model)) await forgetWork(model);
+    window.desktop?.confirmClose();
+  } finally {
+    clearInterval(timer);
+  }
+}
+
+/** So long a window that is to be closed waits for its file before it asks. */
+const PATIENCE_MS = 10_000;
+
+/** A drive that went away in the middle of a write can keep it waiting for minutes. */
+async function offerToCloseUnwritten() {
+  const { appDialog, fileName, askConfirm, closeAppDialog } = useModelStore.getState();
+  if (!isWriting() || appDialog) return;
+  const answer = askConfirm('The file is still being written', {
+    message: `“${fileName ?? 'The file'}” takes long to write: its drive may no longer answer.\nYou can close without waiting. Your changes are then kept as a recovery copy, which the next start offers to restore.`,
+    confirmLabel: 'Close without waiting',
+    cancelLabel: 'Wait',
+  });
+  const { appDialog: question } = useModelStore.getState();
+  const withdraw = () => {
+    if (useModelStore.getState().appDialog === question) closeAppDialog(false);
+  };
+  void writeEnded().then(withdraw, withdraw);
+  if (await answer) await closeUnasked();
 }
 
 /** Without the host the browser asks. */

@@ -51,19 +51,22 @@ async function save(): Promise<void> {
   await saveAs();
 }
 
+let writing: Promise<unknown> | undefined;
+export const isWriting = () => !!writing;
 /** Ends with the write to the model's file that is under way. */
-let writing: Promise<unknown> = Promise.resolve();
-export const writeEnded = () => writing;
+export const writeEnded = async () => void (await writing);
 
 async function saveToTarget(target: SaveTarget, overwrite = false): Promise<SaveResult> {
   const { model, buildSaveModel, markSaved } = store();
-  const write = saveModelToTarget(buildSaveModel(), target, overwrite).then((result) => {
-    if (result.ok) {
-      markSaved(model);
-      void keepAutoVersion();
-    }
-    return result;
-  });
+  const write = saveModelToTarget(buildSaveModel(), target, overwrite)
+    .then((result) => {
+      if (result.ok) {
+        markSaved(model);
+        void keepAutoVersion();
+      }
+      return result;
+    })
+    .finally(() => (writing = undefined));
   writing = write;
   return write;
 }

@@ -1,6 +1,7 @@
 import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Node } from '../../common/document/documentTypes';
+import { isSteppedNetwork } from '../engine/planning/plannedNetworks';
 import { isOutsideProbabilityRange } from '../kit/blocks/PropertyRow';
 import { useTableStyles } from '../kit/blocks/useTableStyles';
 import { commitOnEnter } from '../kit/controls/commitOnEnter';
@@ -33,8 +34,10 @@ export function ConstantOverridesEditor({ node }: { node: Node }) {
   const activeCaseId = useModelStore((state) => state.activeCaseId);
   const cases = ownCases(model);
   const constants = node.configuration.variables ?? [];
-  if (!constants.length || cases.length < 2) return null;
-  const asProbabilities = probabilityConstants(networkById(model, networkId), node);
+  const network = networkById(model, networkId);
+  // A run over time takes the constants' own values in every case.
+  if (!constants.length || cases.length < 2 || isSteppedNetwork(network)) return null;
+  const asProbabilities = probabilityConstants(network, node);
   return (
     <div className={form.form}>
       <div>

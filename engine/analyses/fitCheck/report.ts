@@ -15,6 +15,7 @@ import { grouped } from '../../../common/text/countTexts';
 import {
   type AnalysisRequest,
   calculatedCase,
+  calculatedNetwork,
   readNodes,
   settingsOf,
 } from '../../calculation/calculatedCase';
@@ -112,8 +113,7 @@ async function parameterDraws(
   most: number,
   context: RouteContext,
 ): Promise<Map<string, Float64Array>> {
-  const network = calculated.model.networks.find(({ id }) => id === networkId);
-  if (!network) throw new Refusal('The model has no such network.');
+  const network = calculatedNetwork(calculated, networkId);
   const names = network.nodes.map(({ id }) => ({ node: id, network: networkId }));
   let read: Awaited<ReturnType<typeof readNodes>>;
   try {

@@ -6,6 +6,7 @@ import type { TimeSeriesReport } from '../../../common/routes/seriesReportTypes'
 import {
   type AnalysisRequest,
   calculatedCase,
+  calculatedNetwork,
   type ReadNode,
   readNodes,
   settingsOf,
@@ -49,8 +50,7 @@ export async function hypothesisReport(
     throw new Refusal('The credible level must lie between 0 and 1.');
   const calculated = await calculatedCase(request, context);
   const { model } = calculated;
-  const network = model.networks.find(({ id }) => id === settings.networkId);
-  if (!network) throw new Refusal('The model has no such network.');
+  const network = calculatedNetwork(calculated, settings.networkId);
   if (settings.analysis === 'timeSeries') {
     const series = model.constructs?.find(
       (each) => each.network === network.id && each.kind === 'timeSeries',

@@ -224,14 +224,8 @@ export const timeSeries: KindRules<SeriesSpec> = {
   alternatives: seriesAlternatives,
 };
 
-const WITHOUT_REGRESSORS: readonly TimeSeriesKind[] = [
-  'garch',
-  'stochasticVolatility',
-  'changePoint',
-  'changeRate',
-  'counts',
-  'proportions',
-];
+/** Every placement of their changes is weighed, which would have to be done anew for each size of an effect. */
+const WITHOUT_REGRESSORS: readonly TimeSeriesKind[] = ['changePoint', 'changeRate'];
 
 /** Nobody should take columns for explained that the model does not read. */
 function ignoredRegressors({ model, covariates = [] }: SeriesSpec): string[] {
@@ -472,7 +466,11 @@ function seriesAlternatives(spec: SeriesSpec): Alternative[] {
                   : []),
               ];
   const keys = ['model', 'order', 'p', 'd', 'q', 'changes'] as const;
-  return forms.map(({ id, label, members }) => {
+  // Side by side, all must explain the series by the same columns.
+  const comparable = forms.filter(
+    ({ members }) => !ignoredRegressors({ ...spec, ...members }).length || ignoredRegressors(spec).length,
+  );
+  return comparable.map(({ id, label, members }) => {
     const current =
       keys.every((key) => (members[key] ?? spec[key]) === spec[key]) && (members.model ?? model) === model;
     // Priors belong to the parameters of their own model.

@@ -32,7 +32,9 @@ export function regressionAlternatives(given: GlmSpec): Alternative[] {
     description,
     spec: own,
   });
-  const intercept = covariates.reduce((own, name) => withoutCovariate(own, name), spec);
+  // Fixed levels are regressors as well; what is drawn from a population tells how the rows hang together, and stays.
+  const fixed = main.filter(({ effect }) => effect === 'fixed').map(({ name }) => name);
+  const intercept = fixed.reduce(withoutFactor, covariates.reduce(withoutCovariate, spec));
   const link = (spec.link ?? DEFAULT_LINKS[family]) === 'probit' ? 'logit' : 'probit';
   return [
     { ...regressor('current', 'This regression', 'The regressors as they are.', given), current: true },

@@ -1,6 +1,6 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import type { ExactForm, MixtureComponent } from '../../../common/document/resultTypes';
-import { factorise, solveLower, solveUpper } from '../../numeric/linear';
+import { dot, factorise, solveLower, solveUpper } from '../../numeric/linear';
 import type { Stop } from '../../work/stop';
 import { posteriorRange } from '../gridDraws';
 import { tabulated } from '../tabulated';
@@ -201,10 +201,4 @@ function lawOfPlaces(
     ends[0],
     ends[ends.length - 1],
   );
-}
-
-function dot(a: ArrayLike<number>, b: ArrayLike<number>): number {
-  let sum = 0;
-  for (let i = 0; i < a.length; i++) sum += a[i] * b[i];
-  return sum;
 }

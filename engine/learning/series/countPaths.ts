@@ -2,9 +2,14 @@ import { logChoose } from '../../../common/laws/specialFunctions';
 import type { TestValidation } from '../../../common/learning/timeSeriesCatalogue';
 import { Refusal } from '../../work/refusal';
 import { freely } from './ahead';
+import { regressorEffects } from './regressorEffects';
 import type { SeriesData } from './seriesData';
 import { keptFor, type SeriesMaker, type SeriesParameter, spread } from './seriesModel';
+import type { Course } from './smoother';
 import { drawnFrom, endOf, type LatentPath, latentPath, pathAhead } from './volatility';
+
+/** How far apart logarithms of rates and odds usually lie: a regressor may change them by ten times that. */
+const LOG_DEVIATION = 0.25;
 
 /** Counts whose rate wanders on a log scale. */
 export const counts: SeriesMaker = (_spec, data) => {
@@ -16,47 +21,51 @@ export const counts: SeriesMaker = (_spec, data) => {
   const [total, exposure] = totals(data);
   const start = Math.log((total + 0.5) / exposure);
   const later = trials[trials.length - 1];
-  const latent = (sw: number): LatentPath => ({
-    first: { mean: start, variance: 25 },
-    next: (before) => before,
-    slope: 1,
-    variance: sw ** 2,
-    start,
-    seen(row, z) {
-      const count = series[row];
-      if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
-      const expected = trials[row] * Math.exp(z);
-      return { log: count * z - expected, slope: count - expected, bend: expected };
-    },
-  });
-  const path = (sw: number) => latentPath(series.length, latent(sw));
-  const end = keptFor(([sw]) => endOf(path(sw)));
+  const { parameters, effects } = regressorEffects(data, LOG_DEVIATION, 1);
+  const latent = (own: Float64Array): LatentPath => {
+    const added = effects(own);
+    return {
+      ...wandering(start, own[0]),
+      seen(row, place) {
+        const count = series[row];
+        if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
+        const z = place + added[row];
+        const expected = trials[row] * Math.exp(z);
+        return { log: count * z - expected, slope: count - expected, bend: expected };
+      },
+    };
+  };
+  const path = (own: Float64Array) => latentPath(series.length, latent(own));
+  const end = keptFor((own) => endOf(path(own)));
   return {
-    parameters: [spread('sw', 'Movement of the log rate (σw)', 2)],
+    parameters: [spread('sw', 'Movement of the log rate (σw)', 2), ...parameters],
     closed: [],
+    effects,
     hasLevel: true,
     work: 300 * series.length,
-    logLikelihood: ([sw]) => path(sw).logLikelihood,
-    course([sw]) {
-      const found = path(sw);
-      return { latent: { ...found.course(), back: Math.exp }, end: endOf(found) };
+    logLikelihood: (own) => path(own).logLikelihood,
+    course(own) {
+      const found = path(own);
+      return { latent: { ...shifted(found.course(), effects(own)), back: Math.exp }, end: endOf(found) };
     },
-    oneStep([sw], random) {
-      const { mean, variance } = pathAhead(series.length, latent(sw));
+    oneStep(own, random) {
+      const added = effects(own);
+      const { mean, variance } = pathAhead(series.length, latent(own));
       const { poisson } = freely(random);
       return mean.map((place, row) => {
-        const z = place + Math.sqrt(variance[row]) * random.normal();
+        const z = place + added[row] + Math.sqrt(variance[row]) * random.normal();
         return poisson(1, trials[row] * Math.exp(z));
       });
     },
     draw(own, random, ahead = freely(random)) {
       const [sw] = own;
+      const [last, ...added] = effects(own).subarray(series.length - 1);
       let now = drawnFrom(end(own), random);
-      const level = Math.exp(now);
+      const level = Math.exp(now + last);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
         now += sw * random.normal();
-        forecast[step] = ahead.poisson(step + 1, later * Math.exp(now));
+        forecast[step] = ahead.poisson(step + 1, later * Math.exp(now + added[step]));
       }
       return { closed: [], forecasts: [forecast], level };
     },
@@ -93,58 +102,62 @@ export const proportions: SeriesMaker = (spec, data) => {
       },
     );
   }
+  const { parameters: coefficients, effects } = regressorEffects(data, LOG_DEVIATION, parameters.length);
+  parameters.push(...coefficients);
   const later = trials[trials.length - 1];
   const chance = (z: number, own: ArrayLike<number>) => {
     const share = shareOf(z);
     return test ? own[1] * share + (1 - own[2]) * (1 - share) : share;
   };
-  const latent = (own: ArrayLike<number>): LatentPath => ({
-    first: { mean: start, variance: 25 },
-    next: (before) => before,
-    slope: 1,
-    variance: own[0] ** 2,
-    start,
-    seen(row, z) {
-      const count = series[row];
-      if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
-      const n = trials[row];
-      const log = (at: number) => {
-        const p = Math.min(1 - 1e-12, Math.max(1e-12, chance(at, own)));
-        return count * Math.log(p) + (n - count) * Math.log(1 - p);
-      };
-      const h = 1e-3;
-      const [below, middle, above] = [log(z - h), log(z), log(z + h)];
-      return { log: middle, slope: (above - below) / (2 * h), bend: (2 * middle - above - below) / h ** 2 };
-    },
-  });
-  const path = (own: ArrayLike<number>) => latentPath(series.length, latent(own));
+  const latent = (own: Float64Array): LatentPath => {
+    const added = effects(own);
+    return {
+      ...wandering(start, own[0]),
+      seen(row, place) {
+        const count = series[row];
+        if (Number.isNaN(count)) return { log: 0, slope: 0, bend: 0 };
+        const n = trials[row];
+        const log = (at: number) => {
+          const p = Math.min(1 - 1e-12, Math.max(1e-12, chance(at, own)));
+          return count * Math.log(p) + (n - count) * Math.log(1 - p);
+        };
+        const [z, h] = [place + added[row], 1e-3];
+        const [below, middle, above] = [log(z - h), log(z), log(z + h)];
+        return { log: middle, slope: (above - below) / (2 * h), bend: (2 * middle - above - below) / h ** 2 };
+      },
+    };
+  };
+  const path = (own: Float64Array) => latentPath(series.length, latent(own));
   const end = keptFor((own) => endOf(path(own)));
   return {
     parameters,
     closed: [],
+    effects,
     hasLevel: true,
     work: 900 * series.length,
     logLikelihood: (own) => path(own).logLikelihood,
     besides: test && (([, sensitivity, specificity]) => validationOf(test, sensitivity, specificity)),
     course(own) {
       const found = path(own);
-      return { latent: { ...found.course(), back: shareOf }, end: endOf(found) };
+      return { latent: { ...shifted(found.course(), effects(own)), back: shareOf }, end: endOf(found) };
     },
     oneStep(own, random) {
+      const added = effects(own);
       const { mean, variance } = pathAhead(series.length, latent(own));
       const { binomial } = freely(random);
       return mean.map((place, row) => {
-        const z = place + Math.sqrt(variance[row]) * random.normal();
+        const z = place + added[row] + Math.sqrt(variance[row]) * random.normal();
         return binomial(1, trials[row], chance(z, own));
       });
     },
     draw(own, random, ahead = freely(random)) {
+      const [last, ...added] = effects(own).subarray(series.length - 1);
       let now = drawnFrom(end(own), random);
-      const level = shareOf(now);
+      const level = shareOf(now + last);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
         now += own[0] * random.normal();
-        forecast[step] = ahead.binomial(step + 1, later, chance(now, own));
+        forecast[step] = ahead.binomial(step + 1, later, chance(now + added[step], own));
       }
       return { closed: [], forecasts: [forecast], level };
     },
@@ -161,6 +174,22 @@ function validationOf(test: TestValidation, sensitivity: number, specificity: nu
     part(test.detected, test.infectedTested, sensitivity) +
     part(test.cleared, test.uninfectedTested, specificity)
   );
+}
+
+/** A path that moves by steps of that size from about where it starts. */
+function wandering(start: number, size: number): Omit<LatentPath, 'seen'> {
+  return {
+    first: { mean: start, variance: 25 },
+    next: (before) => before,
+    slope: 1,
+    variance: size ** 2,
+    start,
+  };
+}
+
+/** With what the regressors add in each row. */
+function shifted({ mean, variance }: Course, added: Float64Array): Course {
+  return { mean: mean.map((place, row) => place + added[row]), variance };
 }
 
 function shareOf(logOdds: number): number {

@@ -69,30 +69,40 @@ function estimateIn({ parameters }: SeriesEstimate) {
 }
 
 /** Each variance follows from the last surprise, so every step up to the last one has its nodes. */
-function writeVolatility({ spec, data, model, found, steps, network }: Fitted) {
+function writeVolatility(fitted: Fitted) {
+  const { spec, data, model, found, steps, network } = fitted;
   const [mu, omega, alpha, beta] = found.own!;
   const [next] = model.course!(found.own!).end!.mean;
+  const later = laterEffects(fitted);
   let variance = digits(next);
   let before = '';
   for (let step = 1; step <= steps[steps.length - 1]; step++) {
     if (before)
       variance = network.numeric(
         { id: network.id(`variance_${step}`), name: `Variance in ${step} steps` },
-        `Arithmetic(${digits(omega)} + ${digits(alpha)} * (${before} - ${digits(mu)})^2 + ${digits(beta)} * ${variance})`,
+        `Arithmetic(${digits(omega)} + ${digits(alpha)} * (${before} - ${digits(mu + later(step - 1))})^2 + ${digits(beta)} * ${variance})`,
         TRANSFORM,
       );
     const text = forecastText(spec, data, step, 0);
     const role = steps.includes(step) ? PREDICTION : TRANSFORM;
     before = network.numeric(
       { ...text, id: network.id(text.id) },
-      `Normal(${digits(mu)}, ${variance})`,
+      `Normal(${digits(mu + later(step))}, ${variance})`,
       role,
     );
   }
 }
 
+/** What the regressors add so many steps after the data. */
+function laterEffects({ data, model, found }: Fitted) {
+  const later = model.effects?.(found.own!).subarray(data.values[0].length);
+  return (step: number) => later?.[step - 1] ?? 0;
+}
+
 /** What lies behind the values goes on from step to step. */
-function writeWandering({ spec, data, model, found, steps, network }: Fitted) {
+function writeWandering(fitted: Fitted) {
+  const { spec, data, model, found, steps, network } = fitted;
+  const added = laterEffects(fitted);
   const { end } = model.course!(found.own!);
   const own = estimateIn(found);
   const step = own('sw') ?? own('sigma')!;
@@ -128,13 +138,15 @@ function writeWandering({ spec, data, model, found, steps, network }: Fitted) {
     from = to;
     const text = forecastText(spec, data, to, 0);
     const named = { ...text, id: network.id(text.id) };
+    const effect = added(to);
+    const place = effect ? `${state} + ${digits(effect)}`.replace('+ -', '- ') : state;
     if (spec.model === 'stochasticVolatility')
-      network.numeric(named, `Normal(${digits(data.mean)}, exp(${state}))`, PREDICTION);
+      network.numeric(named, `Normal(${digits(data.mean + effect)}, exp(${state}))`, PREDICTION);
     else if (spec.model === 'counts')
-      network.numeric(named, `Poisson(${size} * exp(${state}))`, PREDICTION, 'IntegerInterval');
+      network.numeric(named, `Poisson(${size} * exp(${place}))`, PREDICTION, 'IntegerInterval');
     else {
       const [found1, cleared] = [own('sensitivity') ?? 1, own('specificity') ?? 1];
-      const share = `expit(${state})`;
+      const share = `expit(${place})`;
       const chance =
         found1 === 1 && cleared === 1
           ? share

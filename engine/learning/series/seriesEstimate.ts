@@ -71,6 +71,8 @@ function plainEstimate(spec: SeriesSpec, data: SeriesData, model: SeriesModel, s
       : model.logLikelihood(own) + (model.besides?.(own) ?? 0);
   const { values, logLik, ...found } = search(model.parameters, likelihood, shown, stop);
   const volatility = model.course?.(values).volatility;
+  const added = model.effects?.(values);
+  const centre = spec.model === 'garch' ? values[0] : data.mean;
   return {
     method: 'maximum likelihood',
     ...found,
@@ -81,7 +83,7 @@ function plainEstimate(spec: SeriesSpec, data: SeriesData, model: SeriesModel, s
     ...(volatility && {
       ahead: [
         {
-          mean: new Float64Array(volatility.length).fill(spec.model === 'garch' ? values[0] : data.mean),
+          mean: volatility.map((_, row) => centre + (added?.[row] ?? 0)),
           variance: volatility.map((spread) => spread ** 2),
         },
       ],

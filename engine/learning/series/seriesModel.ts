@@ -59,6 +59,8 @@ export interface SeriesModel {
   /** The same model that knows the rows before one alone, for kinds whose sums hold them all; nothing with too few. */
   before?(row: number): SeriesModel | undefined;
   course?(values: Float64Array): SeriesCourse;
+  /** What regressors add in each row, the forecast rows too, where they are not summed out. */
+  effects?(values: Float64Array): Float64Array;
   /** The most likely regimes together, row by row from 1. */
   regimePath?(values: Float64Array): number[];
   /** For a single series whose state moves on linearly, the level first where it has one. */

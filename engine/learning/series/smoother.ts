@@ -1,3 +1,4 @@
+import { dot } from '../../numeric/linear';
 import type { LinearSeries } from './kalman';
 
 /** Normal laws, row after row. */
@@ -152,10 +153,4 @@ function advanced({ size, transition, noise }: LinearSeries, mean: Float64Array,
     });
   });
   return { mean: moved, covariance: next };
-}
-
-function dot(a: Float64Array, b: Float64Array) {
-  let sum = 0;
-  for (let i = 0; i < a.length; i++) sum += a[i] * b[i];
-  return sum;
 }

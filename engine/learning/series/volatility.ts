@@ -1,5 +1,6 @@
 import type { RandomStream } from '../../numeric/random';
 import { freely } from './ahead';
+import { regressorEffects } from './regressorEffects';
 import type { SeriesData } from './seriesData';
 import { keptFor, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
 import type { Course } from './smoother';
@@ -9,13 +10,16 @@ export const garch: SeriesMaker = (_spec, data) => {
   const { values, deviation, horizon } = data;
   const [series] = values;
   const variance = deviation ** 2;
-  const run = ([mu, omega, alpha, beta]: ArrayLike<number> & Iterable<number>) => {
+  const { parameters, effects } = regressorEffects(data, deviation, 4);
+  const run = (own: Float64Array) => {
+    const [mu, omega, alpha, beta] = own;
+    const added = effects(own);
     let now = alpha + beta < 0.999 ? Math.max(omega / (1 - alpha - beta), 1e-300) : variance;
     const before = new Float64Array(series.length);
     let logLikelihood = 0;
     series.forEach((value, row) => {
       before[row] = now;
-      const surprise = Number.isNaN(value) ? Math.sqrt(now) : value - mu;
+      const surprise = Number.isNaN(value) ? Math.sqrt(now) : value - mu - added[row];
       if (!Number.isNaN(value)) logLikelihood -= 0.5 * (Math.log(2 * Math.PI * now) + surprise ** 2 / now);
       now = omega + alpha * surprise ** 2 + beta * now;
     });
@@ -33,8 +37,10 @@ export const garch: SeriesMaker = (_spec, data) => {
       },
       { id: 'alpha', name: 'Share of the last surprise (α)', support: 'unit', law: 'Uniform(0.0, 1.0)' },
       { id: 'beta', name: 'Share of the last variance (β)', support: 'unit', law: 'Uniform(0.0, 1.0)' },
+      ...parameters,
     ],
     closed: [],
+    effects,
     hasLevel: true,
     work: 8 * series.length,
     // Without an end to its variance the series is none that could go on.
@@ -44,16 +50,22 @@ export const garch: SeriesMaker = (_spec, data) => {
       const end = { mean: Float64Array.of(now), variance: new Float64Array(1) };
       return { volatility: before.map(Math.sqrt), end };
     },
-    oneStep: (own, random) =>
-      run(own).before.map((variance) => own[0] + Math.sqrt(variance) * random.normal()),
+    oneStep(own, random) {
+      const added = effects(own);
+      return run(own).before.map(
+        (variance, row) => own[0] + added[row] + Math.sqrt(variance) * random.normal(),
+      );
+    },
     draw(own, random, ahead = freely(random)) {
       const [mu, omega, alpha, beta] = own;
+      const later = effects(own).subarray(series.length);
       let now = end(own);
       const level = Math.sqrt(now);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
-        forecast[step] = ahead.normal(step + 1, mu, Math.sqrt(now));
-        now = omega + alpha * (forecast[step] - mu) ** 2 + beta * now;
+        const expected = mu + later[step];
+        forecast[step] = ahead.normal(step + 1, expected, Math.sqrt(now));
+        now = omega + alpha * (forecast[step] - expected) ** 2 + beta * now;
       }
       return { closed: [], forecasts: [forecast], level };
     },
@@ -65,15 +77,22 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
   const { values, deviation, horizon } = data;
   const average = data.mean;
   const known = values[0].map((value) => (Number.isNaN(value) ? Number.NaN : value - average));
-  const path = (own: ArrayLike<number>) => {
-    const [mu, phi, sigma] = [own[0], own[1], own[2]];
+  const { parameters, effects } = regressorEffects(data, deviation, 3);
+  /** What the regressors leave. */
+  const rest = keptFor((own) => {
+    const added = effects(own);
+    return known.map((value, row) => value - added[row]);
+  });
+  const path = (own: Float64Array) => {
+    const [mu, phi, sigma] = own;
+    const left = rest(own);
     return latentPath(known.length, {
       first: { mean: mu, variance: sigma ** 2 / Math.max(1e-6, 1 - phi ** 2) },
       next: (before) => mu + phi * (before - mu),
       slope: phi,
       variance: sigma ** 2,
       seen(row, h) {
-        const value = known[row];
+        const value = left[row];
         if (Number.isNaN(value)) return { log: 0, slope: 0, bend: 0 };
         const part = 0.5 * value ** 2 * Math.exp(-h);
         return { log: -0.5 * Math.log(2 * Math.PI) - 0.5 * h - part, slope: -0.5 + part, bend: part };
@@ -92,25 +111,33 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
       },
       { id: 'phi', name: 'Persistence (φ)', support: 'unit', law: 'Beta(20, 1.5, 0, 1)' },
       spread('sigma', 'Movement of the log variance (σ)', 2),
+      ...parameters,
     ],
     closed: [],
+    effects,
     hasLevel: true,
     work: 300 * known.length,
     logLikelihood: (own) => path(own).logLikelihood,
     course(own) {
       const [mu, phi, sigma] = own;
-      return { volatility: wanderingSpread(known, mu, phi, sigma), end: end(own) };
+      return { volatility: wanderingSpread(rest(own), mu, phi, sigma), end: end(own) };
     },
-    oneStep: ([mu, phi, sigma], random) =>
-      wanderingSpread(known, mu, phi, sigma).map((spread) => average + spread * random.normal()),
+    oneStep(own, random) {
+      const [mu, phi, sigma] = own;
+      const added = effects(own);
+      return wanderingSpread(rest(own), mu, phi, sigma).map(
+        (spread, row) => average + added[row] + spread * random.normal(),
+      );
+    },
     draw(own, random, ahead = freely(random)) {
       const [mu, phi, sigma] = own;
+      const later = effects(own).subarray(known.length);
       let now = drawnFrom(end(own), random);
       const level = Math.exp(now / 2);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
         now = mu + phi * (now - mu) + sigma * random.normal();
-        forecast[step] = ahead.normal(step + 1, average, Math.exp(now / 2));
+        forecast[step] = ahead.normal(step + 1, average + later[step], Math.exp(now / 2));
       }
       return { closed: [], forecasts: [forecast], level };
     },

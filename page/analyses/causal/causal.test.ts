@@ -12,6 +12,7 @@ import { recomputeStaleAnalyses } from '../recompute/recomputeBatch';
 import { caseDataOf, caseFacts } from './causalCases';
 import { type CausalEffectsData, calculateEffects } from './causalEffectsRun';
 import { causalNodeEntries } from './causalScope';
+import { counterfactualQuestion, defaultTreatment } from './counterfactualQuery';
 import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
 import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 
@@ -153,7 +154,7 @@ test('recalculating all that is old is one undo step, generated networks include
   store().setModel(pipes(caseOf('a')));
   await counterfactual('a');
   await effects('a');
-  setNode(2, number('bursts', 'Normal(4 * pressure, 4)', 10));
+  setNode(2, number('bursts', 'Normal(4 * pressure + 0 * age, 4)', 10));
   const { model, past } = store();
   const twins = generated();
   expect(twins).toHaveLength(2);
@@ -198,7 +199,7 @@ test('a question that is no network any more loses the one that it had', async (
   store().setModel(pipes(caseOf('a')));
   expect((await counterfactual('a')).generated).toBeDefined();
   // The engine has no formula for the noise of this law.
-  setNode(2, number('bursts', 'Gamma(k * pressure, 1)', 3));
+  setNode(2, number('bursts', 'Gamma(k * pressure + 0 * age, 1)', 3));
   const { generated: twin, read } = await counterfactual('a');
   dropUnusedCausalNetworks('cf', [twin?.networkId]);
   expect([twin, generated()]).toEqual([undefined, []]);
@@ -232,6 +233,30 @@ test('the stories of the library tell what its causal analyses answer', async ()
   expect((child as CounterfactualCaseData).read!.shift[1]).toMatchObject({ label: 'True', factual: 1 });
   expect((child as CounterfactualCaseData).read!.shift[1].counterfactual).toBeCloseTo(0.402, 3);
 }, 60_000);
+
+test.each([
+  { happened: 'Yes', treated: 'No', control: 'Yes' },
+  { happened: 'No', treated: 'Yes', control: 'No' },
+])('with the event $happened, being $treated is held to be its cause', ({ happened, treated, control }) => {
+  const yesNo = (id: string): Node => ({
+    id,
+    name: id,
+    configuration: { type: 'Boolean', states: ['No', 'Yes'] },
+  });
+  const known = [seen('help', { value: 'No' }), seen('cure', { value: happened })];
+  const model = pipes(caseOf('a', ...known));
+  const [network] = model.networks;
+  const links = [{ parent: 'help', child: 'cure' }];
+  model.networks = [{ ...network, nodes: ['help', 'cure'].map(yesNo), links }];
+  const question = counterfactualQuestion(
+    model,
+    'pipes',
+    { outcomeNode: 'cure', interventions: [{ node: 'help', state: 'Yes' }] },
+    'a',
+  );
+  const asked = defaultTreatment(question, caseFacts(model, 'a', 'pipes'));
+  expect(asked).toEqual({ node: 'help', treated, control });
+});
 
 test('what is known in a case leaves out what no causal question can take', () => {
   const soft = { ...seen('bursts', {}), entries: [{ value: 20 }, { value: 30 }] };

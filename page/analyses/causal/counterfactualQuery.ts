@@ -91,24 +91,28 @@ export interface Treatment {
 }
 
 /**
- * Holds what happened against what is forced instead; where the case does not tell, what is forced against another
- * state, and else the last state of some node against the first.
+ * Holds what happened against what is forced instead, as the cause of the event; where the event did not happen, what
+ * is forced would be its cause. Where the case does not tell, what is forced is held against another state, and else
+ * the last state of some node against the first.
  */
 export function defaultTreatment(
-  { scope, forced, outcome }: CounterfactualQuestion,
+  { scope, forced, outcome, event }: CounterfactualQuestion,
   { observations }: Pick<CaseFacts, 'observations'>,
 ): Treatment | undefined {
+  const seenAt = (key: string | undefined) =>
+    observations.find((observation) => fullKeyOf(observation, scope) === key)?.state;
+  const happened = seenAt(outcome);
+  const isMissing = happened !== undefined && happened !== event;
   for (const each of forced) {
     const node = fullKeyOf(each, scope);
     const states = scope.node(node)?.configuration.states ?? [];
     const other = states.find((state) => state !== each.state);
     if (each.state === undefined || other === undefined || node === outcome || !scope.offers(node)) continue;
-    const seen = observations.find(
-      ({ network, node: id }) => network === each.network && id === each.node,
-    )?.state;
-    return seen !== undefined && seen !== each.state
-      ? { node, treated: seen, control: each.state }
-      : { node, treated: each.state, control: other };
+    const seen = seenAt(node);
+    if (seen === undefined || seen === each.state) return { node, treated: each.state, control: other };
+    return isMissing
+      ? { node, treated: each.state, control: seen }
+      : { node, treated: seen, control: each.state };
   }
   const first = possibleCauses(scope, outcome)[0];
   return first === undefined ? undefined : treatmentOf(first, scope);

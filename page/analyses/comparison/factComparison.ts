@@ -12,6 +12,7 @@ import type {
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { requireCalculable } from '../../engine/planning/calculationRefusal';
 import { planEvidenceComparison, runEvidenceComparison } from '../../engine/routes/constructRoutes';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
@@ -46,6 +47,7 @@ export async function compareByFacts(run: FactRun, question: FactQuestion): Prom
   const { model, signal } = run;
   const obstacle = obstacleOf(question);
   if (obstacle) throw new Error(obstacle);
+  requireCalculable(model, question.networkIds);
   const map = factMap(model, question);
   const { error, dataSets = [] } = await planEvidenceComparison(map, { signal });
   if (error) throw new Error(error);

@@ -105,11 +105,14 @@ function NetworkFit({ analysis, networkId, of }: NetworkFitProps) {
   const status = assessAnalysisStatus({ ...read, hasReport, stale, locked });
   const name = networkById(model, networkId)?.name;
   const run = () =>
-    void read.run(async (reading) => {
-      const found = await readDataFit(reading, { networkId, caseId, before: data });
-      const place = { networkId, dataSetId: caseId };
-      await reading.store(analysis.id, found, 'tpx', { settings: place, scope: place });
-    });
+    void read.run(
+      async (reading) => {
+        const found = await readDataFit(reading, { networkId, caseId, before: data });
+        const place = { networkId, dataSetId: caseId };
+        await reading.store(analysis.id, found, 'tpx', { settings: place, scope: place });
+      },
+      [networkId],
+    );
   return (
     <PageColumn>
       <ChooserRow>

@@ -121,6 +121,7 @@ export function useParticleRead({
           source,
           particle: isScoped || !anyEngine || modelDefaultEngine(model) === 'particle',
           networkIds: isScoped ? networkIds : undefined,
+          read: networkIds,
         });
         tell({ trouble: undefined });
         await attempt(true);

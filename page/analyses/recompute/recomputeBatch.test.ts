@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
+import type { Network, Node } from '../../../common/document/documentTypes';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
 import { parseModelText } from '../../model/document/readModelText';
@@ -157,4 +158,31 @@ test('a case that cannot be calculated fails its own analyses alone', async () =
   });
   const reason = 'case calculation failed: too large';
   expect(failed).toEqual(['a', 'd'].map((id) => ({ id, title: id, reason })));
+}, 60_000);
+
+test('a network with a problem keeps its own analyses and those of its readers from being computed, and no others', async () => {
+  const at = (networkId: string) => ({ scope: { networkId, dataSetId: 'open' } });
+  const wholeOf = (network: string) => ({ selNodes: pair.nodes.map((each) => ({ ...each, network })) });
+  open([
+    analysis('sound', 'dependency', wholeOf('site')),
+    analysis('unfinished', 'dependency', wholeOf('draft'), at('draft')),
+    analysis('reader', 'dependency', wholeOf('plan'), at('plan')),
+  ]);
+  const { model } = store();
+  const [site] = model.networks;
+  const copy = (id: string, first: string): Network => ({
+    ...site,
+    ...{ id, name: id, nodes: site.nodes.with(0, numeric('rain', first) as Node) },
+  });
+  const link = { sourceNetwork: 'draft', sourceNode: 'cost', targetNetwork: 'plan', targetNode: 'wind' };
+  const networks = [site, copy('draft', 'Normal(nosuch, 1)'), copy('plan', 'Normal(1, 1)')];
+  store().setModel({ ...model, networks, links: [{ ...link, type: 'Marginals' }] }, {});
+  await recomputeStaleAnalyses();
+  expect(stored('sound').data).toHaveProperty('cells');
+  expect(notice()).toMatchObject({
+    title: 'Analyses: 1 recomputed, 2 failed',
+    message: expect.stringMatching(
+      /• unfinished — Cannot calculate — fix \d problems? first.*\n• reader — Cannot calculate/,
+    ),
+  });
 }, 60_000);

@@ -1,17 +1,22 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { engineTitle } from '../../../common/document/engineChoice';
-import { analysedNetworks, calculateWhatIsShared } from '../../calculation/run/calculateForAnalysis';
+import {
+  analysedNetworks,
+  calculableNetworks,
+  calculateWhatIsShared,
+} from '../../calculation/run/calculateForAnalysis';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { calculationRefusal } from '../../engine/planning/calculationRefusal';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
 import { hasSameBasis } from '../../model/basis/basis';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
-import { analysisCaseId, analysisNeedsRecompute } from '../../model/store/analysisStaleness';
+import { analysisCaseId, analysisNeedsRecompute, networksInScope } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RecomputeProgress } from '../../model/store/storeRecords';
@@ -22,8 +27,8 @@ import { readsResults, recomputeCases, recomputeEngine, recomputeGroups } from '
 import { storeRecomputed } from './storeRecomputed';
 
 interface RecomputeOptions extends AnalysisRun {
-  /** Calculates cases, all when none is named, and answers the model with their results. */
-  calculate(model: Model, caseIds: string[], engine: AnalysisEngine): Promise<Model>;
+  /** Calculates cases, all when none is named, and answers the model with their results: at least of what is read. */
+  calculate(model: Model, caseIds: string[], engine: AnalysisEngine, read: string[]): Promise<Model>;
   /** Answers false when the analysis did not take the result. */
   setResult(analysis: Analysis, result: Recomputed): Promise<boolean>;
   onProgress(progress: RecomputeProgress): void;
@@ -43,17 +48,26 @@ export async function recomputeAnalyses(
     onProgress({ ...progress, failed: [...progress.failed], ...step });
   const fail = ({ id, title }: Analysis, reason: string) => progress.failed.push({ id, title, reason });
   tell();
-  for (const group of recomputeGroups(analyses)) {
+  for (const whole of recomputeGroups(analyses)) {
     if (isCancelled()) break;
+    const engine = recomputeEngine(whole[0]);
+    const group = whole.filter((analysis) => {
+      const refusal =
+        casesToCalculate(model, [analysis]) &&
+        calculationRefusal(model, networksRead(model, [analysis]), engineNameOf(engine));
+      if (refusal) fail(analysis, refusal);
+      return !refusal;
+    });
+    progress.done += whole.length - group.length;
+    if (!group.length) continue;
     let calculated = model;
     try {
-      const engine = recomputeEngine(group[0]);
       const caseIds = casesToCalculate(model, group);
       if (caseIds) {
         const shown = analysisCaseId(group[0]) || 'case';
         const current = `Calculating ${shown} (${engineTitle(engine)})…`;
         tell({ calculating: true, current });
-        calculated = await calculate(model, caseIds, engine);
+        calculated = await calculate(model, caseIds, engine, networksRead(model, group));
       }
     } catch (error) {
       if (signal.aborted) break;
@@ -81,6 +95,12 @@ export async function recomputeAnalyses(
   tell({ calculating: false });
   return progress;
 }
+
+function networksRead(model: Model, analyses: readonly Analysis[]): string[] {
+  return [...new Set(analyses.flatMap(({ scope }) => networksInScope(model, scope).map(({ id }) => id)))];
+}
+
+const engineNameOf = (engine: AnalysisEngine) => (engine === 'tpx' ? 'particle' : 'dd');
 
 /**
  * The cases that a group reads from a calculation; undefined when it needs none. The engine holds only the
@@ -122,7 +142,7 @@ export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<v
   const isCancelled = () => signal.aborted || useModelStore.getState().model.id !== model.id;
   const end = await recomputeAnalyses(model, stale, {
     ...run,
-    calculate: (given, caseIds, engine) => calculate(given, caseIds, engine, run),
+    calculate: (given, ...asked) => calculate(run, given, ...asked),
     onProgress,
     isCancelled,
     setResult: (analysis, result) => storeRecomputed(analysis, result, { from: model, signal }),
@@ -132,13 +152,15 @@ export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<v
 
 /** The results stay out of the open model: only the analyses read them. */
 async function calculate(
+  run: AnalysisRun,
   given: Model,
   caseIds: string[],
   engine: AnalysisEngine,
-  run: AnalysisRun,
+  read: string[],
 ): Promise<Model> {
   await calculationEnded();
-  await calculateWhatIsShared();
+  const networkIds = calculableNetworks(given, read, engineNameOf(engine));
+  await calculateWhatIsShared(networkIds);
   throwIfCancelled(run.signal);
   const { model: open, setCalcProgress } = useModelStore.getState();
   const model = hasSameBasis(given, open) ? open : given;
@@ -150,7 +172,7 @@ async function calculate(
       forAnalysis: true,
       source: 'Recompute analyses',
       ...(caseIds.length && { dataSetIds: caseIds }),
-      ...analysedNetworks(model),
+      ...analysedNetworks(model, networkIds),
       onProgress: (current, total, message) => setCalcProgress({ label, current, total, message }),
     });
     return applyResults(model, results, { merge: true });

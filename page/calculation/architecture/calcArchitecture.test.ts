@@ -73,6 +73,10 @@ test('links that cannot be calculated, or mislead', () => {
     { code: 'arch.link-inside-combined-block', severity: 'error', networkId: 'B', nodeId: 'x' },
   ]);
   expect(architectureProblems(around, false)).toEqual([]);
+  // B and C are combined; A takes from one of them and feeds the other.
+  expect(architectureProblems(modelOf('ABC', 'B>A Mean', 'A>C Mean', 'B>C'), true)).toMatchObject([
+    { message: expect.stringContaining('(B, C), and A itself takes values from them'), networkId: 'C' },
+  ]);
 
   const series = modelOf('ABCDE', 'A>B Mean', 'B>C Mean', 'C>D Mean', 'D>E Mean');
   series.networks[4].nodes[0].configuration.table = {

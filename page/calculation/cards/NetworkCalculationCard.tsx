@@ -17,7 +17,7 @@ import { calculationModeWords } from '../../engine/routes/calculationModes';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
-import { sampledOverTime } from '../../model/cases/figureExactness';
+import { isExactThroughout } from '../../model/cases/figureExactness';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -124,7 +124,7 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
     (picked.networkId === network.id && caseById(model, picked.caseId)) || caseById(model, activeCaseId);
   const facts = useMemo(() => calcCardFacts(model, network, dataSet), [model, network, dataSet]);
   const { diagnostics, engine, particles } = facts;
-  const allExact = diagnostics.accuracy === 'exact' && !(dataSet && sampledOverTime(model, dataSet));
+  const allExact = isExactThroughout(model, dataSet, network.id);
   const offer = precisionLadderOffer(model.settings?.particle, particles, diagnostics.relCi, {
     calculated: !!engine,
     exact: allExact,

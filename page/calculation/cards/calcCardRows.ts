@@ -80,6 +80,8 @@ export function calcCardFacts(model: Model, network: Network, dataSet: Case | un
   const isParticle =
     isCombineAll(model) || diagnostics.ess !== undefined || diagnostics.particles !== undefined;
   const raised = !!attempts?.length || particles > count;
+  // An empty network misses no result, but nothing calculated it either.
+  const calculated = !!dataSet?.engine && network.nodes.length > 0 && networkHasResults(network, dataSet);
   const observed = (dataSet?.observations ?? []).filter(
     (each) => !each.constantName && each.entries.length && (!each.network || each.network === network.id),
   );
@@ -88,7 +90,7 @@ export function calcCardFacts(model: Model, network: Network, dataSet: Case | un
     network,
     dataSet,
     diagnostics,
-    ...(dataSet?.engine && networkHasResults(network, dataSet) && { engine: isParticle ? 'particle' : 'dd' }),
+    ...(calculated && { engine: isParticle ? 'particle' : 'dd' }),
     particles,
     raised,
     ceiling: raised ? refineMaxOf(settings) : count,

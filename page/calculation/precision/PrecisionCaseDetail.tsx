@@ -8,7 +8,6 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
-import { sampledOverTime } from '../../model/cases/figureExactness';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -29,7 +28,7 @@ import { type PrecisionMark, precisionMark } from './precisionMarks';
 import { exactOfferCovering } from './precisionOffers';
 import { percentWords } from './precisionWords';
 import { figureValue, sharePercent } from './reportNumbers';
-import { type DescribedRun, exactFigureCounts } from './runSummary';
+import { type DescribedRun, exactnessOfCase } from './runSummary';
 
 const MET_TOLERANCE = 1e-12;
 
@@ -136,11 +135,9 @@ function caseHeadline(
   { sampled, particles, particlesMin, achieved }: PrecisionAnalysis,
   report: PrecisionReport | null,
 ): string {
-  const { exact, total } = exactFigureCounts(dataSet);
-  if (total > 0 && exact === total)
-    return sampledOverTime(model, dataSet)
-      ? 'Every figure exact, but for the dynamic networks'
-      : 'Every figure exact: no sampling error';
+  const exactness = exactnessOfCase(model, dataSet);
+  if (exactness === 'exact') return 'Every figure exact: no sampling error';
+  if (exactness === 'but over time') return 'Every figure exact, but for the dynamic networks';
   if (!sampled) return 'No network ran under the particle engine.';
   const counts =
     particlesMin === particles ? grouped(particles) : `${grouped(particlesMin)}–${grouped(particles)}`;

@@ -5,7 +5,6 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { TAKE_FOR_EVERY_CASE_TIP, TitleWithScope } from '../../kit/blocks/PrecisionBlocks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
-import { sampledOverTime } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { exactRouteRows, type OfferRow, precisionBandRows, wholeModelOfferRow } from './offerRows';
@@ -19,7 +18,7 @@ import {
   wholeModelOffer,
 } from './offerTexts';
 import { largestParticleCount, type OfferChoice, offerToRunRequest } from './precisionOffers';
-import { exactFigureCounts } from './runSummary';
+import { exactFigureCounts, exactnessOfCase } from './runSummary';
 
 const useStyles = makeStyles({
   section: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0 },
@@ -107,8 +106,11 @@ export function PrecisionSummarySection({ nameOf, mustMeet, ...offering }: Summa
   const model = useModelStore((state) => state.model);
   const cases = (report.summary.cases ?? []).map(({ case: id = '' }) => {
     const shown = caseById(model, id);
-    const counts = shown ? exactFigureCounts(shown) : { exact: 0, total: 0 };
-    return { id, ...counts, overTime: !!shown && sampledOverTime(model, shown) > 0 };
+    return {
+      id,
+      ...(shown ? exactFigureCounts(shown) : { exact: 0, total: 0 }),
+      exactness: shown && exactnessOfCase(model, shown),
+    };
   });
   const offer = wholeModelOffer(report);
   const taken = takenRoutesText(report, nameOf);
@@ -121,14 +123,14 @@ export function PrecisionSummarySection({ nameOf, mustMeet, ...offering }: Summa
           <span>Precision reached</span>
           <span>Exact, taken in the run</span>
         </div>
-        {cases.map(({ id, exact, total, overTime }) => {
+        {cases.map(({ id, exact, total, exactness }) => {
           const lines = caseSummaryRow(report, id, nameOf);
           const reached =
-            total > 0 && exact === total
-              ? overTime
+            exactness === 'exact'
+              ? 'exact, no sampling error'
+              : exactness === 'but over time'
                 ? 'exact, but for the dynamic networks'
-                : 'exact, no sampling error'
-              : (reachedPrecisionWords(report, id, mustMeet) ?? '—');
+                : (reachedPrecisionWords(report, id, mustMeet) ?? '—');
           return (
             <div key={id}>
               <span className={styles.strong}>{id}</span>

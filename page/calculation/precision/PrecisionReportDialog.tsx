@@ -10,7 +10,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { sampledOverTime } from '../../model/cases/figureExactness';
+import { isExactThroughout } from '../../model/cases/figureExactness';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -108,7 +108,7 @@ function ReportWindow({ run }: { run: DescribedRun }) {
     [model.dataSets],
   );
   const analysisOf = useMemo(() => caseAnalysis(model, runCase), [model, runCase]);
-  const exact = isAllExact(analysisOf(runCase)) && !sampledOverTime(model, runCase);
+  const exact = isExactThroughout(model, runCase);
   const offer = reportOffer(model, analysisOf(runCase), { calculating, exact });
   const { requiredNodes = [], ignoredNodes = [] } = model.settings?.particle ?? {};
   const without = useMemo(() => casesWithoutReport(model), [model]);
@@ -225,8 +225,6 @@ function caseAnalysis(model: Model, { sharpen }: Case) {
     return analysis;
   };
 }
-
-const isAllExact = ({ sampled, exact }: PrecisionAnalysis) => sampled > 0 && exact === sampled;
 
 function reportOffer(
   { settings }: Model,

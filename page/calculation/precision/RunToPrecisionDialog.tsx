@@ -15,7 +15,7 @@ import { NumberSettingField } from '../../kit/controls/NumberSettingField';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
-import { sampledResultCounts } from '../../model/cases/figureExactness';
+import { isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
@@ -104,8 +104,7 @@ function OpenDialog({ form, setForm }: FormProps) {
     setForm((before) => openedPrecisionForm(before, { model, offered, activeNetworkId, preset }));
   }, [setForm, model, offered, activeNetworkId, preset]);
 
-  const counts = dataSet ? sampledResultCounts(model, dataSet) : { results: 0, sampled: 0 };
-  const allExact = counts.results > 0 && !counts.sampled;
+  const allExact = isExactThroughout(model, dataSet);
   const offer = runToPrecisionOffer(model, activeCaseId, calculating, true);
   const maximum = refineMaxOf(model.settings?.particle);
   const node = offered
@@ -196,7 +195,7 @@ function OpenDialog({ form, setForm }: FormProps) {
           {!allExact && (
             <AnalysisRunBar
               inline
-              hasResult={counts.results > 0}
+              hasResult={!!dataSet && sampledResultCounts(model, dataSet).results > 0}
               running={running}
               disabled={!mayStart}
               tip={reason()}

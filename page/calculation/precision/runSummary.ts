@@ -50,16 +50,26 @@ export function exactFigureCounts({ results }: Pick<Case, 'results'>): { exact: 
   };
 }
 
+/** Of the case's figures; "but over time": all are exact, only dynamic networks drew theirs. Nothing without figures. */
+export function exactnessOfCase(
+  model: Model,
+  dataSet: Case,
+): 'exact' | 'but over time' | 'sampled' | undefined {
+  const { exact, total } = exactFigureCounts(dataSet);
+  const isOverTime = sampledOverTime(model, dataSet) > 0;
+  if (!total) return isOverTime ? 'sampled' : undefined;
+  if (exact < total) return 'sampled';
+  return isOverTime ? 'but over time' : 'exact';
+}
+
 /** What was run, on what, how long it took and how it climbed. */
 export function runSummaryLine(model: Model, run: DescribedRun): string {
   const { dataSets } = model;
   const exactness = dataSets
     .map((dataSet) => ({ id: dataSet.id, ...exactFigureCounts(dataSet) }))
     .filter(({ total }) => total > 0);
-  const allExact =
-    exactness.length > 0 &&
-    exactness.every(({ exact, total }) => exact === total) &&
-    !dataSets.some((dataSet) => sampledOverTime(model, dataSet));
+  const found = dataSets.flatMap((dataSet) => exactnessOfCase(model, dataSet) ?? []);
+  const allExact = found.length > 0 && found.every((each) => each === 'exact');
   const networks = dataSets.flatMap(({ diagnostics }) => Object.values(diagnostics ?? {}));
   const particles = Math.max(0, ...networks.map((network) => network.particles ?? 0)) || run.max;
   return [

@@ -1,7 +1,6 @@
-import { statisticLinkPairs } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { LINK_MECHANISM_LABELS, linkMechanism } from '../../rules/links/linkMechanism';
+import { linksInsideBlocks } from '../../rules/problems/linksInsideBlocks';
 import type { ModelProblem } from '../../rules/problems/modelProblems';
 import type { CalcArchitecture } from '../architecture/architectureTypes';
 import { calcArchitecture } from '../architecture/calcArchitecture';
@@ -18,38 +17,7 @@ export function architectureProblems(
 ): ModelProblem[] {
   if (!model.links?.length) return [];
   const architecture = calcArchitecture(model, particle, activeCase);
-  return [...linksInsideBlocks(model, architecture), ...tailsOfStatisticSeries(model, architecture)];
-}
-
-/** Such a link would ask for the block's result before the block is calculated. */
-function linksInsideBlocks(model: Model, { particle, mode, plan }: CalcArchitecture): ModelProblem[] {
-  if (!particle || mode === 'passResults') return [];
-  const blockOf = new Map(
-    plan.groups.flatMap(({ joined, networkIds }, i) =>
-      joined ? networkIds.map((id) => [id, i] as const) : [],
-    ),
-  );
-  const networks = new Map(model.networks.map((network) => [network.id, network]));
-  const pairs = statisticLinkPairs(model);
-  return (model.links ?? []).flatMap((link) => {
-    const mechanism = linkMechanism(link, mode, pairs);
-    const [source, target] = [networks.get(link.sourceNetwork), networks.get(link.targetNetwork)];
-    const block = blockOf.get(link.sourceNetwork);
-    if (mechanism === 'join' || !source || !target) return [];
-    if (block === undefined || block !== blockOf.get(link.targetNetwork)) return [];
-    const [from, to] = [source.name || source.id, target.name || target.id];
-    const node = target.nodes.find(({ id }) => id === link.targetNode);
-    return {
-      code: 'arch.link-inside-combined-block',
-      severity: 'error',
-      message: `The ${LINK_MECHANISM_LABELS[mechanism]} link from ${from} (${link.sourceNode}) runs between networks that are already Combined into one calculation through other Combined links, so the block would have to be calculated before itself. Make this link Combined, make the Combined links between ${from} and ${to} One-way, or set the cross-network mode to "Nothing combined".`,
-      networkId: target.id,
-      networkName: to,
-      nodeId: link.targetNode,
-      nodeName: node?.name || link.targetNode,
-      target: { kind: 'link' },
-    };
-  });
+  return [...linksInsideBlocks(model, particle), ...tailsOfStatisticSeries(model, architecture)];
 }
 
 /** A percentile far out says little when every stage before it started from a single value. */

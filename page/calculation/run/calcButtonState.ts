@@ -6,7 +6,7 @@ import { dynamicNetworksToCalculate } from '../../engine/dynamicRun/dynamicStepK
 import { type PrecisionOffer, precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { caseCalcStatus, caseNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { sampledOverTime, sampledResultCounts } from '../../model/cases/figureExactness';
+import { isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
@@ -133,9 +133,7 @@ function shownCase(model: Model, caseId: string): Case | undefined {
 
 /** The case (the first one when there is none of the id) has results, and no figure of it was sampled. */
 export function caseAllExact(model: Model, caseId: string): boolean {
-  const each = shownCase(model, caseId);
-  if (!each?.results.length) return false;
-  return !sampledResultCounts(model, each).sampled;
+  return isExactThroughout(model, shownCase(model, caseId));
 }
 
 /** What a run to precision would do from the results of the case. */
@@ -151,12 +149,8 @@ export function runToPrecisionOffer(
     ({ particles, ess }) => particles !== undefined || ess !== undefined,
   );
   const largest = (values: (number | undefined)[]) => Math.max(0, ...values.map((value) => value ?? 0));
-  const { results, sampled } = each ? sampledResultCounts(model, each) : { results: 0, sampled: 0 };
-  const calculated = each?.engine === 'particle' && results > 0;
-  const exact =
-    calculated &&
-    !sampledOverTime(model, each) &&
-    (!sampled || (networks.length > 0 && networks.every(({ accuracy }) => accuracy === 'exact')));
+  const calculated = each?.engine === 'particle' && sampledResultCounts(model, each).results > 0;
+  const exact = calculated && isExactThroughout(model, each);
   return precisionLadderOffer(
     settings,
     largest(networks.map(({ particles }) => particles)) || particleCountOf(settings),

@@ -4,6 +4,7 @@ import { runStages, type StageOutcome, type StageRunResult, waitingText } from '
 import { currentEngineBuild } from '../../engine/client/modelToken';
 import { precisionRunSummary } from '../../engine/figures/precisionLadder';
 import { planNow } from '../../engine/planNow';
+import { problemRefusal } from '../../engine/planning/calculationRefusal';
 import type { PlanStage } from '../../engine/planning/planStages';
 import { sumOf, withRunAction } from '../../engine/records/runRecords';
 import { runKindLabel } from '../../engine/records/runRecordTexts';
@@ -49,7 +50,7 @@ export function calculateCommand(request: RunRequest = {}): Promise<RunOutcome |
 
 async function runCommand(request: RunRequest, action: string): Promise<RunOutcome> {
   const startedAt = Date.now();
-  const { refine, sharpen, maxParticles, takeOffered, takeOffers, auto } = request;
+  const { refine, sharpen, maxParticles, takeOffered, takeOffers, auto, only } = request;
   const { setLastRunRequest } = useModelStore.getState();
   if (!takeOffered && !takeOffers?.length)
     setLastRunRequest({
@@ -60,7 +61,13 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
   // What follows a change of the model needs no news of the engine, and must not wait for them.
   dismissNote('calc-waiting');
   if (!auto || !currentEngineBuild() || !functionsMeta()) await Promise.all([engineCaps(), prepareCheck()]);
-  const { stages } = planNow({ all: isFullScopeRequest(request), auto });
+  const { model, setCalcError } = useModelStore.getState();
+  const refusal = problemRefusal(model, only);
+  if (refusal) {
+    setCalcError(refusal);
+    return 'failed';
+  }
+  const { stages } = planNow({ all: isFullScopeRequest(request), targets: only, auto });
   let dynamic: DynamicSummary | null = null;
   let outcome: RunOutcome = 'ok';
   if (!stages.length) outcome = await runCalculation(request);

@@ -1,15 +1,17 @@
-import type { Model } from '../../../common/document/documentTypes';
+import type { EngineName, Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
-import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
+import { commonSourceIds, sharedHubGroups } from '../../engine/commonSources/sharedHubs';
 import { planNow } from '../../engine/planNow';
+import { calculationRefusal, requireCalculable } from '../../engine/planning/calculationRefusal';
 import type { PlanStage } from '../../engine/planning/planStages';
 import { engineCaps } from '../../engine/routes/engineCaps';
 import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
-import { linkedFilesRead, missingDataProblem } from '../../model/dataTables/linkedFiles';
+import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from './calculateCommand';
 import { networksIn, smoothCurves } from './engineRun';
@@ -20,6 +22,8 @@ interface AnalysisCalculation extends AnalysisRun {
   source: string;
   /** All networks when absent. */
   networkIds?: readonly string[];
+  /** What the analysis reads. It is calculated alone when other networks have problems. */
+  read?: readonly string[];
   /** With the particle engine, else by discretisation. */
   particle?: boolean;
   /** What the progress shows. */
@@ -30,7 +34,8 @@ interface AnalysisCalculation extends AnalysisRun {
 export async function calculateForAnalysis(
   dataSetIds: readonly string[],
   {
-    networkIds,
+    networkIds: asked,
+    read,
     source,
     signal,
     calcId,
@@ -41,8 +46,9 @@ export async function calculateForAnalysis(
   await linkedFilesRead();
   await calculationEnded();
   throwIfCancelled(signal);
-  const missing = missingDataProblem(networkIds);
-  if (missing) throw new Error(missing);
+  const engine = particle ? 'particle' : 'dd';
+  const networkIds = asked ?? calculableNetworks(useModelStore.getState().model, read, engine);
+  requireCalculable(useModelStore.getState().model, networkIds, engine);
   await calculateWhatIsShared(networkIds);
   const { model, setCalcProgress } = useModelStore.getState();
   try {
@@ -71,6 +77,16 @@ export async function calculateForAnalysis(
   }
 }
 
+/** Nothing, which stands for all networks; those read with their sources, when others cannot be calculated. */
+export function calculableNetworks(
+  model: Model,
+  read: readonly string[] = [],
+  engine?: EngineName,
+): string[] | undefined {
+  if (!read.length || !calculationRefusal(model, null, engine)) return undefined;
+  return [...new Set(read.flatMap((id) => [...upstreamNetworks(model, id), id]))];
+}
+
 /** Common sources have what the dynamic networks told them, which no calculation by themselves can give. */
 export function analysedNetworks(model: Model, networkIds: readonly string[] = []) {
   const together = commonSourceIds(model);
@@ -91,9 +107,21 @@ export async function calculateWhatIsShared(networkIds: readonly string[] = []):
   await engineCaps();
   const waits = () => planNow({ targets: networkIds, auto: true }).stages.some(isDynamic);
   if (!waits()) return;
-  await calculateCommand();
+  await calculateCommand(networkIds.length ? { only: calculatedTogether(model, networkIds) } : {});
   if (waits())
     throw new Error(
       useModelStore.getState().calcError ?? 'The dynamic networks that it reads were not calculated.',
     );
+}
+
+/** The networks, what they read, and those with which any of these is calculated as one. */
+function calculatedTogether(model: Model, networkIds: readonly string[]): string[] {
+  const dynamic = model.networks.filter(isDynamicNetwork).map(({ id }) => id);
+  const groups = sharedHubGroups(model, dynamic).groups.map(({ hubs, chains }) => [...hubs, ...chains]);
+  const found = new Set(networkIds);
+  // A set also goes through what is added to it on the way.
+  for (const id of found)
+    for (const other of [upstreamNetworks(model, id), ...groups.filter((group) => group.includes(id))].flat())
+      found.add(other);
+  return [...found];
 }

@@ -1,6 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { ddLinkedToParticleOnly, isDynamicNetwork } from '../../../common/document/engineChoice';
 import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
+import { problemRefusal } from '../../engine/planning/calculationRefusal';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { caseAppliesToNetwork } from '../../model/networks/ownedNetworks';
@@ -9,7 +10,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { calculateScopeWithAncestors } from './ancestorScope';
 import { calculateCommand } from './calculateCommand';
 import { withCalculationLock } from './calculationLock';
-import { ddNetworksAmong, fixProblemsFirstText, preCalcProblems, prepareCheck } from './calculationScope';
+import { ddNetworksAmong, prepareCheck } from './calculationScope';
 import { runInEngine } from './engineRun';
 import { answerViewsFirst, casesPart, logReused } from './runCalculation';
 
@@ -57,10 +58,7 @@ async function runScope(model: Model, targetIds: string[], scope: string[], labe
     .map(({ id }) => id);
   if (!caseIds.length) return;
   const { particle, setCalcError } = useModelStore.getState();
-  const problems = preCalcProblems(model, scope);
-  const refusal = problems.length
-    ? fixProblemsFirstText(problems.length)
-    : ddLinkedToParticleOnly(model, particle);
+  const refusal = problemRefusal(model, scope) ?? ddLinkedToParticleOnly(model, particle);
   if (refusal) {
     setCalcError(refusal);
     return;

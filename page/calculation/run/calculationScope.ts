@@ -1,13 +1,11 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { effectiveEngine } from '../../../common/document/engineChoice';
-import { counted } from '../../../common/text/countTexts';
 import { coversEveryNetwork } from '../../engine/planning/planStages';
-import { functionsMeta, loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
+import { loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { downstreamNetworks } from '../../model/networks/networkOrder';
 import { isAnalysisOwnedNetwork } from '../../model/networks/ownedNetworks';
 import type { RunRequest } from '../../model/store/storeRecords';
-import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
 
 /** What one calculation covers. */
 export interface CalculationScope {
@@ -89,18 +87,7 @@ export function smallestConvergence(model: Model, networkIds?: readonly string[]
   return own.length ? Math.min(...own) : ofModel;
 }
 
-/** The problems that no calculation can get over, in these networks when a list is given. */
-export function preCalcProblems(model: Model, networkIds?: readonly string[] | null): ModelProblem[] {
-  return findModelProblems(model, functionsMeta()).filter(
-    ({ severity, networkId }) => severity === 'error' && (!networkIds || networkIds.includes(networkId)),
-  );
-}
-
 /** The check of expressions needs the engine's catalogue, but does without when there is none. */
 export async function prepareCheck(): Promise<void> {
   await loadFunctionsMeta().catch(() => null);
-}
-
-export function fixProblemsFirstText(count: number): string {
-  return `Cannot calculate — fix ${counted(count, 'problem')} first (see the Problems tab).`;
 }

@@ -17,6 +17,7 @@ import {
   calculateDynamicNetworkCases,
 } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { dbnPrecisionRequest } from '../../engine/figures/precisionLadder';
+import { calculationRefusal } from '../../engine/planning/calculationRefusal';
 import {
   type DbnStage,
   dynamicNetworksOfStage,
@@ -28,7 +29,6 @@ import { type DbnProgress, dbnProgress } from '../../engine/routes/dbnRoutes';
 import { calculateSharedGroup } from '../../engine/sharedHubsCalc';
 import { canBePlanned } from '../../model/basis/canBePlanned';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
-import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -48,9 +48,9 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
   const { model: planned } = useModelStore.getState();
   const isReady = (id: string) => canBePlanned(planned, networkById(planned, id)!);
   if (auto && !dynamicNetworksOfStage(stage).every(isReady)) return 'failed';
-  const missing = missingDataProblem(networksOfStage(stage));
-  if (missing) {
-    useModelStore.getState().setCalcError(missing);
+  const refusal = calculationRefusal(planned, networksOfStage(stage));
+  if (refusal) {
+    useModelStore.getState().setCalcError(refusal);
     return 'failed';
   }
   const isPrecise = refine || sharpen;

@@ -14,6 +14,7 @@ import {
   sharpenParticleSettings,
   sharpenTarget,
 } from '../../engine/figures/precisionLadder';
+import { problemRefusal } from '../../engine/planning/calculationRefusal';
 import { AUTO_CALC_LIMIT_MS } from '../../engine/planning/workEstimate';
 import { sampledResultCounts } from '../../model/cases/figureExactness';
 import { notify } from '../../model/notices/notifications';
@@ -28,13 +29,7 @@ import {
   tellArchived,
 } from '../particleSets/particleArchive';
 import { calculateScopeWithAncestors } from './ancestorScope';
-import {
-  type CalculationScope,
-  ddNetworksAmong,
-  fixProblemsFirstText,
-  preCalcProblems,
-  scopeOfRequest,
-} from './calculationScope';
+import { type CalculationScope, ddNetworksAmong, scopeOfRequest } from './calculationScope';
 import { type EngineRunEnd, runInEngine } from './engineRun';
 import type { RunOutcome } from './runOutcome';
 
@@ -49,7 +44,7 @@ export async function runCalculation(given: RunRequest = {}, quiet = false): Pro
   const { model, particle, setCalcError } = useModelStore.getState();
   const refined = withStartCount(model, request);
   const sent = refined ? withParticleSettings(model, settingsFor(model, refined)) : model;
-  const refusal = refusalOf(sent, particle);
+  const refusal = refusalOf(sent, particle, given.only);
   if (refusal) {
     setCalcError(refusal);
     return 'failed';
@@ -115,9 +110,9 @@ function withoutNetworks(request: RunRequest, answered: ReadonlySet<string>): Ru
 }
 
 /** Why nothing can be calculated, for the user. */
-function refusalOf(model: Model, particle: boolean): string | undefined {
-  const problems = preCalcProblems(model);
-  if (problems.length) return fixProblemsFirstText(problems.length);
+function refusalOf(model: Model, particle: boolean, only?: readonly string[]): string | undefined {
+  const problems = problemRefusal(model, only);
+  if (problems) return problems;
   const linked = ddLinkedToParticleOnly(model, particle);
   if (linked || !ddTpxMismatch(model, particle)) return linked;
   const mode =

@@ -4,6 +4,7 @@ import { networkLinkKey } from '../../../common/document/ids';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { layeredBoxPositions } from '../../model/layout/layeredPositions';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
+import { networksByColor } from '../../model/networks/ownedNetworks';
 import { calcOrderNumbers } from '../../rules/networks/networkCalcOrder';
 import type { MapLink } from './groupCollapse';
 import { baseCardSize, type CardSize, cardSizesAt } from './mapCardSizes';
@@ -81,7 +82,7 @@ export interface ProjectedMap {
  */
 export function projectModelMap(model: Model, compact: boolean, whole = model): ProjectedMap {
   const order = calcOrderNumbers(whole);
-  const placeOf = new Map(whole.networks.map(({ id }, i) => [id, i]));
+  const placeOf = new Map(networksByColor(whole).map(({ id }, i) => [id, i]));
   const positions = new Map(model.networks.map(({ id, mapPosition = { x: 0, y: 0 } }) => [id, mapPosition]));
   const sizes = cardSizesAt(model, positions, compact);
   const linked = linkedPortKeys(model);

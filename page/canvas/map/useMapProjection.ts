@@ -4,14 +4,14 @@ import { useShallow } from 'zustand/react/shallow';
 import type { Case, Model, NetworkLink } from '../../../common/document/documentTypes';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { meaningfulName } from '../../model/document/placeholderNames';
-import { networkGroupColor } from '../../model/networks/groups';
+import { groupOfNetwork, networkGroupColor } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById, sameNetworkLink } from '../../model/store/storeModelHelpers';
 import { networkDataCount } from '../../rules/networks/networkStatus';
 import { followed } from '../network/flowElements';
 import { keepUnchanged } from '../network/keptValues';
 import type { NoteNode } from '../network/useCanvasProjection';
-import { type CollapsedModel, collapseNetworkGroups, isAggregateLink } from './groupCollapse';
+import { type CollapsedModel, collapseNetworkGroups, groupRef, isAggregateLink } from './groupCollapse';
 import { linkKindIn } from './links/linkKinds';
 import { type MapNode, mapNodes, useMapFlow } from './mapFlow';
 import { type MapGeometry, mapGeometry, placesKey } from './mapGeometry';
@@ -212,9 +212,11 @@ export function useMapNodes({ nodes, isLayingOut }: DrawnMap) {
     const isSame = drawn.current === opening;
     const known = new Map(isSame ? present.map((node) => [node.id, node]) : []);
     // Networks that were pasted or added are what is selected then, as their originals would be in the way.
-    const { activeNetworkId } = useModelStore.getState();
+    const { activeNetworkId, model } = useModelStore.getState();
+    const group = groupOfNetwork(model.groups, activeNetworkId);
+    const cards = [activeNetworkId, ...(group?.collapsed ? [groupRef(group.id)] : [])];
     const selectsNew =
-      isSame && !known.has(activeNetworkId) && nodes.some(({ id }) => id === activeNetworkId);
+      isSame && !cards.some((id) => known.has(id)) && nodes.some(({ id }) => cards.includes(id));
     // While new cards are laid out, the map holds those of the file before, or none.
     if (!isLayingOut) drawn.current = opening;
     const next = nodes.map((node): MapNode => {

@@ -231,6 +231,8 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         selectionMode={SelectionMode.Partial}
         deleteKeyCode={null}
         zoomOnDoubleClick={false}
+        // They are raised already, to just below a selected card and what hangs on it.
+        elevateEdgesOnSelect={false}
         nodesDraggable={isFree && tool === 'select'}
         nodesConnectable={isFree && canEditStructure}
         proOptions={NO_ATTRIBUTION}

@@ -39,8 +39,9 @@ export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): 
     try {
       const calcId = newUuid();
       controller.signal.addEventListener('abort', () => void cancelCalculation(calcId));
-      const { activeCaseId: caseId } = store();
+      const { activeCaseId: caseId, activeNetworkId } = store();
       await calculateForAnalysis(caseId ? [caseId] : [], {
+        read: [activeNetworkId],
         source: 'Arc strengths',
         label: 'Generating particle cloud (TRAVEX)…',
         signal: controller.signal,

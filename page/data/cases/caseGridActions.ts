@@ -161,16 +161,21 @@ export async function importCases(): Promise<Said> {
   const read = await importCasesFile();
   if (!read || typeof read === 'string') return read ?? undefined;
   const { name, into, summary } = read;
-  const reasons = skippedText(summary) || summary.reasons.map((each) => ` · ${each}`).join('');
-  return `Imported ${name}${into}: ${summary.set} set · ${summary.cleared} cleared${reasons}`;
+  const { set, cleared, skipped, reasons } = summary;
+  // Why a whole file can't be read takes more than a line that soon goes.
+  if (reasons.length && !skipped) return tellImported(read);
+  return `Imported ${name}${into}: ${set} set · ${cleared} cleared${skippedText(summary)}`;
 }
 
 /** The same with a notice, for use outside the grid. */
 export async function importCasesWithNotice() {
   const read = await importCasesFile();
   if (!read) return;
-  if (typeof read === 'string') return store().showNotice('Import cases from CSV', read);
-  const { name, into, summary } = read;
+  if (typeof read === 'string') store().showNotice('Import cases from CSV', read);
+  else tellImported(read);
+}
+
+function tellImported({ name, into, summary }: CasesImported): undefined {
   const { set, cleared, skipped, reasons } = summary;
   const why = reasons.length ? `\n(${reasons.join('; ')})` : '';
   store().showNotice(
@@ -179,8 +184,15 @@ export async function importCasesWithNotice() {
   );
 }
 
+interface CasesImported {
+  name: string;
+  summary: CaseImportSummary;
+  /** The case that a desktop template filled. */
+  into: string;
+}
+
 /** Lets the user choose a file and puts its cases into the model; null when none was chosen, a text when it can't be. */
-async function importCasesFile() {
+async function importCasesFile(): Promise<CasesImported | string | null> {
   if (store().calculating) return READ_ONLY;
   const file = await pickTextFile('.csv,text/csv');
   if (!file) return null;

@@ -1,6 +1,7 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
 import { summariseColumnCached } from '../../model/dataTables/columnSummaries';
 import { columnCells, numberOrNull } from '../../model/dataTables/columnTypes';
+import { TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
 
 /** Of charts with a column of labels; the others are 520 wide. */
 export const DATA_CHART_WIDTH = 560;
@@ -18,11 +19,8 @@ export const DATA_VIEW_LIMITS = {
   dots: 10,
 };
 
-/** Names that say when a row is, and those that only tell rows apart. */
-const TIME_COLUMN_NAMES = {
-  idLike: /^(id|row|index|obs|year|yr|date|time|t|day|week|month|period|step)$/i,
-  timeLike: /^(year|yr|date|time|t|day|week|month|period|step)$/i,
-};
+/** Names of columns that only tell rows apart. */
+const ID_COLUMN_NAMES = /^(?:id|row|index|obs)$/i;
 
 type ColumnKind = 'category' | 'number' | 'empty';
 
@@ -105,10 +103,12 @@ function pickTimeAndValueColumns(
 ): { time: number; value: number } {
   const table = { id: '', name: '', columns, rows, types } as DataTable;
   const time = columns.findIndex(
-    (name, i) => TIME_COLUMN_NAMES.timeLike.test(name) && isIncreasing(columnNumbers(table, i)),
+    (name, i) => TIME_COLUMN_NAMES.test(name) && isIncreasing(columnNumbers(table, i)),
   );
   const candidates = columns.flatMap((name, i) =>
-    i !== time && !TIME_COLUMN_NAMES.idLike.test(name) && isNumeric(table, i) ? [i] : [],
+    i !== time && !TIME_COLUMN_NAMES.test(name) && !ID_COLUMN_NAMES.test(name) && isNumeric(table, i)
+      ? [i]
+      : [],
   );
   const withFractions = candidates.find((i) => {
     const type = statedType(table, i);

@@ -21,7 +21,6 @@ import { dataTableOriginText, newDataTableId, uniqueTableName } from '../../mode
 import { tableReaders } from '../../model/dataTables/tableReaders';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { DataQuickLook } from '../charts/DataQuickLook';
 import type { WrittenFormat } from '../files/writeDataFiles';
 import { DataLinkBadge, DataLinkBar } from '../links/DataLinkBar';
 import { canLinkDataFiles } from '../links/dataLinks';
@@ -291,8 +290,7 @@ function TableDetail({ table, onSelect }: TableDetailProps) {
       )}
       <SameDataBar table={table} onMerged={onSelect} />
       <TableReaders table={table} />
-      <DataTableEditor table={table} />
-      <DataQuickLook table={table} />
+      <DataTableEditor table={table} hasQuickLook />
     </div>
   );
 }

@@ -5,12 +5,13 @@ import { Banner } from '../../kit/blocks/Banner';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { tableReaders } from '../../model/dataTables/tableReaders';
 import { useModelStore } from '../../model/store/modelStore';
+import { DataQuickLook } from '../charts/DataQuickLook';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
 import { copiedCells, fillsEmptyTable, sameTable, withCells, withText } from './dataTableDraft';
 import { storeEdits } from './openEdits';
-import { useTableDraft } from './useTableDraft';
+import { type TableDraft, useTableDraft } from './useTableDraft';
 
 const NOTHING_TO_READ =
   'Nothing to read: paste rows of values separated by tabs or commas, with a header row.';
@@ -29,10 +30,12 @@ interface DataTableEditorProps {
   onSave?(table: DataTable): void | Promise<void>;
   /** Told of the working copy while it differs from the table, and of nothing when it no longer does. */
   onDraft?(table: DataTable | undefined): void;
+  /** Draws the columns below the grid. */
+  hasQuickLook?: boolean;
 }
 
 /** A grid in which a data table is edited. Nothing is stored before Save. */
-export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps) {
+export function DataTableEditor({ table, onSave, onDraft, hasQuickLook }: DataTableEditorProps) {
   const styles = useStyles();
   const draft = useTableDraft(table, !onDraft);
   const [status, setStatus] = useState('');
@@ -105,8 +108,20 @@ export function DataTableEditor({ table, onSave, onDraft }: DataTableEditorProps
       <div ref={grid} className={styles.grid} tabIndex={-1}>
         <DataTableGrid draft={draft} onPaste={paste} />
       </div>
+      {hasQuickLook && <DraftQuickLook draft={draft} />}
     </div>
   );
+}
+
+/** The charts wait until a cell is left, and until there was time to go through a long column. */
+function DraftQuickLook({ draft: { table, facts, typing } }: { draft: TableDraft }) {
+  const [drawn, setDrawn] = useState({ table, replaced: 0 });
+  if (drawn.table !== table && typing !== 'now' && facts.every(({ summary }) => summary)) {
+    // Other data, pasted or imported, are looked at afresh.
+    const isOther = !table.columns.some((name) => drawn.table.columns.includes(name));
+    setDrawn({ table, replaced: drawn.replaced + Number(isOther) });
+  }
+  return <DataQuickLook key={drawn.replaced} table={drawn.table} />;
 }
 
 /** The model counts as unsaved while its data are edited, and no longer when the edits are discarded. */

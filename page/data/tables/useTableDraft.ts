@@ -57,11 +57,11 @@ export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
   if (shown.current !== table) {
     const goesOn = hasSameData(shown.current, table) || (keeps && isTypedSince(draft, shown.current, table));
     shown.current = table;
-    setDraft(
-      goesOn
-        ? { ...draft, table: { ...draft.table, name: table.name, link: table.link } }
-        : draftOf((keeps && openEditsOf(table)) || table),
-    );
+    const { name, link } = table;
+    if (!goesOn) setDraft(draftOf((keeps && openEditsOf(table)) || table));
+    // The owner is told of every other copy, and may answer with another table.
+    else if (draft.table.name !== name || draft.table.link !== link)
+      setDraft({ ...draft, table: { ...draft.table, name, link } });
   }
   useEffect(() => {
     if (keeps) keepEdits(table, draft.table);

@@ -12,11 +12,11 @@ import { StepsAheadInput } from '../../data/timeTable/StepsAheadInput';
 import { TimeTableDialog } from '../../data/timeTable/TimeTableDialog';
 import { calculateDynamicNetwork } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { plannedStepIn } from '../../engine/dynamicRun/dynamicStepKeys';
+import { calculationRefusal } from '../../engine/planning/calculationRefusal';
 import { DBN_UNAVAILABLE } from '../../engine/routes/dbnRoutes';
 import { PanelBox } from '../../kit/blocks/PanelBox';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
-import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
 import { jsonKey, seriesViewOutdated } from '../../model/dynamic/stepKeys';
 import { approximationNotes } from '../../model/dynamic/stepPlan';
@@ -162,8 +162,9 @@ function CalculateNetwork({ networkId, blocked, prominent }: CalculateNetworkPro
   const isOwn = running === networkId;
   const calculate = () =>
     withCalculationLock(async () => {
-      const missing = missingDataProblem([networkId]);
-      if (missing) useModelStore.getState().setCalcError(missing);
+      const { model, setCalcError } = useModelStore.getState();
+      const refusal = calculationRefusal(model, [networkId]);
+      if (refusal) setCalcError(refusal);
       else await calculateDynamicNetwork(networkId);
     });
   return (

@@ -72,6 +72,7 @@ function linkTexts(
     if (dir === 'in') return `${remote?.name || item.sourceNetwork}.${item.sourceNode}`;
     const target = remote?.nodes.find(({ id }) => id === item.targetNode);
     const place = `${remote?.name || item.targetNetwork}: ${target ? nameOf(target) : item.targetNode}`;
-    return `${own(item.sourceNode)} to ${place}, at the last step`;
+    const isFixed = network.nodes.some(({ id, timeRole }) => id === item.sourceNode && timeRole === 'static');
+    return `${own(item.sourceNode)} to ${place}${isFixed ? '' : ', at the last step'}`;
   });
 }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { particleTrouble } from '../../analyses/particles/particleReadiness';
 import { readTimeSeries } from '../../analyses/timeSeries/timeSeriesRead';
 import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
@@ -16,8 +17,12 @@ afterAll(() => engine.stop());
 const store = useModelStore.getState;
 
 /** A series that wanders around 10; answers its network's id. */
-async function learnSeries(more: Partial<SeriesSpec> = {}) {
+async function learnSeries(more?: Partial<SeriesSpec>) {
   store().newModel();
+  return addSeries(more);
+}
+
+async function addSeries(more: Partial<SeriesSpec> = {}) {
   const series = Array.from({ length: 30 }, (_, i) => ({ y: 10 + Math.sin(i * 1.7) + Math.cos(i * 2.9) }));
   const spec: SeriesSpec = { model: 'localLevel', horizon: 3, valueName: 'Level', series, ...more };
   const subgraph = await buildConstructSubgraph({ construct: 'timeSeries', spec });
@@ -52,6 +57,23 @@ test('the course of a series tells how it goes on', async () => {
   expect(found.threshold!.byStep[2]).toBeCloseTo(1, 9);
   const other = { ...ask, networkId: 'gone' };
   await expect(readTimeSeries({ ...run, model: store().model }, other)).rejects.toThrow('no longer');
+});
+
+test('a series that is newer than the last calculation is known to need one', async () => {
+  await learnSeries();
+  const caseId = store().activeCaseId;
+  const run = { signal: new AbortController().signal, calcId: 'newer' };
+  await calculateForAnalysis([caseId], { ...run, source: 'Test' });
+  const networkId = await addSeries();
+  const reading = readTimeSeries({ ...run, model: store().model }, { networkId, caseId });
+  const refusal: Error = await reading.then(
+    () => expect.fail('It was read.'),
+    (error) => error,
+  );
+  expect(particleTrouble(refusal.message)).toBe('scoped');
+  await calculateForAnalysis([caseId], { ...run, source: 'Test', networkIds: [networkId] });
+  const found = await readTimeSeries({ ...run, model: store().model }, { networkId, caseId });
+  expect(found.observed).toHaveLength(30);
 });
 
 test('what a case knows of the next values holds for results and course alike', async () => {

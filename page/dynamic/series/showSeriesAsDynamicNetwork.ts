@@ -4,6 +4,7 @@ import { seriesDataBinding, seriesViewNetworkOf } from '../../model/dynamic/deri
 import type { BuiltSeriesView } from '../../model/modelEdits/builtNetworks';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -21,7 +22,8 @@ export async function showSeriesAsDynamicNetwork(networkId: string): Promise<voi
     return;
   }
   if (refusedWhileCalculating()) return;
-  const name = networkById(model, networkId)?.name || networkId;
+  const series = networkById(model, networkId);
+  const name = series?.name || networkId;
   try {
     const spec = construct.spec as SeriesSpec;
     const built = await seriesStep<BuiltSeriesView>(spec, name);
@@ -36,11 +38,15 @@ export async function showSeriesAsDynamicNetwork(networkId: string): Promise<voi
     const shares = binding
       ? `It reads the series' data set (${binding.valueColumn}), so the two share their data. `
       : '';
+    // An analysis shows its networks without their bars.
+    const next = isLearningOwned(series)
+      ? 'It belongs to the analysis; Add to my model gives you one to edit and calculate.'
+      : "While its nodes and links are the series' own it calculates as the series; Back to the series on its bar returns here.";
     notify({
       intent: 'success',
       timeout: 8000,
       title: `${name} shown as a dynamic network`,
-      body: `${shares}One time step run over the series' values. While its nodes and links are the series' own it calculates as the series; Back to the series on its bar returns here.`,
+      body: `${shares}One time step run over the series' values. ${next}`,
     });
   } catch (error) {
     notify({

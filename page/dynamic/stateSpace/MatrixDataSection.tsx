@@ -15,7 +15,7 @@ export interface MatrixData {
 }
 
 const useStyles = makeStyles({
-  fields: { display: 'flex', flexWrap: 'wrap', alignItems: 'end', gap: '12px', marginTop: '8px' },
+  fields: { display: 'flex', flexWrap: 'wrap', alignItems: 'end', gap: '12px', margin: '8px 0' },
 });
 
 interface MatrixDataSectionProps {
@@ -34,6 +34,11 @@ export function MatrixDataSection({ data, onChange, tables, series, hasInputs }:
   const table = tables.find(({ id }) => id === tableId);
   const chooseSeries = (i: number, column: string) =>
     change({ seriesColumns: series.map((_, k) => (k === i ? column : (seriesColumns[k] ?? ''))) });
+  const chooseTime = (column: string) =>
+    change({
+      timeColumn: column || undefined,
+      seriesColumns: seriesColumns.map((own) => (own === column ? '' : own)),
+    });
   return (
     <TitledSection title="Data">
       <RadioGroup
@@ -64,7 +69,7 @@ export function MatrixDataSection({ data, onChange, tables, series, hasInputs }:
               name="Time column"
               value={timeColumn ?? ''}
               options={[['', 'Row number'], ...table.columns.map((name) => [name, name] as const)]}
-              onChange={(column) => change({ timeColumn: column || undefined })}
+              onChange={chooseTime}
             />
             {series.map((name, i) => (
               <Choice

@@ -1,8 +1,11 @@
 import { Button, Field, Input, makeStyles, Spinner } from '@fluentui/react-components';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { StateSpaceModel } from '../../../common/learning/matricesText';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
+import { MutedText } from '../../kit/text/MutedText';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { startMatrixModel } from '../dbnStarters';
 import { NoteText, TitledSection } from './AnalysisText';
@@ -18,7 +21,7 @@ import {
 import { MATRIX_TEMPLATES } from './matrixTemplates';
 import { validateStateSpaceModel } from './stateSpaceChecks';
 import { modelParameters, resizeStateSpaceModel } from './stateSpaceModel';
-import { cellNumber, inputCandidates } from './stateSpaceSeriesSpec';
+import { inputCandidates } from './stateSpaceSeriesSpec';
 
 const FEWEST_ROWS = 5;
 const DEFAULT_NAME = 'Own model';
@@ -26,6 +29,7 @@ const DEFAULT_NAME = 'Own model';
 const useStyles = makeStyles({
   content: { display: 'block', paddingRight: '8px' },
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'end', gap: '12px', margin: '8px 0' },
+  told: { marginRight: 'auto', minWidth: 0 },
   error: { color: 'var(--colorStatusDangerForeground1)' },
 });
 
@@ -35,7 +39,7 @@ const NO_TABLES: DataTable[] = [];
 export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
   const styles = useStyles();
   const tables = useModelStore((state) => state.model.dataTables) ?? NO_TABLES;
-  const [templateId, setTemplateId] = useState('trend');
+  const [{ templateId, start }, setStart] = useState({ templateId: 'trend', start: 0 });
   const template = MATRIX_TEMPLATES.find(({ id }) => id === templateId)!;
   const [model, setModel] = useState<StateSpaceModel>(template.model);
   const [name, setName] = useState(DEFAULT_NAME);
@@ -48,6 +52,8 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
   }));
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState('');
+  const creation = useRef<AbortController>(undefined);
+  useEffect(() => () => creation.current?.abort(), []);
 
   const { series } = model;
   const table = data.kind === 'table' ? tables.find(({ id }) => id === data.tableId) : undefined;
@@ -63,8 +69,15 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
     data.kind === 'example'
       ? Number(data.rows) >= FEWEST_ROWS
       : !!table && series.every((_, i) => data.seriesColumns[i]);
-  const isReady = hasData && !busy && checks.every(({ severity }) => severity !== 'error');
+  const fault = checks.find(({ severity }) => severity === 'error');
+  const missing = fault
+    ? `${fault.where}: ${fault.message}`
+    : !hasData &&
+      (data.kind === 'example'
+        ? `Example data need at least ${FEWEST_ROWS} rows.`
+        : 'Choose a column for every measured series.');
 
+  const hasInput = model !== template.model || name !== DEFAULT_NAME || data.seriesColumns.length > 0;
   const close = () => useModelStore.getState().openMatrixModel(null);
   const change = (changed: Partial<StateSpaceModel>) => setModel({ ...model, ...changed });
   const resize = (n: number, m: number) => {
@@ -72,11 +85,14 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
     setData({ ...data, seriesColumns: data.seriesColumns.slice(0, m) });
   };
   const startFrom = (id: string) => {
-    setTemplateId(id);
+    setStart({ templateId: id, start: start + 1 });
     setModel(MATRIX_TEMPLATES.find((each) => each.id === id)!.model);
     setFailure('');
   };
   const create = async () => {
+    if (refusedWhileCalculating()) return;
+    creation.current = new AbortController();
+    const { signal } = creation.current;
     setBusy(true);
     setFailure('');
     try {
@@ -85,7 +101,7 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
           ? { kind: data.kind, steps: Number(data.rows) }
           : { ...data, kind: data.kind };
       const steps = Number(data.forecastSteps) || 0;
-      await startMatrixModel(model, choice, steps, name.trim() || DEFAULT_NAME, replaceEmpty);
+      await startMatrixModel(model, choice, steps, name.trim() || DEFAULT_NAME, replaceEmpty, signal);
       close();
     } catch (error) {
       setFailure((error as Error).message);
@@ -100,15 +116,20 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
       width={1000}
       contentClass={styles.content}
       onClose={close}
+      hasInput={hasInput}
       actions={
         <>
-          {failure && (
-            <div role="alert" className={styles.error} style={{ marginRight: 'auto' }}>
-              {failure}
-            </div>
-          )}
+          <div className={styles.told}>
+            {failure ? (
+              <div role="alert" className={styles.error}>
+                {failure}
+              </div>
+            ) : (
+              missing && <MutedText>{missing}</MutedText>
+            )}
+          </div>
           {busy && <Spinner size="tiny" />}
-          <Button appearance="primary" disabled={!isReady} onClick={create}>
+          <Button appearance="primary" disabled={busy || !!missing} onClick={create}>
             Create the dynamic network
           </Button>
           <Button onClick={close}>Cancel</Button>
@@ -135,7 +156,7 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
       <MatrixCellSections model={model} onChange={change} />
       <FirstStateSection model={model} onChange={change} />
       <ParametersSection
-        {...{ model, parameters, inputs, templateId }}
+        {...{ model, parameters, inputs, start }}
         onChange={change}
         simulates={data.kind === 'example'}
       />
@@ -162,6 +183,6 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
 function timeGaps(table: DataTable | undefined, timeColumn: string | undefined): number[] {
   if (!table || !timeColumn) return [];
   const place = table.columns.indexOf(timeColumn);
-  const times = table.rows.map((row) => cellNumber(row[place])).filter((time) => time !== null);
+  const times = table.rows.map((row) => numberOrNull(row[place])).filter((time) => time !== null);
   return [...new Set(times.slice(1).map((time, i) => Number((time - times[i]).toPrecision(6))))];
 }

@@ -3,11 +3,11 @@ import { ErrorCircleRegular, WarningRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { StateSpaceModel } from '../../../common/learning/matricesText';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { NoteText, TitledSection } from './AnalysisText';
 import { MatrixGridEditor } from './MatrixGridEditor';
 import { NameListEditor } from './NameListEditor';
 import type { MatrixModelCheck } from './stateSpaceChecks';
-import { cellNumber } from './stateSpaceSeriesSpec';
 
 const MAX_STATES = 12;
 const MAX_SERIES = 6;
@@ -223,12 +223,12 @@ interface ParametersSectionProps extends MatrixSectionProps {
   inputs: readonly string[];
   /** The example values also make the data. */
   simulates: boolean;
-  /** Another one brings its own example values. */
-  templateId: string;
+  /** Another number after each choice of a template, which brings its own example values. */
+  start: number;
 }
 
 export function ParametersSection(props: ParametersSectionProps) {
-  const { model, onChange, parameters, inputs, simulates, templateId } = props;
+  const { model, onChange, parameters, inputs, simulates, start } = props;
   return (
     <TitledSection title="Parameters">
       <NoteText>
@@ -239,7 +239,7 @@ export function ParametersSection(props: ParametersSectionProps) {
       <div className={useStyles().row}>
         {parameters.map((parameter) => (
           <ExampleField
-            key={`${templateId} ${parameter}`}
+            key={`${start} ${parameter}`}
             name={parameter}
             value={model.example[parameter] ?? 1}
             onChange={(value) => onChange({ example: { ...model.example, [parameter]: value } })}
@@ -269,7 +269,7 @@ function ExampleField({ name, value, onChange }: ExampleFieldProps) {
         value={text}
         onChange={(_, typed) => {
           setText(typed.value);
-          const number = cellNumber(typed.value);
+          const number = numberOrNull(typed.value);
           if (number !== null) onChange(number);
         }}
       />

@@ -56,6 +56,7 @@ export function validateStateSpaceModel(
           `“${name}” looks like a name the network uses for itself; it will be renamed in the network.`,
         ),
       ),
+    ...readAsColumn(model, inputs),
     ...covariances.flatMap(([name, matrix]) =>
       matrix ? covarianceCheck(name, matrix, tried, valuesAt) : [],
     ),
@@ -75,6 +76,19 @@ function nameChecks({ states, series }: StateSpaceModel): MatrixModelCheck[] {
     return isTaken ? [errorAt(where, `“${name.trim()}” is used twice.`)] : [];
   };
   return [...states.flatMap(check('state')), ...series.flatMap(check('series'))];
+}
+
+/** In the network, a column feeds every node of its name. */
+function readAsColumn({ states }: StateSpaceModel, inputs: string[]): MatrixModelCheck[] {
+  const columns = new Set(inputs.map((name) => name.toLowerCase()));
+  return states
+    .filter((name) => columns.has(name.trim().toLowerCase()))
+    .map((name) =>
+      errorAt(
+        'The state names',
+        `“${name.trim()}” is also a column that the formulas read: use another name.`,
+      ),
+    );
 }
 
 /** The first gap at which the matrix is no covariance. */

@@ -60,6 +60,16 @@ test.each<[string, Partial<StateSpaceModel>, string, string]>([
   expect(first).toMatchObject({ where, message: expect.stringContaining(message) });
 });
 
+test('a state cannot have the name of a column that feeds the network', () => {
+  const model = { ...trend, states: ['Level', 'Wind '], Z: [['1', 'wind']] };
+  const [found] = validateStateSpaceModel(model, { inputColumns: ['wind'] });
+  expect(found).toMatchObject({
+    severity: 'error',
+    message: expect.stringMatching(/^“Wind” is also a column/),
+  });
+  expect(validateStateSpaceModel(model)).toEqual([]);
+});
+
 test('a covariance may be singular, but not impossible', () => {
   expect(
     choleskyFactor([

@@ -3,6 +3,7 @@ import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTyp
 import { type StateSpaceModel, stateSpaceMatricesText } from '../../../common/learning/matricesText';
 import { seededRandom } from '../../../common/learning/seededRandom';
 import { MOST_FORECAST_STEPS } from '../../data/timeTable/forecastTable';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { choleskyFactor } from './stateSpaceChecks';
 import { matrixReader, modelParameters } from './stateSpaceModel';
 
@@ -101,14 +102,14 @@ function tableData(
   const { inputs } = modelParameters(model, inputCandidates(table, timeColumn, seriesColumns));
   const inputPlaces = inputs.map((name) => table.columns.indexOf(name));
 
-  const numbers = (row: string[], places: number[]) => places.map((place) => cellNumber(row[place]));
+  const numbers = (row: string[], places: number[]) => places.map((place) => numberOrNull(row[place]));
   const isMeasured = (row: string[]) => numbers(row, seriesPlaces).some((value) => value !== null);
   const count = table.rows.findLastIndex(isMeasured) + 1;
   if (count < FEWEST_DATA_ROWS) throw new Error('The data set needs at least 3 rows with a value.');
   const rows = table.rows.slice(0, count);
 
   const timeCells = timeColumn && rows.map((row) => row[table.columns.indexOf(timeColumn)] ?? '');
-  const read = timeCells ? timeCells.map(cellNumber) : [];
+  const read = timeCells ? timeCells.map(numberOrNull) : [];
   const t = read.length && read.every((time) => time !== null) ? read : rows.map((_, i) => i + 1);
   const back = t.findIndex((time, i) => i > 0 && !(time > t[i - 1]));
   if (back > 0) throw new Error(`The time column must increase from row to row (row ${back + 1}).`);
@@ -147,9 +148,4 @@ export function inputCandidates(
   seriesColumns: readonly string[],
 ): string[] {
   return (table?.columns ?? []).filter((name) => name !== timeColumn && !seriesColumns.includes(name));
-}
-
-export function cellNumber(cell: string | undefined): number | null {
-  const text = (cell ?? '').trim();
-  return text && Number.isFinite(Number(text)) ? Number(text) : null;
 }

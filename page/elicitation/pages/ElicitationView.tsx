@@ -15,6 +15,7 @@ import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { CompareWithBaselineSwitch, useCompareWithBaseline } from '../answers/BaselineComparison';
 import { fittedGrid } from '../fit/fittedTable';
 import { SHARED_EFFECTS_NEED_UPDATE } from '../fit/partitionedFit';
+import { answersInOneState } from '../record/answersInOneState';
 import {
   EVERY_CASE_UNSUPPORTED,
   everyCaseUnsupported,
@@ -179,7 +180,10 @@ function Notices({ session, written, isBehind, onQuestion }: NoticesProps) {
   const { fit, unavailable, error, slow } = fitting;
   const unsupported = everyCaseUnsupported(record, fit);
   const wasWritten = !!node.configuration.table?.elicitation?.compiled;
+  const onlyState = answersInOneState(node, record);
   const warnings = [
+    onlyState &&
+      `All these answers lie in one state of ${node.name}, ${onlyState}, so its results cannot show them. Divide it under States beside the network.`,
     !written &&
       wasWritten &&
       'The node’s expression has changed since it was written from these answers. Writing the table again replaces that change.',
@@ -225,11 +229,12 @@ function WrittenTable({ session, grid, onRevise }: WrittenTableProps) {
   const { network, node, record } = session;
   const styles = useStyles();
   const count = record.answers.length;
+  const hasExpression = node.configuration.table?.type !== 'Manual';
   return (
     <div className={styles.page}>
       <span>
         {node.name}’s table, written from {count} answer{count !== 1 && 's'}
-        {writtenOn(session)}. The expression it came from is kept behind it.
+        {writtenOn(session)}.{hasExpression && ' The expression it came from is kept behind it.'}
       </span>
       <ElicitedTablePanel network={network} node={node} record={record} probabilities={grid} />
       <div>

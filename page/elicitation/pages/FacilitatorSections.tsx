@@ -7,6 +7,7 @@ import { isContinuousFactor } from '../charts/answersAcrossFactor';
 import { DrawAcrossFactor } from '../charts/DrawAcrossFactor';
 import { answerVerdicts, isNumericKind } from '../fit/answerVerdicts';
 import { FIT_STATUS_TEXTS } from '../fit/partitionedFit';
+import { isRootDiscrete } from '../record/answeredColumns';
 import { ElicitationSetupPanel } from '../setup/ElicitationSetupPanel';
 import { FitFindings } from './FitFindings';
 import { ABOVE_THE_SECTIONS, FoldingSection, SectionNav, type SectionNavItem } from './FoldingSection';
@@ -61,6 +62,7 @@ export function FacilitatorSections({ session }: { session: ElicitationSession }
   const count = (verdict: string) => verdicts.filter((each) => each.verdict === verdict).length;
   const [notHeld, adjusted] = [count('not held'), count('adjusted')];
   const fitMeta = () => {
+    if (isRootDiscrete(network, node)) return undefined;
     if (!fit || !answered) return 'waiting';
     if (notHeld) return `${notHeld} not held`;
     return adjusted ? `${adjusted} adjusted` : 'all held';

@@ -12,6 +12,7 @@ import {
   columnIndexOf,
   configOfColumn,
   hasOnlyDiscreteParents,
+  isRootDiscrete,
 } from '../record/answeredColumns';
 import { caseDescription } from '../record/answerTexts';
 import { answerKey, factorNode } from '../record/questionCases';
@@ -40,6 +41,8 @@ interface FitFindingsProps {
 export function FitFindings({ session, onQuestion }: FitFindingsProps) {
   const { network, node, kind, record, plan, fitting } = session;
   const { fit } = fitting;
+  if (isRootDiscrete(network, node))
+    return <MutedText>The one answer is the whole table, so nothing is fitted.</MutedText>;
   return (
     <>
       <FitVerdictTable {...{ network, node, record, kind, plan, fit }} onGo={onQuestion} />

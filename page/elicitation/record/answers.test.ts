@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { answered, elicitedFamily, labelled, nodeOfType, yesNo } from '../testing/elicitedFamily';
 import { answeredGrid, answeredGridWithFallback, columnIndexOf, configOfColumn } from './answeredColumns';
 import { answerProblem, nextAnswerId, setAnswer } from './answers';
+import { answersInOneState } from './answersInOneState';
 import { caseDescription, formatThreeSignificant, frequencyWords, questionText } from './answerTexts';
 import { planAllQuestions } from './questionPlan';
 import { describeTerm } from './termTexts';
@@ -36,6 +37,23 @@ test('a range stays only around the probability that it was said of', () => {
   expect(rangeAfter(0.29)).toEqual([0.28, 0.32]);
   expect(rangeAfter(0.6)).toBeUndefined();
   expect(rangeAfter(0.7)).toBeUndefined();
+});
+
+test.each([
+  [
+    'a number just made, whose answers are all large',
+    ['-Infinity - -1', '-1 - 1', '1 - Infinity'],
+    '1 - Infinity',
+  ],
+  ['states between the answers', ['0 - 1500', '1500 - Infinity'], undefined],
+  ['no fixed states', [], undefined],
+])('answers that the states cannot tell apart: %s', (_, states, state) => {
+  const cost = nodeOfType('cost', { type: 'ContinuousInterval', states, simulated: !states.length });
+  const { record } = elicitedFamily(cost, []);
+  const answers = [
+    { id: 'a1', role: 'baseline' as const, config: {}, low10: 1000, typical: 2000, high10: 5000 },
+  ];
+  expect(answersInOneState(cost, { ...record, answers })).toBe(state);
 });
 
 test('an answer that no longer fits the node says why', () => {

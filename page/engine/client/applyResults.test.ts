@@ -70,6 +70,16 @@ test('many single values of a continuous node become bins of equal width', () =>
   const bins = applied.results[0].resultValues;
   expect(bins.map(({ value }) => value)).toEqual([0.4, 0.3, 0.2, 0, 0, 0, 0, 0, 0, 0.1]);
   expect([bins[0].label, bins[9].label]).toEqual(['0 - 1', '9 - 10']);
+  // A value that holds most of all stays a value.
+  values[1] = ['1', 0.6];
+  values[0] = ['0', 0.1];
+  const [rare] = applyResults(model, [{ ...answer, results: [result('a', values)] }]).dataSets;
+  expect(rare.results[0].resultValues.slice(0, 4)).toEqual([
+    { label: '0 - 1', value: 0.1 },
+    { label: '1', value: 0.6 },
+    { label: '1 - 2', value: 0 },
+    { label: '2 - 3', value: 0.2 },
+  ]);
   const exact = { ...result('a', values), summaryStatistics: { exact: true } };
   const [kept] = applyResults(model, [{ ...answer, results: [exact] }]).dataSets;
   expect(kept.results[0]).toBe(exact);

@@ -14,22 +14,36 @@ export function equalBins(resultValues: readonly ResultValue[]): ResultValue[] |
 
   const count = Math.min(60, Math.max(10, bins.filter(({ lo, hi }) => hi > lo).length));
   const width = (highest - lowest) / count;
-  const place = (value: number) => Math.min(count - 1, Math.max(0, Math.floor((value - lowest) / width)));
-  const masses = Array<number>(count).fill(0);
-  for (const { lo, hi, mass } of bins) {
+  // The cost of what rarely happens is nearly always 0: spread over a bin, no cost would look like a small one.
+  const usual = bins.find(({ point, mass }) => point && mass > 0.5);
+  const edges = Array.from({ length: count + 1 }, (_, i) => lowest + i * width);
+  if (usual && !edges.includes(usual.x))
+    edges.splice(edges.findLastIndex((edge) => edge < usual.x) + 1, 0, usual.x);
+  const last = edges.length - 2;
+  const place = (value: number) =>
+    Math.min(
+      last,
+      Math.max(
+        0,
+        edges.findLastIndex((edge) => edge <= value),
+      ),
+    );
+  const masses = Array<number>(last + 1).fill(0);
+  for (const bin of bins) {
+    const { lo, hi, mass } = bin;
+    if (bin === usual) continue;
     if (!(hi > lo)) {
       masses[place(lo)] += mass;
       continue;
     }
     // A bin that ends on a border does not touch the next one.
-    const last = place(hi - 1e-12 * Math.max(1, Math.abs(hi)));
-    for (let i = place(lo); i <= last; i++) {
-      const overlap = Math.min(hi, lowest + (i + 1) * width) - Math.max(lo, lowest + i * width);
+    const end = place(hi - 1e-12 * Math.max(1, Math.abs(hi)));
+    for (let i = place(lo); i <= end; i++) {
+      const overlap = Math.min(hi, edges[i + 1]) - Math.max(lo, edges[i]);
       masses[i] += (mass * Math.max(0, overlap)) / (hi - lo);
     }
   }
-  return masses.map((value, i) => ({
-    label: `${lowest + i * width} - ${lowest + (i + 1) * width}`,
-    value,
-  }));
+  const cells = masses.map((value, i) => ({ label: `${edges[i]} - ${edges[i + 1]}`, value }));
+  if (usual) cells.splice(edges.indexOf(usual.x), 0, { label: usual.label, value: usual.mass });
+  return cells;
 }

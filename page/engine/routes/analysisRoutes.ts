@@ -12,13 +12,13 @@ import type {
 import type { AcrossReport, HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
-import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { oneStepNetwork } from '../../model/dynamic/oneStepNetwork';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 import { engineModel, modelForAnalysis, modelForEngine } from '../client/engineDocument';
 import { basesToRead } from '../client/heldBases';
 import { modelOrTokenBody, tokenForModelId } from '../client/modelToken';
+import { requireCalculable } from '../planning/calculationRefusal';
 import {
   answerMember,
   askHeld,
@@ -84,8 +84,7 @@ export async function runSensitivity<T extends object = AnalysisResults>(
     const asked = { config: { ...config, ...basesToRead(model, { dataSet: config.dataSet }, 'particle') } };
     return resultsOf(await askHeld('tools/sensitivity', { model }, asked, options), failure);
   }
-  const missing = missingDataProblem(config.network ? [config.network] : null);
-  if (missing) throw new Error(missing);
+  requireCalculable(model, config.network ? [config.network] : null, 'dd');
   const asked = modelInCase(model, caseById(model, config.dataSet) ?? model.dataSets[0]);
   const body = { model: await modelForAnalysis(asked), config };
   const reply = await askRoute('tools/sensitivity', body, options);

@@ -1,5 +1,4 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
-import type { CaseConfig } from '../../../common/routes/analysisRouteTypes';
 import type {
   CausalConfig,
   CounterfactualConfig,
@@ -26,6 +25,7 @@ import {
   modelOrTokenBody,
   tokenForDocument,
 } from '../client/modelToken';
+import { requireCalculable } from '../planning/calculationRefusal';
 import {
   answerMember,
   askRoute,
@@ -84,7 +84,13 @@ async function askInCase<T>(
 }
 
 /** What the user drew, with the constants as the request's case sets them. */
-async function documentAndPriors(model: Model, { dataSet }: CaseConfig, { server }: RouteOptions) {
+async function documentAndPriors(
+  model: Model,
+  { dataSet, outcome, network = outcome?.network }: CausalConfig,
+  { server }: RouteOptions,
+) {
+  // What follows from the structure alone can be told of a network that is not finished.
+  if (network) requireCalculable(model, [network], 'particle');
   const own = modelInCase(stripGeneratedNetworks(model), caseById(model, dataSet));
   const { json, standIns } = await engineModel(own, { server });
   const { particlePriors } = standIns;

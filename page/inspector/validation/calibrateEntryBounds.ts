@@ -2,6 +2,7 @@ import type { Case, EntryValidation, Model, Network } from '../../../common/docu
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { calculationRefusal } from '../../engine/planning/calculationRefusal';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
@@ -29,6 +30,8 @@ export async function calibrateEntryBounds(basis: Basis, caseId?: string): Promi
   const observations = (basisCase && caseById(model, basisCase)?.observations) || [];
   const calibration: Case = { id: CALIBRATION_CASE_ID, observations, results: [] };
   const failed = (error: string): Calibration => ({ ok: false, count: 0, networks: 0, error });
+  const refusal = calculationRefusal(model);
+  if (refusal) return failed(refusal);
   setCalibrating(true);
   try {
     const [{ results }] = await calculatePerCase(

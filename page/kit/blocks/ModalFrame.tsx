@@ -53,6 +53,8 @@ interface ModalFrameProps {
   name?: string;
   /** Escape and a press beside the dialog close it. Without this only its buttons do. */
   onClose?(): void;
+  /** Only its buttons close it from now on: what was typed must not go with a stray press or Escape. */
+  hasInput?: boolean;
   /** The title row gets a cross. */
   withCross?: boolean;
   /** The buttons at the foot. */
@@ -84,6 +86,7 @@ export function ModalFrame(props: ModalFrameProps) {
   const surface = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const foot = useRef<HTMLDivElement>(null);
+  const dismiss = props.hasInput ? undefined : onClose;
   useFocusReturn(besideWork ? surface : undefined);
   useFocusKept(surface);
   // The kit has just gone to the very first control, which may be the cross.
@@ -92,7 +95,7 @@ export function ModalFrame(props: ModalFrameProps) {
     const first = content.current && firstControl(content.current);
     (first ?? (foot.current && firstControl(foot.current)))?.focus();
   }, [unasked]);
-  const leave = onEscape(() => onClose?.());
+  const leave = onEscape(() => dismiss?.());
   const onKeyDown = (event: KeyboardEvent) => {
     if (!onEnter || event.key !== 'Enter') return leave(event);
     event.preventDefault();
@@ -103,7 +106,7 @@ export function ModalFrame(props: ModalFrameProps) {
       open
       surfaceMotion={fadeMotion}
       modalType={besideWork ? 'non-modal' : onClose ? 'modal' : 'alert'}
-      onOpenChange={onClose}
+      onOpenChange={dismiss}
     >
       <DialogSurface
         ref={surface}

@@ -7,7 +7,8 @@ const useStyles = makeStyles({
     flexDirection: 'column',
     alignItems: 'center',
     gap: '2px',
-    maxWidth: '100%',
+    // The drawing's tools lie at its left edge.
+    maxWidth: 'calc(100% - 64px)',
     boxSizing: 'border-box',
     padding: '2px 8px',
     border: '1px solid var(--colorNeutralStroke2)',

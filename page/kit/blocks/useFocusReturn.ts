@@ -4,13 +4,26 @@ import { type RefCallback, type RefObject, useCallback, useEffect, useLayoutEffe
 let trail: HTMLElement[] = [];
 const LONGEST_TRAIL = 50;
 
-if (typeof document !== 'undefined')
+/** The control that gets the focus next, while another one is still being left. */
+let coming: HTMLElement | null = null;
+
+if (typeof document !== 'undefined') {
+  // Before the control that is left stores what was typed and so changes the page.
+  document.addEventListener(
+    'focusout',
+    ({ relatedTarget }) => {
+      coming = relatedTarget as HTMLElement | null;
+    },
+    true,
+  );
   document.addEventListener('focusin', ({ target }) => {
+    coming = null;
     // The kit's unseen stops before and after a dialog only lead on.
     if ((target as HTMLElement).matches('[data-tabster-dummy]')) return;
     const earlier = trail.filter((element) => element !== target && element.isConnected);
     trail = [target as HTMLElement, ...earlier].slice(0, LONGEST_TRAIL);
   });
+}
 
 /** Spread on the element that takes the keyboard when nothing else had it before. */
 export const FOCUS_HOME = { tabIndex: -1, 'data-focus-home': '' };
@@ -43,6 +56,7 @@ function placesBefore(): HTMLElement[] {
 
 /** What had the focus has gone, or takes no more keys. */
 function isFocusLost() {
+  if (coming && !hasGone(coming)) return false;
   const focused = document.activeElement;
   return !focused || focused === document.body || focused.matches(':disabled');
 }

@@ -4,7 +4,6 @@ import { type ReactNode, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { countOf } from '../../../common/text/countTexts';
-import { DataQuickLook } from '../../data/charts/DataQuickLook';
 import { DataLinkBar } from '../../data/links/DataLinkBar';
 import { linkDataFile } from '../../data/links/linkedTables';
 import { DataTableEditor } from '../../data/tables/DataTableEditor';
@@ -180,8 +179,8 @@ export function DataSetChooser(props: DataSetChooserProps) {
               onDraft(edited);
             }}
             onSave={(saved) => onChange({ ...value, table: saved })}
+            hasQuickLook
           />
-          <DataQuickLook key={`look ${table.id}`} table={table} />
         </div>
       )}
     </div>

@@ -79,10 +79,10 @@ export function DialogDataStep({ state }: { state: DialogState }) {
 }
 
 /** Tells when the data set that the analysis was started from is not the one it reads. */
-function SeedNotice({ state: { editId, data } }: { state: DialogState }) {
+function SeedNotice({ state: { editId, data, userData } }: { state: DialogState }) {
   const seed = useModelStore(({ model, dataSeed }) => model.dataTables?.find(({ id }) => id === dataSeed));
   const isStored = useModelStore(({ model }) => !!model.dataTables?.some(({ id }) => id === data?.table.id));
-  if (editId || !seed || isStored) return null;
+  if (editId || userData || !seed || isStored) return null;
   return (
     <WarningText>
       Started from “{seed.name}”, but its columns are not named as this analysis’s roles, so it reads its own

@@ -167,13 +167,19 @@ function LevelFigures({ term, columns }: { term: FittedLevel; columns: FittedCol
   if (!term.reference) return <FittedFigureCells term={term} {...columns} />;
   return (
     <>
-      <td align="right" colSpan={3 + Number(!!columns.axis) + Number(!!columns.ratio)}>
-        <MutedText>0 (reference)</MutedText>
+      <td align="right">
+        <MutedText>0</MutedText>
+      </td>
+      <td colSpan={2 + Number(!!columns.axis) + Number(!!columns.ratio)}>
+        <MutedText>(reference)</MutedText>
       </td>
       {columns.classical && (
-        <td align="right" colSpan={3} className={styles.first}>
-          <MutedText>0</MutedText>
-        </td>
+        <>
+          <td align="right" className={styles.first}>
+            <MutedText>0</MutedText>
+          </td>
+          <td colSpan={2} />
+        </>
       )}
     </>
   );

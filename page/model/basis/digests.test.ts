@@ -6,6 +6,7 @@ test('data have the same digest when they are equal in a file, and another one f
   const rows = Array.from({ length: 500 }, (_, i) => row(i));
   const digest = (data: unknown) => digestOfData(data).join();
   expect(digest(JSON.parse(JSON.stringify([rows, -0, undefined])))).toBe(digest([rows, 0, null]));
+  expect(digest(rows.map(({ x, y, levels }) => ({ levels, y, x })))).toBe(digest(rows));
 
   const changed = (i: number, change: object) => rows.with(i, { ...rows[i], ...change });
   const others = [

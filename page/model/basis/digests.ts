@@ -17,7 +17,7 @@ export function digestOf(text: string): Digest {
 const number = new Float64Array(1);
 const halves = new Int32Array(number.buffer);
 
-/** The same for data that are equal as JSON. Long ones are read in a fraction of the time that their text would take. */
+/** The same for data that are equal in a file, where the order of members does not count. Long ones are read in a fraction of the time that their text would take. */
 export function digestOfData(data: unknown): Digest {
   let high = 0xdeadbeef;
   let low = 0x41c6ce57;
@@ -32,6 +32,17 @@ export function digestOfData(data: unknown): Digest {
     take(text.length);
     for (let i = 0; i < text.length; i++) take(text.charCodeAt(i));
   };
+  let keys: string[] = [];
+  let sorted: string[] = [];
+  /** Most records have the members of the one before. */
+  const sortedKeys = (record: object) => {
+    const own = Object.keys(record);
+    if (own.length !== keys.length || own.some((key, i) => key !== keys[i])) {
+      keys = own;
+      sorted = own.toSorted();
+    }
+    return sorted;
+  };
   const read = (value: unknown) => {
     if (typeof value === 'number' && Number.isFinite(value)) {
       // Text knows no negative zero.
@@ -43,7 +54,8 @@ export function digestOfData(data: unknown): Digest {
       take(-1 - value.length);
       for (const each of value) read(each);
     } else if (typeof value === 'object' && value) {
-      for (const [key, member] of Object.entries(value)) {
+      for (const key of sortedKeys(value)) {
+        const member = (value as Record<string, unknown>)[key];
         if (member === undefined) continue;
         takeText(key);
         read(member);

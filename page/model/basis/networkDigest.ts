@@ -214,7 +214,7 @@ function constructDigest(model: Model, construct: LearningConstruct): Digest {
   const table = dataTableOfConstruct(model, construct);
   if (table?.link) {
     const { kind, spec } = splitSpecFromTable(model, construct);
-    return joinedDigest(digestOf(JSON.stringify([kind, specForEngine(spec)])), tableDigest(table));
+    return joinedDigest(digestOfData([kind, specForEngine(spec)]), tableDigest(table));
   }
   let digest = specDigests.get(construct.spec);
   if (!digest) {
@@ -235,8 +235,9 @@ function specDigest({ kind, spec }: LearningConstruct): Digest {
       long.push(joinedDigest(digestOf(key), listDigest(value)));
     else others[key] = value;
   }
-  const digest = digestOf(JSON.stringify([kind, others]));
-  return long.length ? joinedDigest(digest, ...long) : digest;
+  // A file that leaves to the data table what that gives brings the members in another order.
+  const digest = digestOfData([kind, others]);
+  return long.length ? joinedDigest(digest, sumOf(long)) : digest;
 }
 
 function listDigest(list: unknown[]): Digest {

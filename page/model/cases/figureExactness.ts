@@ -241,3 +241,17 @@ export function sampledResultCounts(model: Model, dataSet: Case): { results: num
   const overTime = sampledOverTime(model, dataSet);
   return { results: dataSet.results.length + overTime, sampled: sampled.length + overTime };
 }
+
+/**
+ * Whether more particles could change no figure of the case (of one network of it): none was drawn, and none of what
+ * dynamic networks answer over time.
+ */
+export function isExactThroughout(model: Model, dataSet: Case | undefined, networkId?: string): boolean {
+  if (!dataSet || sampledOverTime(model, dataSet)) return false;
+  const { [networkId ?? '']: own, ...others } = dataSet.diagnostics ?? {};
+  const networks = networkId
+    ? [own]
+    : Object.values(others).filter(({ particles, ess }) => particles !== undefined || ess !== undefined);
+  if (networks.length && networks.every((network) => network?.accuracy === 'exact')) return true;
+  return !networkId && dataSet.results.length > 0 && !sampledResultCounts(model, dataSet).sampled;
+}

@@ -12,6 +12,7 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 import { conformTables } from '../document/childTables';
 import { memberNodeId } from '../networks/constructLookups';
 import { nextNodeGroupId } from '../networks/groups';
+import { isOwnConstant } from '../networks/nodeIdRenames';
 import { networkById } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
 import { renameNodeInTable } from '../tables/nodeIdsInTables';
@@ -78,7 +79,7 @@ export function pasteNodeClipboard(
   const network = networkById(model, networkId);
   if (!network) return { model, newIds: [] };
   const newIds = freeIds(network, clipboard.nodes);
-  const nodes = copiesOf(network, clipboard.nodes, newIds, offset);
+  const nodes = copiesOf(network, clipboard, newIds, offset);
   const pasted = withCopies(network, nodes, clipboard, newIds);
   const nodeGroups = withGroups(model, networkId, clipboard, newIds);
   const changed: Model = {
@@ -112,13 +113,19 @@ function freeIds(network: Network, copied: Node[]): Map<string, string> {
   );
 }
 
-function copiesOf(network: Network, copied: Node[], newIds: Map<string, string>, offset: Position): Node[] {
+function copiesOf(
+  network: Network,
+  { nodes: copied, links }: NodeClipboard,
+  newIds: Map<string, string>,
+  offset: Position,
+): Node[] {
   const names = new Set(network.nodes.map(({ name }) => name));
   const renames = [...newIds].filter(([from, to]) => from !== to);
   return copied.map((original) => {
     const node = structuredClone(original);
     const { table } = node.configuration;
-    if (table && renames.length) node.configuration.table = withNewIds(table, renames);
+    const own = renames.filter(([from]) => !isOwnConstant(from, original, links));
+    if (table && own.length) node.configuration.table = withNewIds(table, own);
     const position = node.graphics?.graph?.position;
     return clearCompiledTable({
       ...node,

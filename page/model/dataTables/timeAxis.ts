@@ -3,7 +3,7 @@ import { numberOrNull } from './columnTypes';
 const HOUR = 3_600_000;
 
 /** What people call the column that tells each row's time. */
-export const TIME_COLUMN_NAMES = /^(?:t|time|date|month|year|day|week|period|week_ending|quarter)$/i;
+export const TIME_COLUMN_NAMES = /^(?:t|time|date|year|yr|quarter|month|week|week_ending|day|period|step)$/i;
 
 /**
  * The times of a time column's cells: its numbers, or for dates the hours since the first row.

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { describe, expect, test } from 'vitest';
 import type { EngineName, Model } from '../../../common/document/documentTypes';
+import { basisOf } from '../basis/basis';
 import { createModelStore } from '../store/modelStore';
 import { linkedModel, result, yesNoNode } from '../store/testing/storeFixture';
 import { STANDARD_PERCENTILE_KEYS } from './pointPercentiles';
@@ -114,14 +115,15 @@ describe('what the writer leaves out comes back on opening, or was not the model
     const columns = ['g', 'n', 'x'];
     const spec = {
       priorParam: 'ab' as const,
-      alpha: 2,
       rows: [
         { group: 'north', n: 10, x: 3 },
         { group: 'south', n: 20, x: 4 },
       ],
+      alpha: 2,
     };
     const map = { group: 'g', trials: 'n', successes: 'x' };
-    const construct = { id: 'construct1', kind: 'betaBinomial' as const, group: '', spec };
+    const network = linkedModel().networks[0].id;
+    const construct = { id: 'construct1', kind: 'betaBinomial' as const, group: '', network, spec };
     const own = { ...construct, id: 'construct2', spec: { ...spec, rows: spec.rows.slice(1) } };
     const model = linkedModel({
       dataTables: [{ id: 't', name: 'T', columns, rows }],
@@ -131,7 +133,11 @@ describe('what the writer leaves out comes back on opening, or was not the model
     expect(reduced).toMatchObject({ spec: { priorParam: 'ab', alpha: 2 }, specFromTable: ['rows'] });
     expect(reduced.spec).not.toHaveProperty('rows');
     expect(whole).toEqual(model.constructs![1]);
-    expect(opened(saved(model)).constructs).toEqual(model.constructs);
+    const again = opened(saved(model));
+    expect(again.constructs).toEqual(model.constructs);
+    // So its figures are still those of its data.
+    const { id: caseId } = model.dataSets[0];
+    expect(basisOf(again, caseId, network)).toBe(basisOf(model, caseId, network));
 
     const link = {
       absPath: '/home/data/t.csv',

@@ -70,12 +70,15 @@ it.each([
   expect(missingSteps(times, 'year')?.step).toBeCloseTo(step, 12);
 });
 
-it.each([[['1', '2', '3']], [['1', '2', '2']], [['1', '2', '3.5']], [['1', '2', '99999']]])(
-  'finds no gaps in %j',
-  (times) => {
-    expect(missingSteps(times, 'year')).toBeNull();
-  },
-);
+it.each([
+  [['1', '2', '3']],
+  [['1', '2', '2']],
+  [['1', '2', '3.5']],
+  [['1', '2', '99999']],
+  [['', '2', '3', '4']],
+])('finds no gaps in %j', (times) => {
+  expect(missingSteps(times, 'year')).toBeNull();
+});
 
 it('adds the missing rows to a time table, unless a node reckons with the gaps', () => {
   const network = view('v');

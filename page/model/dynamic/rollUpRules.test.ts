@@ -38,6 +38,11 @@ it('knows a repeated step by its node names or by a chain of networks', () => {
   const chain = modelOf([a, b, c], 'a > b', 'b > c', 'a > c');
   expect(looksWrittenOut(chain, all)).toBe(true);
   expect(networkChainOrder(chain, all)).toEqual(['a', 'b', 'c']);
+  // What is fixed for the run feeds every step.
+  const written = modelOf([a, b, c, network('d', 'x')], 'a > b', 'a > c', 'a > d', 'b > c', 'c > d');
+  expect(looksWrittenOut(written, ['d', 'c', 'b', 'a'])).toBe(true);
+  const later = modelOf(written.networks, 'a > c', 'a > d', 'b > c', 'c > d');
+  expect(looksWrittenOut(later, ['d', 'c', 'b', 'a'])).toBe(true);
   const fork = modelOf([a, b, c], 'a > b', 'a > c');
   expect(looksWrittenOut(fork, all)).toBe(false);
   expect(networkChainOrder(fork, all)).toEqual(all);

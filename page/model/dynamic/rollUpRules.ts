@@ -9,23 +9,33 @@ export function nodeStem(id: string): string {
 
 /** The networks in the order of the links between them, or as given when these set no single order. */
 export function networkChainOrder(model: Model, networkIds: readonly string[]): string[] {
-  const feeds = feedsAmong(model, networkIds);
+  return chainOrder(feedsAmong(model, networkIds)) ?? [...networkIds];
+}
+
+/** The only order in which each network comes after those that feed it: each feeds the next, and maybe later ones. */
+function chainOrder(feeds: Map<string, Set<string>>): string[] | null {
+  const waitsFor = new Map([...feeds.keys()].map((id) => [id, 0]));
+  for (const targets of feeds.values()) for (const id of targets) waitsFor.set(id, waitsFor.get(id)! + 1);
   const order: string[] = [];
-  while (order.length < networkIds.length) {
-    const ready = networkIds.filter(
-      (id) => !order.includes(id) && ![...feeds].some(([from, to]) => to.has(id) && !order.includes(from)),
-    );
-    if (ready.length !== 1) return [...networkIds];
-    order.push(ready[0]);
+  let ready = [...waitsFor.keys()].filter((id) => !waitsFor.get(id));
+  while (ready.length === 1) {
+    const [next] = ready;
+    order.push(next);
+    const fed = [...feeds.get(next)!];
+    for (const id of fed) waitsFor.set(id, waitsFor.get(id)! - 1);
+    ready = fed.filter((id) => !waitsFor.get(id));
   }
-  return order;
+  return order.length === feeds.size ? order : null;
 }
 
 /** Whether the networks repeat one step over time, so that they can become a dynamic network. */
 export function looksWrittenOut(model: Model, networkIds: readonly string[]): boolean {
   const networks = networkIds.map((id) => networkById(model, id));
   if (!networks.length || networks.some((network) => !network || network.kind === 'dynamic')) return false;
-  if (networks.length > 1) return isChain(feedsAmong(model, networkIds), networkIds);
+  if (networks.length > 1) {
+    const feeds = feedsAmong(model, networkIds);
+    return !!(chainOrder(feeds) ?? chainOrder(withoutFixed(feeds)));
+  }
   const stems = networks[0]!.nodes.map(({ id }) => nodeStem(id));
   return new Set(stems).size < stems.length;
 }
@@ -39,22 +49,11 @@ function feedsAmong(model: Model, networkIds: readonly string[]): Map<string, Se
   return feeds;
 }
 
-/** Each network feeds the next; it may also feed later ones. */
-function isChain(feeds: Map<string, Set<string>>, networkIds: readonly string[]) {
+/** Without the first network that feeds several others: what is fixed for the run, and the first step need not read. */
+function withoutFixed(feeds: Map<string, Set<string>>): Map<string, Set<string>> {
   const fed = new Set([...feeds.values()].flatMap((targets) => [...targets]));
-  const starts = networkIds.filter((id) => !fed.has(id));
-  if (starts.length !== 1) return false;
-  const visited = new Set(starts);
-  for (let at: string | undefined = starts[0]; at; ) {
-    const next: string[] = [...feeds.get(at)!];
-    if (next.some((id) => visited.has(id))) return false;
-    const linked = (a: string, b: string) => feeds.get(a)!.has(b) || feeds.get(b)!.has(a);
-    if (next.some((a) => next.some((b) => a !== b && !linked(a, b)))) return false;
-    at = next.find((a) => next.every((b) => a === b || feeds.get(a)!.has(b)));
-    if (next.length && !at) return false;
-    if (at) visited.add(at);
-  }
-  return visited.size === networkIds.length;
+  const fixed = [...feeds].find(([id, targets]) => !fed.has(id) && targets.size > 1)?.[0];
+  return new Map([...feeds].filter(([id]) => id !== fixed));
 }
 
 interface RollUpCarryOver {

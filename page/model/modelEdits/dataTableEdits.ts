@@ -59,7 +59,8 @@ export function dataTableActions(tools: StoreTools): DataTableActions {
     putDataTable(table, networks = []) {
       const state = get();
       const update = { ...withNetworks(state, withTable(state.model, table), networks), why: whyOf(table) };
-      return networks.length ? guardedUpdate(update) : mergingUpdate(TABLES_STEP, update);
+      // Generated networks read it too, and are built from it like the others.
+      return networks.length ? generatedUpdate(update) : mergingUpdate(TABLES_STEP, update);
     },
     putLinkedData(table, { isNew, networks = [] }) {
       const state = get();

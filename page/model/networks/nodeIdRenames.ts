@@ -1,5 +1,12 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { Model, Network, NetworkLink, Node, NodeGroup } from '../../../common/document/documentTypes';
+import type {
+  Model,
+  Network,
+  NetworkLink,
+  Node,
+  NodeGroup,
+  ParentLink,
+} from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/changePlaces';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
@@ -109,21 +116,26 @@ export function renameNodeId(model: Model, networkId: string, from: string, to: 
 }
 
 function renameNodeInNetwork(network: Network, from: string, to: string) {
-  const inTable = (node: Node) => {
-    // The name is that of the node's own constant, unless a parent has it.
-    const isConstant =
-      node.configuration.variables?.some(({ name }) => name === from) &&
-      !network.links.some(({ parent, child }) => parent === from && child === node.id);
-    if (isConstant) return node;
-    return changePlaces(node, ['configuration.table'], (table) =>
+  const inTable = (node: Node) =>
+    changePlaces(node, ['configuration.table'], (table) =>
       isRecord(table) ? renameNodeInTable(table, from, to) : table,
     );
-  };
   return changeInSteps(network, [
-    [['nodes.*'], (node) => inTable(node as Node)],
+    [
+      ['nodes.*'],
+      (node) => (isOwnConstant(from, node as Node, network.links) ? node : inTable(node as Node)),
+    ],
     [NODE_ID_PLACES, (id) => (id === from ? to : id)],
     [NODE_ID_MAPS, (map) => renameKey(map, from, to)],
   ]);
+}
+
+/** In the node's expressions the name is that of its own constant: no parent has it. */
+export function isOwnConstant(name: string, { id, configuration }: Node, links: readonly ParentLink[]) {
+  return (
+    !!configuration.variables?.some((constant) => constant.name === name) &&
+    !links.some(({ parent, child }) => parent === name && child === id)
+  );
 }
 
 /**

@@ -33,6 +33,13 @@ export function userNetworks(model: Model): Network[] {
   return model.networks.filter((network) => !isAnalysisOwnedNetwork(model, network));
 }
 
+/** Each has the colour of its place here: the user's own are told apart, however many networks analyses made. */
+export function networksByColor(model: Model): Network[] {
+  const own = userNetworks(model);
+  const isOwn = new Set(own);
+  return [...own, ...model.networks.filter((network) => !isOwn.has(network))];
+}
+
 /** The model of the user's own networks. */
 export const withoutAnalysisNetworks = keptPerModel((model) =>
   modelOfNetworks(model, (network) => !isAnalysisOwnedNetwork(model, network)),

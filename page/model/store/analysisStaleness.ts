@@ -1,5 +1,5 @@
 import type { Analysis, AnalysisProvenance, AnalysisScope } from '../../../common/document/analysisTypes';
-import type { Case, Model } from '../../../common/document/documentTypes';
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { isCombineAll, resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { asCalculatedBy, type Bases, basesIn, exactPartOf, fitsBasis } from '../basis/basis';
 import { inEngineMode } from './engineModes';
@@ -66,7 +66,8 @@ function asAnalysed(model: Model, engine: string | undefined): Model {
   return found;
 }
 
-function networksInScope(model: Model, { networkId, scopeNetworkIds }: AnalysisScope) {
+/** The networks that an analysis reads. */
+export function networksInScope(model: Model, { networkId, scopeNetworkIds }: AnalysisScope): Network[] {
   if (networkId !== '*') return model.networks.filter(({ id }) => id === networkId);
   return scopeNetworkIds?.length
     ? model.networks.filter(({ id }) => scopeNetworkIds.includes(id))

@@ -211,6 +211,21 @@ describe('renamed states', () => {
     );
     expect(ranges.dataSets[0].observations).toEqual(model.dataSets[0].observations);
   });
+
+  test('formulas of other networks that read the node through a link follow', () => {
+    const table: NodeTable = { type: 'Expression', expressions: ['Arithmetic(if(dynamic_P == "a", 5, 1))'] };
+    const networks = [
+      childNetwork([nodeOf('P', 'Labelled', ['a', 'b'])]),
+      { ...childNetwork([nodeOf('N', 'ContinuousInterval', [], table)]), id: 'other' },
+    ];
+    const link = { sourceNetwork: 'net', sourceNode: 'P', targetNetwork: 'other', targetNode: 'N' };
+    const model: Model = { networks, links: [{ ...link, type: 'MarginalForward' }], dataSets: [] };
+    const renamed = renameStatesInObservations(model, 'net', 'P', new Map([['a', 'x']]));
+    expect(nodeIn(renamed.networks[1], 'N').configuration.table!.expressions).toEqual([
+      'Arithmetic(if(dynamic_P == "x", 5, 1))',
+    ]);
+    expect(renamed.networks[0]).toBe(networks[0]);
+  });
 });
 
 describe('reordered states', () => {

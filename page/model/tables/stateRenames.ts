@@ -1,5 +1,6 @@
 import { trueStateIndex } from '../../../common/document/booleanStates';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { dynamicLinkNames, isValueLink } from '../../../common/document/linkedValueNames';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type {
   AsymmetricSpec,
@@ -11,7 +12,7 @@ import type {
 import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
 import { renameStateInElicitation } from '../elicitation/elicitationRecord';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById, withNetwork } from '../store/storeModelHelpers';
 import {
   renameQuotedStates,
   renameStateInComparisons,
@@ -96,7 +97,7 @@ function factorValues(parent: Node | undefined, renames: StateRenames): Map<Fact
   return new Map([...renames].map(([old, renamed]) => [asFactor(old), asFactor(renamed)]));
 }
 
-/** The model with a node's renamed states in its findings, its do() settings and the links that pass one of them. */
+/** The model with a node's renamed states in its findings, its do() settings and what reads them through links. */
 export function renameStatesInObservations(
   model: Model,
   networkId: string,
@@ -110,7 +111,8 @@ export function renameStatesInObservations(
     if (!isRecord(record) || record.node !== nodeId || record.constantName) return record;
     return (record.network ?? networkId) === networkId ? changePlaces(record, places, renamed) : record;
   };
-  return changeInSteps(model, [
+  const read = node ? renamedWhereLinked(model, networkId, node, renames) : model;
+  return changeInSteps(read, [
     // What was observed of a number stays true, wherever the boundaries of its states went.
     [['dataSets.*.observations.*'], inRecord(node && isContinuousNode(node) ? [] : ['entries.*.value'])],
     [['dataSets.*.interventions.*'], inRecord(['state', 'value'])],
@@ -122,4 +124,30 @@ export function renameStatesInObservations(
           : link,
     ],
   ]);
+}
+
+/** Expressions of other networks read the node under the names of the links that pass its value. */
+function renamedWhereLinked(
+  model: Model,
+  networkId: string,
+  { id, configuration }: Node,
+  renames: StateRenames,
+): Model {
+  const places = EXPRESSIONS.map((place) => `configuration.table.${place}`);
+  const links = (model.links ?? []).filter(
+    (link) => isValueLink(link) && link.sourceNetwork === networkId && link.sourceNode === id,
+  );
+  return links.reduce((changed, link) => {
+    const names = dynamicLinkNames(model, link);
+    const inText = (text: unknown) =>
+      names.reduce(
+        (written, name) => renameStateInComparisons(written, name, renames, configuration.type),
+        text as string,
+      );
+    return withNetwork(changed, link.targetNetwork, (network) =>
+      changePlaces(network, ['nodes.*'], (each) =>
+        (each as Node).id === link.targetNode ? changePlaces(each, places, inText) : each,
+      ),
+    );
+  }, model);
 }

@@ -12,11 +12,13 @@ import type { ScannedName } from './expressionScan';
 /** Nodes whose states are names, where the expression takes them for a number or for true or false. */
 export function checkNamedStates(
   expression: string,
-  { nodeStates, constantNames }: ExpressionCheckContext,
+  { nodeStates, nodeIds, constantNames }: ExpressionCheckContext,
   names: readonly ScannedName[],
 ): ExpressionDiagnostic[] {
   const known = (name: string): ReadableNode | undefined => {
-    const node = constantNames.has(name) ? undefined : nodeStates.get(name);
+    // A constant of the node's own goes before another node of that name.
+    const isConstant = constantNames.has(name) && nodeIds.has(name);
+    const node = isConstant ? undefined : nodeStates.get(name);
     return node && isLabelType(node.type) && node.states.length ? node : undefined;
   };
   if (!names.some(({ name }) => known(name))) return [];

@@ -30,7 +30,8 @@ export function checkReading(expression: string): ExpressionDiagnostic[] {
   } catch (error) {
     if (!(error instanceof FormulaError)) throw error;
     const from = Math.min(error.position, expression.length - 1);
-    return [expressionError('expr.unreadable', error.message, { from, to: from + 1 })];
+    const [name] = /^\w*/.exec(expression.slice(from))!;
+    return [expressionError('expr.unreadable', error.message, { from, to: from + Math.max(1, name.length) })];
   }
 }
 

@@ -1,5 +1,6 @@
 import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import {
   DYNAMIC_NAME_PATTERN,
   dynamicLinkNames,
@@ -45,7 +46,10 @@ export function checkNetworkLinks(model: Model): ModelProblem[] {
   const networkById = new Map(model.networks.map((network) => [network.id, network]));
   const unfed = unlinkedInputsAndOutputs(model).filter(({ role }) => role === 'in');
   return [
-    ...(model.links ?? []).flatMap((link) => danglingLink(link, networkById)),
+    ...(model.links ?? []).flatMap((link) => [
+      ...danglingLink(link, networkById),
+      ...unusedFormula(model, link, networkById),
+    ]),
     ...misfittingLinks(model, networkById),
     ...unfed.map(
       ({ netId, netName, nodeId, nodeName }): ModelProblem => ({
@@ -58,6 +62,33 @@ export function checkNetworkLinks(model: Model): ModelProblem[] {
         target: { kind: 'link' },
       }),
     ),
+  ];
+}
+
+/** A link that joins its ends gives no value to calculate with, whatever the formula of its target says. */
+function unusedFormula(
+  model: Model,
+  link: NetworkLink,
+  networkById: ReadonlyMap<string, Network>,
+): ModelProblem[] {
+  const network = networkById.get(link.targetNetwork);
+  const node = network && networkIndex(network).nodeById.get(link.targetNode);
+  if (!node || isDynamicNetwork(network) || isValueLink(link)) return [];
+  const read = node.configuration.table?.expressions?.flatMap(
+    (text) => text?.match(DYNAMIC_NAME_PATTERN) ?? [],
+  );
+  const name = read?.length ? dynamicLinkNames(model, link).find((each) => read.includes(each)) : undefined;
+  if (!name) return [];
+  return [
+    {
+      code: 'link.unused-formula',
+      severity: 'warning',
+      message: `A combined link gives this node the values of its source as they are, so its formula, which reads ${name}, is not used. To calculate with ${name}, let the link pass a statistic, or the distribution one-way.`,
+      networkId: network.id,
+      networkName: network.name || network.id,
+      ...onNode(node),
+      target: { kind: 'expression', index: 0 },
+    },
   ];
 }
 
@@ -103,7 +134,7 @@ function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>
     const from = source && networkIndex(source).nodeById.get(link.sourceNode);
     const to = target && networkIndex(target).nodeById.get(link.targetNode);
     if (!from || !to || told.has(to) || readsPassedValue(model, link, to)) return [];
-    const misfit = misfitOf(link, from, to);
+    const misfit = misfitOf(link, from, to, `"${from.name || from.id}" in "${source.name || source.id}"`);
     if (!misfit) return [];
     told.add(to);
     return {
@@ -125,12 +156,14 @@ function readsPassedValue(model: Model, link: NetworkLink, node: Node) {
   );
 }
 
+/** `source`: the node that the value comes from, in words. */
 function misfitOf(
   link: NetworkLink,
   from: Node,
   to: Node,
+  source: string,
 ): Pick<ModelProblem, 'severity' | 'message'> | null {
-  const [source, target] = [from, to].map(({ id, name }) => name || id);
+  const target = to.name || to.id;
   const { type, states = [] } = to.configuration;
   if (isStatisticLink(link)) {
     if (!isLabelType(type)) return null;

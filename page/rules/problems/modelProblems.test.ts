@@ -188,6 +188,9 @@ test('a value that a link passes has a name, and a wrong one can be put right', 
     code: 'expr.dangling-parent',
     fix: { kind: 'use-dynamic-name', label: 'use dynamic_The_amount' },
   });
+  const { links, ...rest } = reading('dynamic_The_amount');
+  const combined = links!.map((each) => ({ ...each, type: 'Marginals' as const }));
+  expect(codesOf({ ...rest, links: combined })).toEqual(['depth: link.unused-formula']);
 });
 
 test('after an edit every node that it concerns is checked again', () => {
@@ -258,19 +261,22 @@ test('an input that a link feeds must have the states of what it takes', () => {
     );
   };
   expect(told('Labelled', ['Cold/Warm', 'Warm/Full'])).toEqual([
-    'error: "The mood" takes the value of "The sky", but has no state "Cold". Give both nodes the same states.',
+    'error: "The mood" takes the value of "The sky" in "Network air", but has no state "Cold". Give both nodes the same states.',
   ]);
   expect(told('DiscreteReal', ['1/2', '1.0/3'])[0]).toMatch(
     /^warning: .* no state "2", which then counts as/,
   );
   expect(told('Boolean', ['No/Yes', 'No/Yes'], { type: 'State', passState: 'Yes' })[0]).toMatch(
-    /^error: .* the probability of state “Yes” of "The sky", which is a number/,
+    /^error: .* the probability of state “Yes” of "The sky" in "Network air", which is a number/,
   );
   const reading = {
     type: 'Expression' as const,
     expressions: ['Comparative(if(dynamic_sky == "Cold", "a", "b"))'],
   };
   expect(told('Labelled', ['Cold/Warm', 'a/b'], { type: 'MarginalForward' }, reading)).toEqual([]);
+  expect(told('Labelled', ['Cool/Warm', 'a/b'], { type: 'MarginalForward' }, reading)).toEqual([
+    'error: "Cold" is not a state of "dynamic_sky", so this condition is never true — did you mean "Cool"?.',
+  ]);
   expect(told('Labelled', ['Cold/Warm', 'Warm/Cold'])).toEqual([]);
   for (const type of ['Boolean', 'Ranked'] as const) expect(told(type, ['No/Yes', 'Off/On'])).toEqual([]);
 });

@@ -5,6 +5,8 @@ import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { checkInterventions, checkObservations } from './caseProblems';
 import { indexEngineFunctions } from './engineFunctionIndex';
 import { checkNetworkLinks, checkOwnLinks } from './linkProblems';
+import { networkIndex } from './networkIndex';
+import type { PassedValue } from './nodeCheckContext';
 import { nodeProblems } from './nodeProblems';
 import type { ModelProblem, NetworkProblem } from './problemTypes';
 import { checkEvidenceBackFlow, checkObservedReaders } from './readerChecks';
@@ -41,14 +43,19 @@ export function findModelProblems(model: Model, meta?: FunctionsMeta | null): Mo
 }
 
 /** Network id → node id → the names under which the node's expressions may read what links pass to it. */
-function dynamicNamesByTarget(model: Model): Map<string, Map<string, Set<string>>> {
-  const names = new Map<string, Map<string, Set<string>>>();
+function dynamicNamesByTarget(model: Model): Map<string, Map<string, Map<string, PassedValue>>> {
+  const names = new Map<string, Map<string, Map<string, PassedValue>>>();
+  const networks = new Map(model.networks.map((network) => [network.id, network]));
   for (const link of model.links ?? []) {
-    const ofNetwork = names.get(link.targetNetwork) ?? new Map<string, Set<string>>();
+    const ofNetwork = names.get(link.targetNetwork) ?? new Map<string, Map<string, PassedValue>>();
     names.set(link.targetNetwork, ofNetwork);
-    const ofNode = ofNetwork.get(link.targetNode) ?? new Set();
+    const ofNode = ofNetwork.get(link.targetNode) ?? new Map<string, PassedValue>();
     ofNetwork.set(link.targetNode, ofNode);
-    for (const name of dynamicLinkNames(model, link)) ofNode.add(name);
+    const source = networks.get(link.sourceNetwork);
+    // Any other link passes a number.
+    const passed =
+      link.type === 'MarginalForward' && source && networkIndex(source).readable.get(link.sourceNode);
+    for (const name of dynamicLinkNames(model, link)) ofNode.set(name, passed || undefined);
   }
   return names;
 }

@@ -1,4 +1,5 @@
 import type { Model, Network, Node, ParentLink } from '../../../common/document/documentTypes';
+import type { ReadableNode } from '../expressions/expressionDiagnostic';
 import type { EngineFunctionIndex } from './engineFunctionIndex';
 
 /** What the checks of one network's nodes read beside the node. */
@@ -10,8 +11,11 @@ export interface NodeCheckContext {
   /** Dynamic discretisation calculates the network. */
   dd: boolean;
   /** Node id → the names under which its expressions may read what links pass to it. */
-  linkedNames: ReadonlyMap<string, ReadonlySet<string>> | undefined;
+  linkedNames: ReadonlyMap<string, ReadonlyMap<string, PassedValue>> | undefined;
 }
+
+/** The node whose value a link passes; nothing where it passes a number. */
+export type PassedValue = ReadableNode | undefined;
 
 /** A node with what its table is built over. */
 export interface CheckedNode {

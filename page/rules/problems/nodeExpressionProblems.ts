@@ -96,6 +96,8 @@ function expressionContext(context: NodeCheckContext, checked: CheckedNode): Exp
   const partitions = isPartitionedTable(node) ? (table?.partitions ?? []) : [];
   const yieldsState = type === 'Boolean' || type === 'Labelled' || type === 'DiscreteReal';
   const local = localNetwork(context, checked);
+  const passed = linkedNames?.get(node.id);
+  const passedNodes = [...(passed ?? [])].flatMap(([name, from]) => (from ? [[name, from] as const] : []));
   return {
     allowedTokens: functions?.allowedByType.get(type) ?? new Set(),
     allTokens: functions?.allTokens ?? new Set(),
@@ -106,12 +108,12 @@ function expressionContext(context: NodeCheckContext, checked: CheckedNode): Exp
     ),
     nodeIds: nodeById,
     idsByName,
-    constantNames: new Set([...variables.map(({ name }) => name), ...(linkedNames?.get(node.id) ?? [])]),
+    constantNames: new Set([...variables.map(({ name }) => name), ...(passed?.keys() ?? [])]),
     mathAllowed: isContinuousNode(node) || type === 'Ranked',
     dd,
     ...(yieldsState && { stateLabels: states, stateType: type }),
     checkQuotedStates: yieldsState,
-    nodeStates: readable,
+    nodeStates: passedNodes.length ? new Map([...readable, ...passedNodes]) : readable,
     ...(network.kind === 'dynamic' && {
       dynamic: { lagged: maxLagByParent(local, node.id), lags: lagsByParent(local, node.id) },
     }),

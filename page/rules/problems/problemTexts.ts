@@ -51,10 +51,10 @@ export const PROBLEM_TEXTS = {
     `"${node}": ${reader} reads "${parent}", a Labelled node - its states are names with no number, so ${reader} cannot use it: partition "${node}" on "${parent}" (or use a numeric node).`,
 
   passedNumber: (node: string, source: string, passed: string) =>
-    `"${node}" takes ${passed} of "${source}", which is a number, but its own states are names. Let the link pass the distribution.`,
+    `"${node}" takes ${passed} of ${source}, which is a number, but its own states are names. Let the link pass the distribution.`,
 
   missingPassedState: (node: string, source: string, state: string, counts: boolean) =>
-    `"${node}" takes the value of "${source}", but has no state "${state}"${counts ? ', which then counts as another one' : ''}. Give both nodes the same states.`,
+    `"${node}" takes the value of ${source}, but has no state "${state}"${counts ? ', which then counts as another one' : ''}. Give both nodes the same states.`,
 
   evidenceBackFlow: (names: { reader: string; read: string; observed: string; cases: string }) => {
     const { reader, read, observed, cases } = names;

@@ -46,6 +46,8 @@ const useStyles = makeStyles({
     whiteSpace: 'nowrap',
     ':not(:first-child)': { borderLeft: '1px solid var(--colorNeutralStroke2)' },
   },
+  // A narrow row has no room for all: "→ all" brings them back.
+  choiceBesideMixed: { display: 'var(--mixed-engine-choices, inline-flex)' },
   chosen: {
     '&&, &&:hover': {
       background: 'var(--colorBrandBackground2)',
@@ -87,7 +89,11 @@ export function EngineSelector() {
                 size="small"
                 aria-pressed={mode === shown}
                 disabledFocusable={isSame}
-                className={mergeClasses(styles.part, mode === shown && styles.chosen)}
+                className={mergeClasses(
+                  styles.part,
+                  mode === shown && styles.chosen,
+                  shown === 'mixed' && styles.choiceBesideMixed,
+                )}
                 onClick={() => chooseMode(mode)}
               >
                 {engineTitle(mode)}

@@ -5,7 +5,7 @@ import { counted } from '../../../common/text/countTexts';
 import { GrowingList } from '../../kit/controls/GrowingList';
 import { ROW_OF_BUTTON, RowButton } from '../../kit/controls/RowButton';
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
-import { isAnalysisOwnedNetwork, userNetworks } from '../../model/networks/ownedNetworks';
+import { isAnalysisOwnedNetwork, networksByColor, userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { selectNetwork, showGeneratedNetwork } from '../../model/views/goToNetworks';
@@ -83,7 +83,7 @@ export function NetworkStatusTab() {
   const activeNetworkId = useModelStore((state) => state.activeNetworkId);
   const [filter, setFilter] = useState<StatusFilter>('all');
   if (!model.networks.length) return <div className={styles.none}>No networks yet.</div>;
-  const places = new Map(model.networks.map(({ id }, index) => [id, index]));
+  const places = new Map(networksByColor(model).map(({ id }, index) => [id, index]));
   return (
     <div>
       <div className={styles.head} data-sticky-head>

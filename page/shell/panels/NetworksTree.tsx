@@ -27,10 +27,8 @@ export function NetworksTree() {
 
   const listed = userNetworks(model);
   const groups = model.groups ?? [];
-  // A network has the colour of its place in the whole model, here as on the map.
-  const places = new Map(
-    listed.map((network) => [network.id, { network, index: model.networks.indexOf(network) }]),
-  );
+  // A network has the colour of its place among the user's own, here as on the map.
+  const places = new Map(listed.map((network, index) => [network.id, { network, index }]));
   const grouped = new Set(groups.flatMap(({ members }) => members));
   const ungrouped = listed.filter(({ id }) => !grouped.has(id));
   const row = ({ id }: Network, level: number) => (

@@ -46,7 +46,11 @@ const useStyles = makeStyles({
     [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '3px' },
   },
   // The case's colour and its list tell which it is.
-  tight: { '--case-name': '0px', [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '1px' } },
+  tight: {
+    '--case-name': '0px',
+    '--mixed-engine-choices': 'none',
+    [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '1px' },
+  },
   twoLines: { height: 'auto', minHeight: '38px', flexWrap: 'wrap', padding: '5px 6px', rowGap: '4px' },
   line: { flexShrink: 0, width: '1px', height: '18px', background: 'var(--colorNeutralStroke2)' },
   group: { display: 'inline-flex', alignItems: 'center', gap: '2px', flexShrink: 0 },

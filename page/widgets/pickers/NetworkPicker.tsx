@@ -2,7 +2,7 @@ import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import type { CSSProperties } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { paletteColor } from '../../kit/charts/seriesPalette';
-import { userNetworks } from '../../model/networks/ownedNetworks';
+import { networksByColor, userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { ColorSwatch } from './ColorSwatch';
@@ -58,12 +58,7 @@ export function NetworkPicker(props: NetworkPickerProps) {
   );
 }
 
-/** A network has the colour of its place in the model. */
-export function networkColor({ networks }: Model, networkId: string): string {
-  return paletteColor(
-    Math.max(
-      0,
-      networks.findIndex(({ id }) => id === networkId),
-    ),
-  );
+export function networkColor(model: Model, networkId: string): string {
+  const place = networksByColor(model).findIndex(({ id }) => id === networkId);
+  return paletteColor(Math.max(0, place));
 }

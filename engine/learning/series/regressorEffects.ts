@@ -1,0 +1,30 @@
+import { meanOf } from '../../numeric/moments';
+import { regressorConstants } from './linearModels';
+import type { SeriesData } from './seriesData';
+import { keptFor, type SeriesParameter } from './seriesModel';
+
+interface RegressorEffects {
+  parameters: SeriesParameter[];
+  /** What the regressors add in each row, the forecast rows too. */
+  effects(own: Float64Array): Float64Array;
+}
+
+/**
+ * The effects of regressors for models that cannot sum them out; the rest of such a model tells of an average row.
+ * `deviation`: how far values lie apart on the scale on which the effects add up. `before`: the model's other parameters.
+ */
+export function regressorEffects(data: SeriesData, deviation: number, before: number): RegressorEffects {
+  const rows = data.values[0].length;
+  // What comes later may still be changed, and must not change what the past tells.
+  const regressors = data.regressors.slice(0, rows);
+  const means = data.covariates.map((_, k) => meanOf(regressors.map((row) => row[k])));
+  const around = data.regressors.map((row) => row.map((value, k) => value - means[k]));
+  return {
+    parameters: regressorConstants({ ...data, deviation, regressors }).map(({ id, name, support, law }) => {
+      return { id, name, support, law };
+    }),
+    effects: keptFor((own) =>
+      Float64Array.from(around, (row) => row.reduce((sum, value, k) => sum + own[before + k] * value, 0)),
+    ),
+  };
+}
