@@ -118,7 +118,7 @@ export function exactFigures(
   }
   if (table) {
     const found = tableInformation(table, b.model.states!.labels.length);
-    return { ...tableCorrelations(a, b, table), ...informationFigures(found, [true, true]), exact: true };
+    return { ...tableCorrelations(a, b, table), ...informationFigures(found, false), exact: true };
   }
   const law = exact.linear([a, b]);
   if (!law || !(law.covariance[0][0] > 0 && law.covariance[1][1] > 0)) return {};
@@ -128,7 +128,7 @@ export function exactFigures(
   return {
     pearson,
     spearman: (6 / Math.PI) * Math.asin(pearson / 2),
-    ...informationFigures({ bits, error: 0, entropies: [0, 0] }, [false, false]),
+    ...informationFigures({ bits, error: 0, entropies: [0, 0] }, true),
     exact: true,
   };
 }

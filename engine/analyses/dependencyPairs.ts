@@ -150,7 +150,7 @@ export function dependencyPairs({ columns, block, pairs }: PairsInput, { stop }:
     const found = pairInformation(first, second, block);
     return {
       ...correlations(first, second, block.weights),
-      ...informationFigures(found, [first.discrete, second.discrete]),
+      ...informationFigures(found, !first.discrete && !second.discrete),
       miSe: found.error,
     };
   });
@@ -164,6 +164,6 @@ export function correlations(a: DependentColumn, b: DependentColumn, weights?: F
   };
 }
 
-export function informationFigures(found: Information, discrete: readonly [boolean, boolean]) {
-  return { mi: found.bits, normalisedMi: normalisedInformation(found, discrete) };
+export function informationFigures(found: Information, numbers: boolean) {
+  return { mi: found.bits, normalisedMi: normalisedInformation(found, numbers) };
 }

@@ -131,6 +131,9 @@ function worldsFrom({ sampling, needed, real, places, noiseOf, stop }: Known): B
         const law = sampling.law(variable);
         const given = parents.map((parent) => columns[parent]);
         law.draw(values, law.determined ? values : noiseOf(variable), given, length);
+        keepWhereSame(values, valuesOf(real[index]), (i) =>
+          parents.every((parent) => isSameIn(columns[parent], real[parent], i)),
+        );
       }
       const place = places.get(index);
       columns[index] = place ? { states: values, numbers: numbersAt(variable, values, place) } : own;
@@ -138,6 +141,14 @@ function worldsFrom({ sampling, needed, real, places, noiseOf, stop }: Known): B
     return columns.map(valuesOf);
   };
 }
+
+/** Noise is known to a rounding error only, and where nothing is different there must be no effect. */
+function keepWhereSame(values: Float64Array, before: Float64Array, isSame: (draw: number) => boolean) {
+  for (let i = 0; i < values.length; i++) if (isSame(i)) values[i] = before[i];
+}
+
+const isSameIn = (one: ParentColumns, other: ParentColumns, draw: number) =>
+  one === other || (one.numbers[draw] === other.numbers[draw] && one.states?.[draw] === other.states?.[draw]);
 
 function requireKnownNoise(sampling: Sampling, variable: Variable, places: Known['places']) {
   const { name } = variable.node;

@@ -279,6 +279,15 @@ describe('counterfactuals', () => {
     expect(found.counterfactualOutcome.summaryStatistics.percentiles).toHaveProperty('99');
   });
 
+  test('forcing what happened anyway changes nothing', async () => {
+    const found = await ask('counterfactual', {
+      ...{ network: 'numbers', outcome: { node: 'c' }, interventions: [set('a', 1)] },
+      ...given({ a: 1 }),
+    });
+    expect(found.ite).toMatchObject({ mean: 0, sd: 0 });
+    expect(found.counterfactualOutcome).toEqual(found.factualOutcome);
+  });
+
   test('a figure that other nodes read leaves the question as it is', async () => {
     const config = { outcome: { node: 'v' }, interventions: [set('w', 1)], network: 'read' };
     const found = await ask('counterfactual', config);

@@ -39,6 +39,22 @@ it('tells results as ranges that ascend and sum to 1, without the fields of the 
   }
 });
 
+it('keeps the value that costs have when nothing happens', async () => {
+  const happens = { type: 'Boolean' as const, states: ['No', 'Yes'], grid: [[0.9], [0.1]] };
+  const { results } = await solveKnown({
+    nodes: {
+      fire: happens,
+      flood: happens,
+      burnt: { each: ['Arithmetic(0)', 'LogNormal(7, 0.25)'] },
+      wet: { each: ['Arithmetic(0)', 'Triangle(200, 5000, 1500)'] },
+      cost: 'Arithmetic(burnt + wet)',
+    },
+    links: 'fire burnt, flood wet, burnt cost, wet cost',
+  });
+  const { resultValues } = results.get('cost')!;
+  expect(resultValues[0]).toEqual({ label: '0', value: expect.closeTo(0.81, 9) });
+});
+
 it('tells no moment that a law does not have, unless a formula cuts its tail', async () => {
   const nodes = { a: 'Cauchy(0, 1)', b: 'Arithmetic(2 * a + 1)', c: 'Arithmetic(min(max(a, -1), 1))' };
   const { results } = await solveKnown({ nodes, links: 'a b, a c' });

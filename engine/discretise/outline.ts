@@ -76,6 +76,8 @@ function quantileOf(law: Law, cut: Window | undefined, p: number, q: number, [a,
 /** Values worth a bin of their own have at least this share. */
 const ATOM = 1e-3;
 const MOST_ATOMS = 60;
+/** As "no damage" and "no damage" make a cost of 0: a value of this share needs no second way to it. */
+const PLAIN_ATOM = 0.01;
 
 /** Weighted values, from which the first bins are drawn. */
 class Sample {
@@ -122,7 +124,11 @@ class Sample {
       return values[order[order.length - 1]];
     };
     const atoms = [...this.singles]
-      .filter(([, { share, count }]) => share >= ATOM * total && (count > 1 || values.length <= MOST_ATOMS))
+      .filter(
+        ([, { share, count }]) =>
+          share >= PLAIN_ATOM * total ||
+          (share >= ATOM * total && (count > 1 || values.length <= MOST_ATOMS)),
+      )
       .sort(([, a], [, b]) => b.share - a.share)
       .slice(0, MOST_ATOMS)
       .map(([value]) => value);

@@ -46,11 +46,11 @@ test('folds a written-out network back into the step that it came from', () => {
     horizon: 0,
   };
   const { subgraph, observations } = writtenOut(plan);
-  const model = { networks: [{ id: 'w', name: 'W', ...subgraph }], links: [] } as unknown as Model;
+  const model = { networks: [{ id: 'w', name: 'W (unrolled)', ...subgraph }], links: [] } as unknown as Model;
   const { network, dataTable, steps, notReady, notes } = rolledUp(model, ['w'], {
     observations,
   } as unknown as Case);
-  expect([steps, notReady, notes]).toEqual([3, [], []]);
+  expect([network.name, steps, notReady, notes]).toEqual(['W', 3, [], []]);
   const made = Object.fromEntries(network.nodes.map((each) => [each.id, each]));
   expect(Object.entries(made).map(([id, { timeRole }]) => [id, timeRole])).toEqual([
     ['a', 'static'],

@@ -57,7 +57,8 @@ export function rolledUp(model: Model, networkIds: readonly string[], data: Case
   }
 
   const { columns, rows } = timeTable(copies, nodes, inputs, data, notes);
-  const name = (networkIds.length > 1 ? withoutStep(first.name) : '') || first.name;
+  const written = (networkIds.length > 1 ? withoutStep(first.name) : '') || first.name;
+  const name = written.replace(/(.) \(unrolled\)$/, '$1');
   const dbn: DbnSettings = { tableId, timeColumn: columns[0], horizon: 0 };
   return {
     network: { ...first, id, name, kind: 'dynamic', nodes, links, dbn, unrolledFrom: undefined },

@@ -134,9 +134,12 @@ function sumsToOne({ variables, table, child }: Factor, states: readonly (readon
   return true;
 }
 
-/** The network with a table of ones for each variable that is in none. */
+/**
+ * The network with a table of ones for each variable that only has a place in the tables of others: do() on those
+ * others takes their tables away, and what is known of the variable with them.
+ */
 export function withLoneVariables({ sizes, factors }: FactorNetwork): FactorNetwork {
-  const held = new Set(factors.flatMap(({ variables }) => variables));
+  const held = new Set(factors.flatMap(({ variables, child }) => (child === undefined ? variables : child)));
   const lone = Array.from(sizes, (_, variable) => variable).filter((variable) => !held.has(variable));
   const ones = lone
     .filter((variable) => sizes[variable] > 1)

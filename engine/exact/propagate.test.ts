@@ -52,6 +52,23 @@ describe('exactSolver', () => {
     expectClose(solution.marginals, truth.marginals);
   });
 
+  it('keeps what is known of an input without probabilities of its own when do() sets its child', () => {
+    const factors = [
+      { variables: [0], table: Float64Array.of(1, 1), child: 0 },
+      { variables: [0, 1], table: Float64Array.of(0.9, 0.1, 0.3, 0.7), child: 1 },
+      { variables: [2], table: Float64Array.of(1, 0), child: 2 },
+    ];
+    const findings = { likelihoods: new Map([[0, [0.2, 0.6]]]), fixed: new Map([[1, 0]]) };
+    for (const ownTrees of [false, true]) {
+      const { marginals } = exactSolver({ sizes: [2, 2, 2], factors }, { ownTrees }).solve(findings);
+      expectClose(marginals, [
+        [0.25, 0.75],
+        [1, 0],
+        [1, 0],
+      ]);
+    }
+  });
+
   it('keeps its figures in range over long chains of unlikely findings', () => {
     const length = 3000;
     const step = Float64Array.from([0.999999, 1e-6, 1e-6, 0.999999]);

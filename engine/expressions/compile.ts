@@ -1,3 +1,4 @@
+import { BOOLEAN_STATE_NAMES } from '../../common/document/booleanStates';
 import type { NodeType } from '../../common/document/documentTypes';
 import { calledFunction } from '../../common/expressions/evaluateFormula';
 import {
@@ -256,9 +257,10 @@ export function formulaColumns(builder: ProgramBuilder, scope: Scope): FormulaCo
     if (read.kind === 'text') {
       throw new FormulaError(`“${read.text}” is a text, and a number is needed${place}`, part.at);
     }
-    const { id, states } = read.node;
+    const { id, type, states } = read.node;
+    const state = type === 'Boolean' ? BOOLEAN_STATE_NAMES[0] : states.labels[0];
     throw new FormulaError(
-      `“${id}” has named states, and a number is needed${place}. Write Indicator(${id}, "${states.labels[0]}") or partition on it`,
+      `“${id}” has named states, and a number is needed${place}. Write Indicator(${id}, "${state}") or partition on it`,
       part.at,
     );
   }

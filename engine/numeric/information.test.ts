@@ -51,8 +51,7 @@ describe('a number and a state', () => {
     expect(Math.abs(found.bits - bits)).toBeLessThan(0.04);
   });
   test('measured by all there is to know of the state', () => {
-    const scaled = (bits: number) =>
-      normalisedInformation({ bits, error: 0, entropies: [4.1, 0.4] }, [false, true]);
+    const scaled = (bits: number) => normalisedInformation({ bits, error: 0, entropies: [4.1, 0.4] }, false);
     expect([0, 0.3, 0.4].map(scaled)).toEqual([0, expect.closeTo(0.75, 9), 1]);
   });
   test('too few draws of a state', () => {

@@ -62,15 +62,11 @@ export function normalInformation(correlation: number): number {
   return -0.5 * Math.log2(Math.max(2 ** -40, 1 - correlation * correlation));
 }
 
-/** 0 for independent variables, 1 where one follows from the other. `discrete`: which of the two have states. */
-export function normalisedInformation(
-  { bits, entropies }: Information,
-  discrete: readonly [boolean, boolean],
-): number {
-  // Nothing tells more of a state than there is to know, whatever the other is; of a number there is no end to it.
-  const known = entropies.filter((_, i) => discrete[i]);
-  if (!known.length) return Math.sqrt(1 - 2 ** (-2 * bits));
-  const most = Math.min(...known);
+/** 0 for independent variables, 1 where one follows from the other. `numbers`: neither has states. */
+export function normalisedInformation({ bits, entropies }: Information, numbers: boolean): number {
+  // Nothing tells more of a state than there is to know of it; of a number there is no end to it.
+  if (numbers) return Math.sqrt(1 - 2 ** (-2 * bits));
+  const most = Math.min(...entropies);
   return most > 0 ? Math.min(1, bits / most) : 0;
 }
 

@@ -10,7 +10,7 @@ const PAGE_STEP = 10;
 const TYPING_TIME = 800;
 const NO_ENTRY = {
   open: 'No file of this kind lies here.',
-  save: 'This folder is empty.',
+  save: 'No file of this kind lies here.',
   folder: 'No folder lies here.',
 };
 

@@ -60,7 +60,8 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
   const fixed = locked || runs.running;
   const change = (changed: Partial<CounterfactualSettings>) => {
     runs.clearErrors();
-    useModelStore.getState().updateAnalysisSettings(analysis.id, { ...changed });
+    // An outcome that nobody chose is asked about too: a node added later must not take its place.
+    useModelStore.getState().updateAnalysisSettings(analysis.id, { outcomeNode: outcome, ...changed });
   };
 
   const isOther =

@@ -5,6 +5,7 @@ import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
 import { parseModelText } from '../../model/document/readModelText';
+import { repairNetworkIds } from '../../model/networks/networkIdRepair';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { recomputeAnalysis } from '../recompute/recomputeAnalysis';
@@ -125,6 +126,15 @@ test('a counterfactual is answered in its case, from the model as it is now', as
   expect((await counterfactual('a')).read!.meanEffect).toBeCloseTo(-30, 6);
   const isStale = (caseId: string) => isAnalysisStale(store().model, analysis('cf'), caseId);
   expect([isStale('a'), isStale('b')]).toEqual([false, true]);
+}, 60_000);
+
+test('a generated network keeps its id when its file is opened again', async () => {
+  const model = pipes(caseOf('a'), caseOf('b'));
+  const [cf] = model.analyses as [AnalysisOf<'counterfactual'>];
+  store().setModel({ ...model, analyses: [{ ...cf, id: 'd6fe-401a' }] });
+  await calculateCounterfactual(run('a'), analysis('d6fe-401a') as AnalysisOf<'counterfactual'>);
+  expect(generated()).toHaveLength(1);
+  expect(repairNetworkIds(store().model).renames).toEqual([]);
 }, 60_000);
 
 test('a run is one undo step: networks, findings and the results of all cases', async () => {

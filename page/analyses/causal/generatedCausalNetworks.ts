@@ -119,7 +119,8 @@ function buildCausalNetwork(
   };
 }
 
-/** The endings tell older versions which part it is. */
+/** The endings tell older versions which part it is. An id that is no identifier would be changed when the file opens. */
 function causalNetworkId(analysisId: string, part: CausalPart, suffix?: string): string {
-  return ['cn', analysisId, ...(part === 'effects' ? [part] : []), ...(suffix ? [suffix] : [])].join('_');
+  const analysis = analysisId.replace(/[^A-Za-z0-9]+/g, '_');
+  return ['cn', analysis, ...(part === 'effects' ? [part] : []), ...(suffix ? [suffix] : [])].join('_');
 }

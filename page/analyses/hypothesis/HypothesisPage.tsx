@@ -92,7 +92,10 @@ function NetworkChoice({ analysis }: { analysis: HypothesisAnalysis }) {
           ))}
         </Dropdown>
       ) : (
-        <MutedText>This model has no such network yet: add one from Add network → Learn from data.</MutedText>
+        <MutedText>
+          This model has no such network yet: add one from Add network → Learn from data. Of other networks,
+          those with two or more continuous nodes can be tested.
+        </MutedText>
       )}
     </PageColumn>
   );

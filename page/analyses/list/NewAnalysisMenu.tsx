@@ -45,7 +45,10 @@ export function NewAnalysisMenu() {
       </MenuTrigger>
       <MenuPopover>
         <MenuList>
-          <MenuItem icon={<DataAnalysisIcon />} onClick={() => useModelStore.getState().openGallery()}>
+          <MenuItem
+            icon={<DataAnalysisIcon />}
+            onClick={() => useModelStore.getState().openGallery('Learn from data')}
+          >
             Data analysis…
           </MenuItem>
           <MenuDivider />

@@ -76,9 +76,11 @@ export function storedMarginal({ percentiles = [], min, max }: RiskNodeFigures):
     ...inner,
     ...(max === undefined ? [] : [[100, max]]),
   ];
-  const ranges = ends.slice(1).map(([percent, high], i) => ({
-    label: `${ends[i][1]} - ${high}`,
-    value: (percent - ends[i][0]) / 100,
+  // Equal percentiles are one value that holds all that lies between them.
+  const steps = ends.filter(([, value], i) => value !== ends[i - 1]?.[1] || value !== ends[i + 1]?.[1]);
+  const ranges = steps.slice(1).map(([percent, high], i) => ({
+    label: `${steps[i][1]} - ${high}`,
+    value: (percent - steps[i][0]) / 100,
   }));
   return buildMarginalBins(ranges, false);
 }

@@ -178,4 +178,20 @@ test('the figures alone tell the distribution that they were read from', () => {
   expect([vmin, vmax]).toEqual([-3, 12]);
   expect(binsQuantile({ ...marginal, vmin, vmax }, 50)).toBeCloseTo(4, 9);
   expect(storedMarginal({ node: 'x' })).toBeNull();
+  // A loss that is 0 in most years.
+  const { bins } = storedMarginal({
+    node: 'x',
+    min: 0,
+    max: 12,
+    percentiles: [
+      [5, 0],
+      [50, 0],
+      [95, 9],
+    ],
+  })!;
+  expect(bins.map(({ lo, hi, mass, point }) => [lo, hi, mass, point])).toEqual([
+    [0, 0, 0.5, true],
+    [0, 9, expect.closeTo(0.45, 9), false],
+    [9, 12, expect.closeTo(0.05, 9), false],
+  ]);
 });

@@ -12,11 +12,11 @@ import {
 import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
-import { paletteColor } from '../../kit/charts/seriesPalette';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { networkColor } from '../../widgets/pickers/NetworkPicker';
 import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { exportParticles, type ParticleExport } from './exportParticles';
 import { casesWithParticles } from './particleArchive';
@@ -168,9 +168,9 @@ function ScopeField({ chosen, choose, model }: ExportFieldProps & { model: Model
           onOptionSelect={(_, { optionValue = WHOLE_MODEL_CHOICE }) => choose({ networkId: optionValue })}
         >
           <Option value={WHOLE_MODEL_CHOICE}>{WHOLE_MODEL}</Option>
-          {model.networks.map(({ id, name }, i) => (
+          {model.networks.map(({ id, name }) => (
             <Option key={id} value={id} text={nameWithId({ name, id })}>
-              <NodeNameWithId name={name || id} id={id} fontSize={12} dotColor={paletteColor(i)} />
+              <NodeNameWithId name={name || id} id={id} fontSize={12} dotColor={networkColor(model, id)} />
             </Option>
           ))}
         </Dropdown>

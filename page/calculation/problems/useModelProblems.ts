@@ -1,5 +1,7 @@
 import { useSyncExternalStore } from 'react';
+import type { Model } from '../../../common/document/documentTypes';
 import { nodeKey } from '../../../common/document/ids';
+import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { functionsMeta, loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -98,11 +100,22 @@ function modelProblems(): ModelProblems {
   return found;
 }
 
+let ofModel: { model: Model; functions: FunctionsMeta | null; problems: ModelProblem[] } | undefined;
+
+/** Those that stay the same when another case or engine is chosen: all nodes are read for them. */
+function problemsOfModel(): ModelProblem[] {
+  const functions = functionsMeta();
+  if (ofModel?.model !== settled || ofModel.functions !== functions) {
+    const problems = [...findModelProblems(settled, functions), ...checkDdConvergence(settled)];
+    ofModel = { model: settled, functions, problems };
+  }
+  return ofModel.problems;
+}
+
 function checkModel(): ModelProblems {
   const { particle, openRepairs, activeCaseId } = useModelStore.getState();
   const diagnostics = [
-    ...findModelProblems(settled, functionsMeta()),
-    ...checkDdConvergence(settled),
+    ...problemsOfModel(),
     ...checkMixedJoinPass(settled, particle),
     ...checkDdCorrelationBreak(settled, particle),
     ...architectureProblems(settled, particle, caseById(settled, activeCaseId)),

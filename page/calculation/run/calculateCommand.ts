@@ -61,10 +61,11 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
   // What follows a change of the model needs no news of the engine, and must not wait for them.
   dismissNote('calc-waiting');
   if (!auto || !currentEngineBuild() || !functionsMeta()) await Promise.all([engineCaps(), prepareCheck()]);
-  const { model, setCalcError } = useModelStore.getState();
+  const { model, setCalcError, setLastRunFailure } = useModelStore.getState();
   const refusal = problemRefusal(model, only);
   if (refusal) {
     setCalcError(refusal);
+    setLastRunFailure({ at: startedAt, reason: failureReasonWords('failed', refusal) });
     return 'failed';
   }
   const { stages } = planNow({ all: isFullScopeRequest(request), targets: only, auto });

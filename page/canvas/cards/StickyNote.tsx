@@ -237,7 +237,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
   const images = useModelStore((state) => state.model.images);
   const modelId = useModelStore((state) => state.model.id ?? '');
   const isLinked = !!(annotation.linkedNodeId || annotation.linkedNetworkId);
-  const text = (isLinked ? linkedText : annotation.text) ?? '';
+  const text = (linkedName === undefined ? annotation.text : linkedText) ?? '';
   const { typed, ...draft } = useNoteDraft(data, text, modelId);
   const editing = typed !== undefined;
   const markdown = normaliseNoteMarkdown(beginningOf(text));
@@ -289,13 +289,13 @@ function NoteBar({ color, capitals, children }: { color?: string; capitals: bool
   );
 }
 
-/** A note that shows the notes of a node or network writes them there. */
+/** A note that shows the notes of a node or network writes them there, as long as that is in the model. */
 function saveNoteText(data: NoteData, text: string) {
-  const { linkedNetworkId, linkedNodeId } = data.annotation;
+  const { linkedNetworkId, linkedNodeId = '' } = data.annotation;
   const { setNetworkNotes, setNodeNotes } = useModelStore.getState();
-  if (linkedNetworkId) setNetworkNotes(linkedNetworkId, text);
-  else if (linkedNodeId) setNodeNotes(data.networkId ?? '', linkedNodeId, text);
-  else noteActions(data).update({ text });
+  if (data.linkedName === undefined) noteActions(data).update({ text });
+  else if (linkedNetworkId) setNetworkNotes(linkedNetworkId, text);
+  else setNodeNotes(data.networkId ?? '', linkedNodeId, text);
 }
 
 /** At once, or when the calculation ends that an AI app began meanwhile: until then nothing can be stored. */

@@ -4,6 +4,7 @@ import { Fragment, type KeyboardEvent, useEffect, useId, useRef, useState } from
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { useFocusReturn } from '../../kit/blocks/useFocusReturn';
 import { keyNames } from '../../kit/text/keyNames';
+import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from '../../widgets/commands/command';
 import { paletteCommands } from './commandSearch';
 
@@ -84,7 +85,8 @@ export function CommandPalette({ commands, initialQuery = '', onClose }: Command
   const [query, setQuery] = useState(initialQuery);
   const [active, setActive] = useState(0);
   const list = useRef<HTMLDivElement>(null);
-  const found = paletteCommands(commands, query);
+  const workspace = useModelStore((state) => state.workspace);
+  const found = paletteCommands(commands, query, workspace);
   const rowId = (index: number) => `${listId}-${index}`;
   useFocusReturn();
   useEffect(() => {

@@ -5,9 +5,10 @@ const CALC_COMMAND_SUFFIXES = ['.calculate', '.autoCalc', '.calcAncestors'];
 
 /**
  * The commands that the palette lists for the query: in their order, after those whose label is or begins with it.
- * Examples and kinds of networks, of which there are many, follow the commands.
+ * Of these the workspace that is shown comes first, as others have commands of the same name. Examples and kinds of
+ * networks, of which there are many, follow the commands.
  */
-export function paletteCommands(commands: Command[], query: string): Command[] {
+export function paletteCommands(commands: Command[], query: string, workspace?: string): Command[] {
   const sought = query.trim().toLowerCase();
   const isBlank = !sought;
   const listed = new Set<string>();
@@ -21,10 +22,11 @@ export function paletteCommands(commands: Command[], query: string): Command[] {
     return isFirst;
   });
   if (isBlank) return found;
-  const nearness = ({ label, searchOnly }: Command) => {
-    if (label.toLowerCase() === sought) return 0;
+  const nearness = ({ label, group, searchOnly }: Command) => {
+    const elsewhere = group.toLowerCase() === workspace ? 0 : 0.5;
+    if (label.toLowerCase() === sought) return elsewhere;
     if (searchOnly) return 3;
-    return label.toLowerCase().startsWith(sought) ? 1 : 2;
+    return label.toLowerCase().startsWith(sought) ? 1 + elsewhere : 2;
   };
   return found.sort((one, other) => nearness(one) - nearness(other));
 }

@@ -41,6 +41,12 @@ test('who types a command’s name runs that one, not an earlier one that only m
   expect(paletteCommands(commands, 'model notes').map(({ label }) => label)).toEqual(labels.toReversed());
 });
 
+test('of commands with one name that of the shown workspace comes first', () => {
+  const commands = ['Model', 'Network'].map((group) => command(group, { label: 'Add note', group }));
+  const first = (workspace: string) => paletteCommands(commands, 'add no', workspace)[0].id;
+  expect(['network', 'model'].map(first)).toEqual(['Network', 'Model']);
+});
+
 test('commands come before the many examples that mention the same words', () => {
   const commands = [
     command('library.flood', { label: 'Risk of floods', searchOnly: true }),

@@ -86,7 +86,8 @@ const useStyles = makeStyles({
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
   },
-  menu: { maxHeight: '60vh', overflowY: 'auto' },
+  // Its dividers reach to the edge of the menu, past the list.
+  menu: { maxHeight: '60vh', overflow: 'hidden auto' },
 });
 
 interface CaseGridToolbarProps {

@@ -103,6 +103,17 @@ test.each([
   expect(byNode(store.getState().model)).toEqual(byNode(model));
 });
 
+test.each([writeCasesLayout, (model: Model) => writeLegacyCasesFile(model, 'Case 1')])(
+  'a file of cases holds no network that an analysis made: %#',
+  (write) => {
+    const model = observedModel();
+    const twin = { ...model.networks[0], id: 'twin', derivedFrom: { analysisId: 'what if' } };
+    const analyses = [{ id: 'what if', kind: 'counterfactual', title: 'What if', settings: {} }];
+    const analysed = { ...model, networks: [...model.networks, twin], analyses } as Model;
+    expect(write(analysed)).toBe(write(model));
+  },
+);
+
 test('a desktop template fills one case, and clears nothing in it', () => {
   const model = observedModel();
   const text = writeLegacyCasesFile(model, 'Case 2');

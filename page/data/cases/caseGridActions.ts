@@ -1,4 +1,4 @@
-import type { Network } from '../../../common/document/documentTypes';
+import type { Case, Network } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
 import { copyToClipboard } from '../../kit/text/clipboardText';
 import { pickTextFile } from '../../model/files/pickTextFile';
@@ -138,14 +138,21 @@ export async function exportCases(): Promise<Said> {
   return save(
     writeCasesLayout(model),
     'cases.csv',
-    `Exported ${counted(model.dataSets.length, 'case')} to CSV`,
+    `Exported ${counted(model.dataSets.length, 'case')} to CSV${withoutDo(model.dataSets)}`,
   );
+}
+
+/** Neither layout has a place for what a case sets by do(). */
+function withoutDo(cases: readonly Case[]): string {
+  return cases.some(({ interventions }) => interventions?.length) ? ', without do()' : '';
 }
 
 export async function exportCaseTemplate(): Promise<Said> {
   const { model, activeCaseId } = store();
   const text = writeLegacyCasesFile(model, activeCaseId);
-  return save(text, csvFileName(activeCaseId), `Exported case ${activeCaseId} as the desktop template`);
+  const said = `Exported case ${activeCaseId} as the desktop template`;
+  const exported = model.dataSets.filter(({ id }) => id === activeCaseId);
+  return save(text, csvFileName(activeCaseId), said + withoutDo(exported));
 }
 
 /** After a cancelled dialog there is nothing to say. */

@@ -1,5 +1,6 @@
 import type { Model, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
 import { withDecimalPoints } from '../../../common/files/delimitedText';
+import { isAnalysisOwnedNetwork, isLearningNetwork } from '../../model/networks/ownedNetworks';
 import { constantCellText, findConstantValue, findObservation, formatObservationCell } from './caseCells';
 
 /** The observations of some cases, a row for each node or constant. */
@@ -63,9 +64,16 @@ export function writeCaseTable({ cases, rows }: CaseTable, separator = '\t'): st
   return writeLines([[...HEAD, ...cases], ...lines], separator);
 }
 
+/** Analyses work on copies of findings, which each run makes anew. */
+function networksToWrite(model: Model): Network[] {
+  return model.networks.filter(
+    (network) => isLearningNetwork(model, network) || !isAnalysisOwnedNetwork(model, network),
+  );
+}
+
 /** Every case of the model as a line of a CSV file. */
 export function writeCasesLayout(model: Model): string {
-  const { cases, rows } = caseTableRows(model);
+  const { cases, rows } = caseTableRows({ ...model, networks: networksToWrite(model) });
   const lines = cases.map((caseId, i) => [caseId, ...rows.map(({ cells }) => cells[i] ?? '')]);
   return writeLines([['Case', ...rows.map(caseColumnKey)], ...lines], ',');
 }
@@ -81,7 +89,7 @@ export const TEMPLATE_COLUMNS = 11;
 
 /** One case in the layout of the desktop template, of whose columns these five are used. */
 export function writeLegacyCasesFile(model: Model, caseId: string): string {
-  const lines = model.networks.flatMap((network) =>
+  const lines = networksToWrite(model).flatMap((network) =>
     network.nodes.flatMap((node) => {
       const line = (value: string, constant = '') => [
         ...['', '', '', value, node.name, constant, node.id, network.name, '', '', ''],

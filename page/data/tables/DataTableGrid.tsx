@@ -181,6 +181,12 @@ export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
     cell.select();
   });
   const onKeyDown = (event: KeyboardEvent, row: number, column: number) => {
+    // Who types row after row would otherwise land on the button that deletes the next one.
+    if (event.key === 'Tab' && !event.shiftKey && column === columns.length - 1 && row + 1 < rows.length) {
+      event.preventDefault();
+      focusCell(row + 1, 0);
+      return;
+    }
     const step = { ArrowDown: 1, ArrowUp: -1, Enter: event.shiftKey ? -1 : 1 }[event.key];
     if (!step || event.nativeEvent.isComposing) return;
     event.preventDefault();

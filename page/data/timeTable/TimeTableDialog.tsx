@@ -8,6 +8,7 @@ import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataTableEditor } from '../tables/DataTableEditor';
 import { saveDataTable } from '../tables/saveDataTable';
 import { buildForecastStepsTable, forecastStepsOf, inputNodesOf, unobservedNodesOf } from './forecastSteps';
@@ -65,6 +66,7 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
   const [draft, setDraft] = useState<DataTable>();
   const [problem, setProblem] = useState('');
   const before = useRef(stored);
+  const locked = useModelLocked();
   // The editor's own button stores the table while the dialog stays open.
   useEffect(() => {
     const time = stored && addedTimeColumn(network, before.current, stored);
@@ -90,6 +92,11 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
     // Saving the time table may name the columns otherwise, and the editor then begins anew.
     const isLost = !edited && before && before.of !== forecast;
     if (isLost && before.of.rows.length === forecast.rows.length) saveForecast(before.steps);
+  };
+  const setTimeColumn = async (timeColumn?: string) => {
+    // A column that was just typed or pasted goes into the model first.
+    if (draft && timeColumn && !stored?.columns.includes(timeColumn)) await saveDataTable(draft);
+    useModelStore.getState().setDbnSettings(id, { timeColumn });
   };
   const close = () => {
     const { table: editedTable, forecast: editedForecast } = drafts.current;
@@ -136,8 +143,13 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
         'This network has no time table.'
       )}
       <div className={styles.fields}>
-        <TimeColumnField networkId={id} column={dbn?.timeColumn} columns={table?.columns ?? []} />
-        <HorizonField value={forecastStepsOf(network)} onChange={setHorizon} />
+        <TimeColumnField
+          column={dbn?.timeColumn}
+          columns={(draft ?? table)?.columns ?? []}
+          disabled={locked}
+          onChange={setTimeColumn}
+        />
+        <HorizonField value={forecastStepsOf(network)} disabled={locked} onChange={setHorizon} />
       </div>
       <h3 className={styles.heading}>Forecast steps</h3>
       <p className={styles.note}>
@@ -177,12 +189,13 @@ function useStableTable(table: DataTable | undefined): DataTable | undefined {
 }
 
 interface TimeColumnFieldProps {
-  networkId: string;
   column?: string;
   columns: readonly string[];
+  disabled: boolean;
+  onChange(column?: string): void;
 }
 
-function TimeColumnField({ networkId, column, columns }: TimeColumnFieldProps) {
+function TimeColumnField({ column, columns, disabled, onChange }: TimeColumnFieldProps) {
   return (
     <Field
       label="Time column"
@@ -190,11 +203,10 @@ function TimeColumnField({ networkId, column, columns }: TimeColumnFieldProps) {
     >
       <Dropdown
         size="small"
+        disabled={disabled}
         value={column ?? 'None'}
         selectedOptions={[column ?? NO_COLUMN]}
-        onOptionSelect={(_, { optionValue }) =>
-          useModelStore.getState().setDbnSettings(networkId, { timeColumn: optionValue || undefined })
-        }
+        onOptionSelect={(_, { optionValue }) => onChange(optionValue || undefined)}
       >
         <Option value={NO_COLUMN}>None</Option>
         {columns.map((each) => (
@@ -207,7 +219,13 @@ function TimeColumnField({ networkId, column, columns }: TimeColumnFieldProps) {
   );
 }
 
-function HorizonField({ value, onChange }: { value: number; onChange(steps: number): void }) {
+interface HorizonFieldProps {
+  value: number;
+  disabled: boolean;
+  onChange(steps: number): void;
+}
+
+function HorizonField({ value, disabled, onChange }: HorizonFieldProps) {
   const [text, setText] = useTypedText(String(value));
   const [isTooLong, setTooLong] = useState(false);
   const commit = () => {
@@ -231,6 +249,7 @@ function HorizonField({ value, onChange }: { value: number; onChange(steps: numb
         size="small"
         type="number"
         min={0}
+        disabled={disabled}
         style={{ width: 90, minWidth: 0 }}
         value={text}
         onChange={(_, data) => setText(data.value)}

@@ -5,6 +5,7 @@ import { useInk } from '../../widgets/charts/useInk';
 import { ForecastArea, SeriesPlot, ValueAxis } from './SeriesPlot';
 import {
   bandArea,
+  dotsPath,
   type FanBand,
   isFullBand,
   labelOfStep,
@@ -160,18 +161,16 @@ export function FanChart(props: FanChartProps) {
           />
         ))}
       {second && <path d={line(second, MEDIAN)} fill="none" stroke={brown} strokeWidth={1.6} />}
-      {observed.map(
-        (value, step) =>
-          isFiniteNumber(value) && (
-            <circle
-              key={steps.x(step)}
-              cx={steps.x(step)}
-              cy={scale.y(value)}
-              r={radius}
-              fill="var(--colorNeutralForeground2)"
-            />
+      <path
+        d={dotsPath(
+          observed.flatMap((value, step): Point[] =>
+            isFiniteNumber(value) ? [[steps.x(step), scale.y(value)]] : [],
           ),
-      )}
+        )}
+        stroke="var(--colorNeutralForeground2)"
+        strokeWidth={2 * radius}
+        strokeLinecap="round"
+      />
     </SeriesPlot>
   );
 }

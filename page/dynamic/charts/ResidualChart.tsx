@@ -3,9 +3,11 @@ import { fourSignificant } from '../../widgets/charts/figureFormats';
 import { useInk } from '../../widgets/charts/useInk';
 import { Line, SeriesPlot, ValueAxis } from './SeriesPlot';
 import {
+  dotsPath,
   labelOfStep,
   PLOT_LEFT,
   PLOT_RIGHT,
+  type Point,
   pathOf,
   runsOf,
   stepScale,
@@ -106,22 +108,26 @@ export function ResidualChart({
         />
       ))}
       <path d={lines(values)} fill="none" stroke={ink(FAN_COLORS.model)} opacity={0.6} />
-      {values.map(
-        (value, step) =>
-          isFiniteNumber(value) && (
-            <circle
-              key={steps.x(step)}
-              cx={steps.x(step)}
-              cy={scale.y(value)}
-              r={flagged.has(step) ? radius + 1.2 : radius}
-              fill={flagged.has(step) ? flag : 'var(--colorNeutralForeground2)'}
-            >
-              {flagged.has(step) && (
-                <title>{`${labelOf(step)}: ${fourSignificant(value)}, outside the 95% lines`}</title>
-              )}
-            </circle>
+      <path
+        d={dotsPath(
+          values.flatMap((value, step): Point[] =>
+            isFiniteNumber(value) && !flagged.has(step) ? [[steps.x(step), scale.y(value)]] : [],
           ),
-      )}
+        )}
+        stroke="var(--colorNeutralForeground2)"
+        strokeWidth={2 * radius}
+        strokeLinecap="round"
+      />
+      {outside.map((step) => {
+        const value = values[step];
+        return (
+          isFiniteNumber(value) && (
+            <circle key={step} cx={steps.x(step)} cy={scale.y(value)} r={radius + 1.2} fill={flag}>
+              <title>{`${labelOf(step)}: ${fourSignificant(value)}, outside the 95% lines`}</title>
+            </circle>
+          )
+        );
+      })}
       <text
         x={12}
         y={(TOP + BOTTOM) / 2}

@@ -107,10 +107,15 @@ function stepLabels({ count, x }: StepScale, labelOf: (step: number) => string) 
   const usual = Math.max(1, Math.ceil(count / 8));
   const widest = Math.max(0, ...labelled(usual).map(({ width }) => width));
   const needed = count > 1 ? Math.ceil((widest + LABEL_GAP) / (x(1) - x(0))) : 1;
-  return labelled(Math.max(usual, needed)).map(({ text, step, width }) => ({
+  const placed = labelled(Math.max(usual, needed)).map(({ text, step, width }) => ({
     text,
+    width,
     x: Math.max(width / 2, Math.min(x(step), CHART_WIDTH - width / 2)),
   }));
+  const [last, before] = placed.toReversed();
+  // Moved inwards, the last one may reach the one before it.
+  const isTooNear = before && last.x - before.x < (last.width + before.width) / 2 + LABEL_GAP / 2;
+  return isTooNear ? placed.slice(0, -1) : placed;
 }
 
 interface LineProps {

@@ -68,6 +68,11 @@ export function pathOf(points: readonly Point[], closed = false): string {
   return text && `M${text}${closed ? 'Z' : ''}`;
 }
 
+/** The points as dots of one path: thousands of circles would be slow. Its line needs round ends, as wide as a dot. */
+export function dotsPath(points: readonly Point[]): string {
+  return points.map(([x, y]) => `M${x.toFixed(2)},${y.toFixed(2)}h0`).join('');
+}
+
 /** The area between two quantiles of the bands that there are. */
 export function bandArea(
   bands: readonly (readonly [x: number, band: FanBand])[],

@@ -26,6 +26,7 @@ import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { DbnMoreMenu } from './DbnMoreMenu';
 import { DbnProgressView } from './DbnProgressView';
 import { type DbnStatus, dbnStatus } from './dbnStatus';
@@ -64,6 +65,7 @@ function Panel({ model, network }: { model: Model; network: Network }) {
   const notes = approximationNotes(model, id, step);
   const views = unrolledViewsOf(model, id);
   const [isTableOpen, setTableOpen] = useState(false);
+  const locked = useModelLocked();
   const { setDbnSettings } = useModelStore.getState();
   return (
     <PanelBox>
@@ -81,6 +83,7 @@ function Panel({ model, network }: { model: Model; network: Network }) {
           compact
           fromData={timeTableOf(model, network)?.rows.length}
           ahead={forecastStepsOf(network)}
+          disabled={locked}
           onAhead={(horizon) => setDbnSettings(id, { horizon })}
           dataWord="table"
           tip="The time steps the network runs over: one per row of the time table (its data), then the steps you add after it (a forecast, or - with no table - the whole run)."

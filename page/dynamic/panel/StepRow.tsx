@@ -18,6 +18,9 @@ const useStyles = makeStyles({
   old: { color: 'var(--colorStatusWarningForeground1)' },
 });
 
+/** Of a longer run those around the shown step are listed: thousands take seconds to open. */
+const MOST_LISTED = 600;
+
 interface StepRowProps {
   model: Model;
   network: Network;
@@ -40,6 +43,7 @@ export function StepRow({ model, network, result, outdated }: StepRowProps) {
     i < dataSteps ? label : `Forecast ${label}`,
   );
   const shown = Math.min(step, count - 1);
+  const first = Math.max(0, Math.min(shown - MOST_LISTED / 2, count - MOST_LISTED));
   const { setDbnStepIndex, setDbnView } = useModelStore.getState();
   const show = (next: number) => setDbnStepIndex(id, Math.min(count - 1, Math.max(0, next)));
   const hasFiltered = Object.values(result.nodes ?? {}).some((node) => node.filteredMean || node.filtered);
@@ -77,8 +81,8 @@ export function StepRow({ model, network, result, outdated }: StepRowProps) {
           selectedOptions={[String(shown)]}
           onOptionSelect={(_, { optionValue }) => show(Number(optionValue))}
         >
-          {labels.map((label, i) => (
-            <Option key={`${i} ${label}`} value={String(i)}>
+          {labels.slice(first, first + MOST_LISTED).map((label, i) => (
+            <Option key={`${first + i} ${label}`} value={String(first + i)}>
               {label}
             </Option>
           ))}

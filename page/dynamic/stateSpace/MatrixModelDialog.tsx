@@ -69,9 +69,8 @@ export function MatrixModelDialog({ replaceEmpty }: { replaceEmpty?: string }) {
     data.kind === 'example'
       ? Number(data.rows) >= FEWEST_ROWS
       : !!table && series.every((_, i) => data.seriesColumns[i]);
-  const fault = checks.find(({ severity }) => severity === 'error');
-  const missing = fault
-    ? `${fault.where}: ${fault.message}`
+  const missing = checks.some(({ severity }) => severity === 'error')
+    ? 'Something cannot be built as it is: see Checks.'
     : !hasData &&
       (data.kind === 'example'
         ? `Example data need at least ${FEWEST_ROWS} rows.`

@@ -95,6 +95,7 @@ test('cases that read other runs of a dynamic network are calculated apart, on s
       network('steps', { kind: 'dynamic', dbnResult: run(1), dbnCaseResults: { b: run(2) } }),
       network('own'),
     ],
+    links: [{ sourceNetwork: 'steps', sourceNode: 's', targetNetwork: 'own', targetNode: 'o' }],
     dataSets: [caseOf('a'), caseOf('b'), caseOf('c')],
   };
   const requests = answeringEngine({
@@ -118,6 +119,12 @@ test('cases that read other runs of a dynamic network are calculated apart, on s
     ['run 1', 2],
     ['run 2', 1],
   ]);
+
+  // A run that no other network reads needs none.
+  requests.length = 0;
+  await calculateStream({ ...model, links: [], dataSets: [caseOf('a')] });
+  expect(requests.map(({ route }) => route)).not.toContain('dbn/standins');
+  expect((requests.at(-1)!.params.model as Model).networks.map(({ id }) => id)).toEqual(['own']);
 });
 
 test.each([

@@ -30,12 +30,17 @@ export async function dbnStandInsFor(
   model: Model,
   { networkIds, server, prepare }: StandInOptions & { prepare(model: Model): Model },
 ): Promise<DbnStandIns> {
-  if (!model.networks.some(isDynamicNetwork))
+  const dynamic = new Set(model.networks.filter(isDynamicNetwork).map(({ id }) => id));
+  const isRead = model.links?.some(
+    ({ sourceNetwork, targetNetwork }) => dynamic.has(sourceNetwork) && !dynamic.has(targetNetwork),
+  );
+  // Nothing needs to stand for a run that no other network reads, and a large model takes long to send.
+  if (!isRead)
     return {
-      model: prepare(model),
+      model: withoutDynamicNetworks(prepare(model)),
       notes: [],
       particlePriors: [],
-      ...(networkIds && { networkIds }),
+      ...(networkIds && { networkIds: networkIds.filter((id) => !dynamic.has(id)) }),
       awaiting: { dbns: [], blocked: [] },
     };
   const ofModel = requests.get(model) ?? new Map<string, Promise<DbnStandIns>>();

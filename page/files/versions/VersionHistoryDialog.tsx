@@ -182,7 +182,8 @@ function OpenVersionHistory() {
 function VersionText({ version: { note, at, author, counts } }: { version: VersionRecord }) {
   const styles = useStyles();
   const size =
-    counts && `${counted(counts.networks, 'network')} / ${counts.nodes} nodes / ${counts.cases} cases`;
+    counts &&
+    `${counted(counts.networks, 'network')} / ${counted(counts.nodes, 'node')} / ${counted(counts.cases, 'case')}`;
   return (
     <div className={styles.wide}>
       <div className={mergeClasses(styles.cut, note ? styles.note : styles.auto)} title={note}>

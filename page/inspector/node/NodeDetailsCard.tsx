@@ -17,6 +17,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { useInk } from '../../widgets/charts/useInk';
 import { useCurrentNetworkId, useIsOtherNetworkContext } from '../../widgets/NetworkContext';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { networkColor } from '../../widgets/pickers/NetworkPicker';
 import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { LabelledRow, NodeIdField, NodeNameField } from './NodeIdentityFields';
 
@@ -102,7 +103,7 @@ function PlaceLines({ model, network, node }: { model: Model; network: Network; 
     <>
       <AppTooltip content={`In network: ${nameWithId(network)}`} relationship="description">
         <div className={styles.line}>
-          <ColorSwatch index={model.networks.indexOf(network)} />
+          <ColorSwatch color={networkColor(model, network.id)} />
           <NodeNameWithId name={network.name} id={network.id} fontSize={12} />
         </div>
       </AppTooltip>

@@ -4,6 +4,7 @@ import { typedNumber } from './typedNumber';
 test.each<[string, number | undefined]>([
   [' 0.3 ', 0.3],
   ['-.5e-3', -0.0005],
+  ['−2.5', -2.5],
   ['5%', 0.05],
   ['1.1 %', 0.011],
   ['2e1%', 0.2],

@@ -2,7 +2,7 @@ const NUMBER = /^([-+]?(?:\d+\.?\d*|\.\d+))(e[-+]?\d+)?\s*(%?)$/i;
 
 /** The number that a text is as a whole: "0.3", "1e-5", or "5%" for 0.05. "0,3" and "1/1000" are none. */
 export function typedNumber(text: string): number | undefined {
-  const [, digits, power = '', percent] = NUMBER.exec(text.trim()) ?? [];
+  const [, digits, power = '', percent] = NUMBER.exec(withPlainMinus(text)) ?? [];
   if (digits === undefined) return undefined;
   // Moving the point in the text rounds once: 1.1 / 100 is 0.011000000000000001.
   const value = Number(digits + (percent && !power ? 'e-2' : power)) / (percent && power ? 100 : 1);
@@ -11,7 +11,12 @@ export function typedNumber(text: string): number | undefined {
 
 /** Whether somebody meant a number by the text, though it may not be written as one. */
 export function isMeantAsNumber(text: string): boolean {
-  return /^[-+]?[\d.,/']*\d\s*%?$/.test(text.trim());
+  return /^[-+]?[\d.,/']*\d\s*%?$/.test(withPlainMinus(text));
+}
+
+/** Results are shown, and copied, with the sign of print. */
+function withPlainMinus(text: string) {
+  return text.trim().replaceAll('−', '-');
 }
 
 /** "1,200" as "1200". A comma that parts no thousands stays, as in "0,3", which then is no number. */

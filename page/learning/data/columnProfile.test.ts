@@ -50,4 +50,13 @@ test('columns are guessed by what they hold, when no name tells', () => {
   expect(guess('multinomial')).toEqual({ category: 'site' });
   // Only their names could tell trials from successes.
   expect(guess('betaBinomial')).toEqual({});
+
+  // Among several that would do, the names say which.
+  Object.assign(table, {
+    columns: ['Year', 'Pumps', 'Operating hours', 'Failures', 'Repair cost'],
+    rows: Array.from({ length: 24 }, (_, i) =>
+      [2000 + (i % 5), 9 + (i % 7), 900 + i, i % 4, i / 4].map(String),
+    ),
+  });
+  expect(guess('eventRate')).toEqual({ events: 'Failures', exposure: 'Operating hours' });
 });

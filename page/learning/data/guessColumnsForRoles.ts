@@ -22,6 +22,15 @@ const LOOKS: Record<string, ((facts: ColumnProfile) => boolean)[]> = {
   category: [({ kind }) => kind === 'text'],
 };
 
+/** A column whose name speaks of the role is taken before the others. */
+const NAMES: Record<string, RegExp> = {
+  events: /event|fail|fault|defect|incident|accident|death/i,
+  exposure: /expos|hour|time|demand|distance/i,
+};
+
+/** They count nothing. */
+const CALENDAR = /^(year|month|day|date)$/i;
+
 /** The map with a column for each role that needs one and has none, where the columns' values suggest it. */
 export function guessColumnsForRoles(construct: LearningConstruct, table: DataTable, map: RoleMap): RoleMap {
   const { columns, rows } = table;
@@ -29,11 +38,14 @@ export function guessColumnsForRoles(construct: LearningConstruct, table: DataTa
   const keys = dataRolesOf(construct).flatMap(({ key, optional }) => (optional || map[key] ? [] : [key]));
   for (const key of Object.keys(LOOKS).filter((each) => keys.includes(each))) {
     const free = columns.flatMap((name, column) => {
-      if (Object.values(guessed).includes(name)) return [];
+      if (Object.values(guessed).includes(name) || CALENDAR.test(name.trim())) return [];
       const facts = columnProfile(rows, column);
-      return looksLikeRowId(facts, rows.length) || facts.missing === 1 ? [] : [{ name, facts }];
+      const isNamed = !!NAMES[key]?.test(name);
+      const isRowId = !isNamed && looksLikeRowId(facts, rows.length);
+      return isRowId || facts.missing === 1 ? [] : [{ name, facts, isNamed }];
     });
-    const found = LOOKS[key].flatMap((looks) => free.filter(({ facts }) => looks(facts)))[0];
+    const fitting = LOOKS[key].flatMap((looks) => free.filter(({ facts }) => looks(facts)));
+    const found = fitting.find(({ isNamed }) => isNamed) ?? fitting[0];
     if (found) guessed[key] = found.name;
   }
   return guessed;

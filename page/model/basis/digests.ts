@@ -19,14 +19,14 @@ const halves = new Int32Array(number.buffer);
 
 /** The same for data that are equal in a file, where the order of members does not count. Long ones are read in a fraction of the time that their text would take. */
 export function digestOfData(data: unknown): Digest {
-  let high = 0xdeadbeef;
-  let low = 0x41c6ce57;
+  // Variables would take new memory for each word, as the functions within write them.
+  const state = Int32Array.of(0xdeadbeef, 0x41c6ce57);
   const take = (word: number) => {
-    high = Math.imul(high ^ word, 0x9e3779b1);
-    low = Math.imul(low ^ word, 0x5f356495);
+    const high = Math.imul(state[0] ^ word, 0x9e3779b1);
+    const low = Math.imul(state[1] ^ word, 0x5f356495);
     // A multiplication alone never lets the upper bits change the lower ones.
-    high ^= high >>> 15;
-    low ^= low >>> 16;
+    state[0] = high ^ (high >>> 15);
+    state[1] = low ^ (low >>> 16);
   };
   const takeText = (text: string) => {
     take(text.length);
@@ -64,7 +64,7 @@ export function digestOfData(data: unknown): Digest {
     } else take(typeof value === 'boolean' ? 2 + Number(value) : 1);
   };
   read(data);
-  return mixed(high, low);
+  return mixed(state[0], state[1]);
 }
 
 /** The same for every order, so that one changed item exchanges one summand. */

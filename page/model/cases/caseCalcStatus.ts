@@ -1,5 +1,6 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { NodeResult } from '../../../common/document/resultTypes';
 import { caseAppliesToNetwork, isForOtherCases } from '../networks/ownedNetworks';
 import { entryIndex } from './observationIndex';
 
@@ -7,13 +8,24 @@ export type CaseCalcStatus = 'failed' | 'needs' | 'calculated';
 
 type MaybeCase = Case | null | undefined;
 
+/** Views ask this of many cases, some at every change of the store. */
+const known = new WeakMap<NodeResult[], WeakMap<Network, boolean>>();
+
 /** Every node of the network has a result. */
 export function networkHasResults(network: Network, each: MaybeCase): boolean {
   if (!network.nodes.length) return true;
   if (!each?.results?.length) return false;
-  const { tagged, untagged } = entryIndex(each.results);
-  const own = tagged.get(network.id);
-  return network.nodes.every(({ id }) => own?.has(id) || untagged.has(id));
+  let ofResults = known.get(each.results);
+  if (!ofResults) known.set(each.results, (ofResults = new WeakMap()));
+  let isWhole = ofResults.get(network);
+  if (isWhole === undefined) ofResults.set(network, (isWhole = isInResults(network, each.results)));
+  return isWhole;
+}
+
+function isInResults({ id: networkId, nodes }: Network, results: NodeResult[]) {
+  const { tagged, untagged } = entryIndex(results);
+  const own = tagged.get(networkId);
+  return nodes.every(({ id }) => own?.has(id) || untagged.has(id));
 }
 
 /** Dynamic networks are answered by runs of their own and never count. */

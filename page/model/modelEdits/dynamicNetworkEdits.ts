@@ -107,7 +107,7 @@ export function dynamicNetworkActions({
       if (changed === model) return;
       // What a chart shows is no edit; what was typed for the steps ahead is.
       const isView = 'overTimeNodes' in settings || 'overlayNodes' in settings;
-      if (isView) silentUpdate({ model: changed }, { dirty: true });
+      if (isView) silentUpdate({ model: changed }, { dirty: true, whileCalculating: true });
       else generatedUpdate({ model: changed });
     },
     retractUnrolled(networkId) {

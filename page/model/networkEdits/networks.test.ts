@@ -48,6 +48,14 @@ test('a network’s new id is followed by the model and by what is shown', () =>
   });
 });
 
+test('a new network is not taken for a deleted one of the same name', () => {
+  const store = linkedStore();
+  const { addAnalysis, addNetwork, deleteNetwork } = store.getState();
+  addAnalysis({ kind: 'risk', title: 'Slips', scope: { networkId: 'road', dataSetId: 'Case 1' } });
+  deleteNetwork('road');
+  expect(addNetwork('road')).toBe('road_2');
+});
+
 test('what a deleted network fed loses its results, and the last network leaves an empty one', () => {
   const store = linkedStore({
     groups: [{ id: 'grp-1', label: 'All', members: ['weather', 'road'] }],

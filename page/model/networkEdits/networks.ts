@@ -103,7 +103,7 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
     addNetwork(name = '', kind = 'standard') {
       const { model, focusNetworkRequest } = get();
       const base = name.trim() || KIND_NAMES[kind] || `Network ${model.networks.length + 1}`;
-      const id = uniqueIdentifier(base, new Set(model.networks.map((each) => each.id)), 'net_');
+      const id = newNetworkId(model, base);
       const network: Network = {
         id,
         name: uniqueName(base, networkNames(model)),
@@ -193,6 +193,15 @@ type Marks = NonNullable<Network['confounders']>;
 
 function noted(note?: string) {
   return note?.trim() ? { note } : {};
+}
+
+/** What still names a deleted network, such as a note or an analysis, is not about the new one. */
+function newNetworkId(model: Model, name: string): string {
+  const taken = new Set(model.networks.map(({ id }) => id));
+  let id: string;
+  do id = uniqueIdentifier(name, taken, 'net_');
+  while (renameNetworkId(model, id, `${id}_`) !== model);
+  return id;
 }
 
 function networkNames({ networks }: Model, exceptId?: string) {

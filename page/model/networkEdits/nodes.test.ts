@@ -34,7 +34,7 @@ test('a new node gets a free id and name, is selected, and clears what follows f
   expect(addNode()).toBe('');
 });
 
-test('a new node does not get the data that a dynamic network keeps of a deleted one', () => {
+test('a new node does not get what is left of a deleted one', () => {
   const model = linkedModel();
   model.networks[0].nodes = [yesNoNode('node_1', 'One'), yesNoNode('node_2', 'Two')];
   model.networks[0].links = [];
@@ -43,6 +43,10 @@ test('a new node does not get the data that a dynamic network keeps of a deleted
   const store = storeWith(model);
   store.getState().deleteNodes(['node_2']);
   expect(store.getState().addNode()).toBe('node_4');
+  const note = { id: 'note-1', position: { x: 0, y: 0 }, linkedNodeId: 'node_4' };
+  store.getState().addAnnotation('weather', note);
+  store.getState().deleteNodes(['node_4']);
+  expect(store.getState().addNode()).toBe('node_5');
 });
 
 test('deleting a node refits its children, and clears all that was calculated with it', () => {

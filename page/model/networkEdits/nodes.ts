@@ -11,11 +11,12 @@ import { conformTables } from '../document/childTables';
 import { newNodePlacement } from '../document/nodePlacement';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
-import { readsSameColumns, withColumnsKept } from '../document/timeTable';
+import { readsSameColumns, timeTableOf, withColumnsKept } from '../document/timeTable';
 import { archiveDeletedElicitations } from '../elicitation/elicitationArchive';
 import { ensureNodePositions } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
 import { memberNodeId } from '../networks/constructLookups';
+import { renameNodeId } from '../networks/nodeIdRenames';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, SIMULATION_NODE_EXPRESSION, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
@@ -74,7 +75,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
     const state = get();
     const network = openNetwork();
     if (!network) return '';
-    const id = newNodeId(network);
+    const id = newNodeId(state.model, network);
     const place = position ? { position, inView: true } : newNodePlacement(state, network);
     const node: Node = {
       id,
@@ -266,14 +267,16 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
 }
 
 /**
- * "node_<n>", counted on from the number of nodes; free in any letter case, as identifiers must be. A dynamic network
- * keeps the data of a deleted node, which may be pasted again, and they are not the new one's.
+ * "node_<n>", counted on from the number of nodes; free in any letter case, as identifiers must be. What still names a
+ * deleted node (data of a dynamic network, a note, an analysis) waits for that one to come back, and is not the new one's.
  */
-function newNodeId({ nodes, dbn }: Network): string {
-  const withData = [dbn?.columns, dbn?.futureInputs].flatMap((kept) => Object.keys(kept ?? {}));
-  const taken = new Set([...nodes.map(({ id }) => id), ...withData].map((id) => id.toLowerCase()));
+function newNodeId(model: Model, network: Network): string {
+  const { id: networkId, nodes } = network;
+  const columns = timeTableOf(model, network)?.columns ?? [];
+  const taken = new Set([...nodes.map(({ id }) => id), ...columns].map((id) => id.toLowerCase()));
+  const isNamed = (id: string) => renameNodeId(model, networkId, id, `${id}_`) !== model;
   let n = nodes.length + 1;
-  while (taken.has(`node_${n}`)) n++;
+  while (taken.has(`node_${n}`) || isNamed(`node_${n}`)) n++;
   return `node_${n}`;
 }
 

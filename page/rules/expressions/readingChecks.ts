@@ -65,10 +65,18 @@ function checkWhole({ name, args, at }: FormulaCall, expression: string) {
 
 /** NaN for what has no value before the calculation. */
 function plainNumber(formula: Formula): number {
+  // Most formulas read names, and an error for each would take longer than all other checks.
+  if (needsName(formula)) return Number.NaN;
   try {
     return Number(evaluateFormula(formula));
   } catch (error) {
     if (error instanceof FormulaError) return Number.NaN;
     throw error;
   }
+}
+
+/** Without the values of its names the formula has none either. */
+function needsName(part: Formula): boolean {
+  if (part.kind === 'name') return true;
+  return part.kind === 'if' ? needsName(part.condition) : partsOf(part).some(needsName);
 }

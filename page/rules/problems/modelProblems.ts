@@ -7,7 +7,7 @@ import { indexEngineFunctions } from './engineFunctionIndex';
 import { checkNetworkLinks, checkOwnLinks } from './linkProblems';
 import { networkIndex } from './networkIndex';
 import type { PassedValue } from './nodeCheckContext';
-import { nodeProblems } from './nodeProblems';
+import { problemsOfNodes } from './nodeProblems';
 import type { ModelProblem, NetworkProblem } from './problemTypes';
 import { checkEvidenceBackFlow, checkObservedReaders } from './readerChecks';
 
@@ -22,7 +22,7 @@ export function findModelProblems(model: Model, meta?: FunctionsMeta | null): Mo
     // Some networks are calculated by the other engine whatever is chosen.
     const dd = isChosen && resolvedNetworkEngine(model, network, false) === 'dd';
     const context = { model, network, functions, dd, linkedNames: linkedNames.get(network.id) };
-    const ofNodes = network.nodes.map((node) => nodeProblems(context, node));
+    const ofNodes = problemsOfNodes(context);
     return [
       ...checkEvidenceBackFlow(model, network),
       ...checkObservedReaders(model, network),

@@ -26,8 +26,26 @@ interface Remembered {
 
 const remembered = new WeakMap<Node, Remembered>();
 
+const ofNetworks = new WeakMap<Network, Pick<Remembered, 'reads'> & { problems: NodeProblems[] }>();
+
+/** Those of each node. After an edit most networks are the same, and none of their nodes is looked at. */
+export function problemsOfNodes(context: NodeCheckContext): NodeProblems[] {
+  const { model, network, functions, dd, linkedNames } = context;
+  const passed = [...(linkedNames ?? [])].flatMap(([id, names]) => [id, ...[...names].flat()]);
+  const reads = [functions, dd, linkedNames && model.links, ...passed];
+  const before = ofNetworks.get(network);
+  if (before && isSameList(before.reads, reads)) return before.problems;
+  const problems = network.nodes.map((node) => nodeProblems(context, node));
+  ofNetworks.set(network, { reads, problems });
+  return problems;
+}
+
+function isSameList(a: readonly unknown[], b: readonly unknown[]) {
+  return a.length === b.length && a.every((each, i) => each === b[i]);
+}
+
 /** A node is checked again only when it, or something that its table reads, has changed. */
-export function nodeProblems(context: NodeCheckContext, node: Node): NodeProblems {
+function nodeProblems(context: NodeCheckContext, node: Node): NodeProblems {
   const { model, network, functions, dd, linkedNames } = context;
   const { nodeById, linksInto } = networkIndex(network);
   const links = linksInto.get(node.id) ?? [];
@@ -48,8 +66,7 @@ export function nodeProblems(context: NodeCheckContext, node: Node): NodeProblem
   ];
   // What is said of an unknown name depends on the names of all nodes.
   const isSettled = !before?.problems.table.some(({ code }) => code === 'expr.dangling-parent');
-  const isSame = before?.reads.length === reads.length && before.reads.every((each, i) => each === reads[i]);
-  if (before && isSettled && isSame) return before.problems;
+  if (before && isSettled && isSameList(before.reads, reads)) return before.problems;
   const parents = [...new Set(links.map(({ parent }) => nodeById.get(parent)!))];
   const checked = { node, parents, links };
   const problems = { numericReads: checkNumericReads(checked), table: checkTable(context, checked) };

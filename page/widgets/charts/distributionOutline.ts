@@ -43,7 +43,7 @@ const SAMPLES_PER_SEGMENT = 12;
 /** The line over a distribution's bins; null when there is nothing to draw. */
 export function distributionOutline(source: OutlineSource, space: OutlineSpace): Outline | null {
   const { bins, shape, exact } = source;
-  const drawn = binsInDomain(bins, space);
+  const drawn = withHoles(binsInDomain(bins, space));
   if (!drawn.length) return null;
   const curve = shape.gaussian ?? source.curve;
   if (shape.tent) {
@@ -141,11 +141,7 @@ function supportOf(bins: readonly MarginalBin[]): [lo: number, hi: number] {
 
 /** Goes over the bins for what smoothing would hide: heavy single bins, and wide holes between humps. */
 function scannedBins(drawn: readonly MarginalBin[], { domainLo, domainHi, peakDensity }: OutlineSpace) {
-  const widths = drawn
-    .map(({ lo, hi }) => hi - lo)
-    .filter((width) => width > 0)
-    .sort((a, b) => a - b);
-  const medianWidth = widths[Math.min(widths.length - 1, Math.floor(drawn.length / 2))] ?? 0;
+  const wide = wideBin(drawn);
   const heaviest = drawn.reduce((most, { mass }) => Math.max(most, mass), 1e-12);
   const isHigh = ({ density }: MarginalBin) => density >= 0.1 * peakDensity;
   const [firstHigh, lastHigh] = [drawn.findIndex(isHigh), drawn.findLastIndex(isHigh)];
@@ -157,8 +153,7 @@ function scannedBins(drawn: readonly MarginalBin[], { domainLo, domainHi, peakDe
     const [lo, hi] = [Math.max(bin.lo, domainLo), Math.min(bin.hi, domainHi)];
     const neighbour = Math.max(drawn[i - 1]?.density ?? 0, drawn[i + 1]?.density ?? 0);
     const isSpike = density > 0 && density >= 3 * Math.max(neighbour, 1e-12);
-    const isWide = medianWidth > 0 && bin.hi - bin.lo > 4 * medianWidth;
-    const isGap = isWide && !isHigh(bin) && firstHigh >= 0 && firstHigh < i && lastHigh > i;
+    const isGap = bin.hi - bin.lo > wide && !isHigh(bin) && firstHigh >= 0 && firstHigh < i && lastHigh > i;
     if (isSpike && mass >= 0.15 * heaviest) {
       vertices.push([lo, neighbour], [x, density], [hi, neighbour]);
       hasFeatures = true;
@@ -172,6 +167,24 @@ function scannedBins(drawn: readonly MarginalBin[], { domainLo, domainHi, peakDe
     }
   }
   return { vertices, smoothable, hasFeatures };
+}
+
+/** Above which a bin is wide beside the others. */
+function wideBin(bins: readonly MarginalBin[]): number {
+  const widths = bins
+    .map(({ lo, hi }) => hi - lo)
+    .filter((width) => width > 0)
+    .sort((a, b) => a - b);
+  return 4 * (widths[Math.min(widths.length - 1, Math.floor(bins.length / 2))] ?? Infinity);
+}
+
+/** Some results leave out the bins that hold nothing: a wide stretch of them is one empty bin here. */
+function withHoles(bins: readonly MarginalBin[]): MarginalBin[] {
+  const wide = wideBin(bins);
+  return bins.flatMap((bin, i) => {
+    const [lo, hi] = [bins[i - 1]?.hi ?? bin.lo, bin.lo];
+    return hi - lo > wide ? [{ ...bin, lo, hi, mass: 0, density: 0, x: (lo + hi) / 2 }, bin] : [bin];
+  });
 }
 
 function featureOutline(vertices: Curve, drawn: readonly MarginalBin[], space: OutlineSpace): Curve {

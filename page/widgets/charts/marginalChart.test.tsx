@@ -165,6 +165,13 @@ test('a heavy single bin stays, a light one is cut down', () => {
   ]);
 });
 
+test('the line lies at 0 where a result has no bins', () => {
+  const apart = states(['0 - 1', 0.2], ['1 - 2', 0.3], ['50 - 51', 0.3], ['51 - 52', 0.2]);
+  const { area } = outlineOf(apart);
+  expect(area).toContainEqual([2, 0]);
+  expect(area).toContainEqual([50, 0]);
+});
+
 test('a count that is mostly 0 shows its zeros', () => {
   const counts = states(['0 - 0', 0.52], ['1 - 1', 0.3], ['2 - 4', 0.16], ['5 - Infinity', 0.02]);
   const { area } = outlineOf(counts, { integer: true, axisMin: 0 }, true);
