@@ -86,6 +86,8 @@ test('a linked data file is read again when the model opens, and stays out of th
 
   writeFileSync(data, 'hour,height\n0,1.5\n6,4.5\n');
   await dropFile(application, join(documents, 'Port.cmpx'));
+  // A model opens on its networks.
+  await card(application, 'wind').waitFor();
   await press(application, 'Data');
   await page.getByRole('tab', { name: 'Data sets' }).click();
   await expect.poll(() => page.getByLabel('Row 2, height').inputValue()).toBe('4.5');

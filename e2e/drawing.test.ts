@@ -19,7 +19,6 @@ test('a drawing made by mouse and keyboard is taken back step by step, saved, an
 
   await page.locator('.react-flow__pane').click({ button: 'right', position: { x: 100, y: 500 } });
   await page.getByText('Add note here').click();
-  await card(application, 'Note').dblclick();
   await page.locator('textarea:focus').waitFor();
   await page.keyboard.type('# Source\nThe gauge at the bridge.');
   await page.keyboard.press('Escape');

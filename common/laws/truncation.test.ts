@@ -41,3 +41,14 @@ it('has a mean once the heavy end is cut off', () => {
 it('finds no mass in a window beside the law', () => {
   expect([cut('Gamma', [2, 1], -5, -1).mass, cut('Uniform', [0, 1], 2, 3).mass]).toEqual([0, 0]);
 });
+
+it('keeps the least count and ends at a count in windows that are open there', () => {
+  const few = cut('Poisson', [3], -1e30, 1.5);
+  const many = cut('Poisson', [3], 1.5, 1e30);
+  expect([few.mass, many.mass]).toEqual([
+    expect.closeTo(4 * Math.exp(-3), 12),
+    expect.closeTo(1 - 4 * Math.exp(-3), 12),
+  ]);
+  expect([0.2, 0.3].map(few.quantile)).toEqual([0, 1]);
+  expect([0.2, 0.5].map(many.quantile)).toEqual([2, 3]);
+});

@@ -35,14 +35,16 @@ export function measureWindow(
   c: number,
   d: number,
 ): Window {
-  window.lower = Math.max(lower <= -OPEN_BOUND ? -Infinity : lower, law.lower(a, b, c, d));
+  // What lies at the lower end of a window counts as below it, so the least whole number needs room there.
+  const least = law.lower(a, b, c, d) - (law.kind === 'discrete' ? 0.5 : 0);
+  window.lower = Math.max(lower <= -OPEN_BOUND ? -Infinity : lower, least);
   window.upper = Math.min(upper >= OPEN_BOUND ? Infinity : upper, law.upper(a, b, c, d));
   if (!(window.lower < window.upper)) {
     window.mass = 0;
     return window;
   }
-  window.below = law.cdf(window.lower, a, b, c, d);
-  window.above = law.survival(window.upper, a, b, c, d);
+  window.below = window.lower === -Infinity ? 0 : law.cdf(window.lower, a, b, c, d);
+  window.above = window.upper === Infinity ? 0 : law.survival(window.upper, a, b, c, d);
   window.mass = Math.max(
     0,
     window.below > 0.5

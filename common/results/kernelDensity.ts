@@ -21,8 +21,11 @@ export function kernelDensity(values: ArrayLike<number>, options: KernelOptions 
   const sample = Float64Array.from(values).filter(Number.isFinite).sort();
   const n = sample.length;
   if (n < 16) return null;
-  const bandwidth = smoothing * silverman(sample, Math.max(16, Math.min(n, effectiveN ?? n)));
-  if (!(bandwidth > 0)) return null;
+  const steps = Math.max(32, points);
+  const rule = smoothing * silverman(sample, Math.max(16, Math.min(n, effectiveN ?? n)));
+  if (!(rule > 0)) return null;
+  // Where most draws crowd at one end of a long range, the rule's kernels fall between the curve's points.
+  const bandwidth = Math.max(rule, (linearQuantile(sample, 0.998) - linearQuantile(sample, 0.002)) / steps);
 
   const lower = keptBound(sample, options.lower, bandwidth, 1);
   const upper = keptBound(sample, options.upper, bandwidth, -1);
@@ -34,7 +37,6 @@ export function kernelDensity(values: ArrayLike<number>, options: KernelOptions 
   if (!(to > from)) return null;
 
   const mirrored = withMirrors(inside, lower, upper, REACH * bandwidth);
-  const steps = Math.max(32, points);
   const scale = 1 / (n * bandwidth * Math.sqrt(2 * Math.PI));
   let first = 0;
   return Array.from({ length: steps + 1 }, (_, i): CurvePoint => {

@@ -216,7 +216,7 @@ export interface Outline {
   /** Single values that have a share of their own. */
   atoms: number[];
   /** Ends of ranges that findings name. */
-  cuts: number[];
+  cuts: readonly number[];
 }
 
 const CENTRAL_BINS = 8;

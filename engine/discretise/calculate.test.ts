@@ -55,6 +55,34 @@ it('keeps the value that costs have when nothing happens', async () => {
   expect(resultValues[0]).toEqual({ label: '0', value: expect.closeTo(0.81, 9) });
 });
 
+it('comes to an end where bins without a share look possible once they are joined', async () => {
+  const { results } = await solveKnown(
+    {
+      nodes: {
+        x: 'Normal(2, 4)',
+        y: 'Arithmetic(if(x > 2, x, 0))',
+        z: 'Arithmetic(x - y / 2 + 1)',
+      },
+      links: 'x y, x z, y z',
+      findings: { z: '0 - 1' },
+    },
+    { convergence: 0.002 },
+  );
+  expect(results.get('x')!.summaryStatistics!.mean).toBeCloseTo(-0.4487, 3);
+});
+
+it('reads the parent that chooses among formulas inside of them as well', async () => {
+  const { results } = await solveKnown({
+    nodes: {
+      s: { type: 'Boolean', states: ['No', 'Yes'], grid: [[0.5], [0.5]] },
+      x: 'Exponential(1)',
+      y: { each: ['Arithmetic(if(s == "No", x, 9))', 'Arithmetic(x * Indicator(s, "True") + 1)'] },
+    },
+    links: 's y, x y',
+  });
+  expect(results.get('y')!.summaryStatistics!.mean).toBeCloseTo(1.5, 1);
+});
+
 it('tells no moment that a law does not have, unless a formula cuts its tail', async () => {
   const nodes = { a: 'Cauchy(0, 1)', b: 'Arithmetic(2 * a + 1)', c: 'Arithmetic(min(max(a, -1), 1))' };
   const { results } = await solveKnown({ nodes, links: 'a b, a c' });

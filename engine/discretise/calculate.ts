@@ -12,6 +12,11 @@ import { weighed, weightsOf } from './weights';
 
 /** Rounds in which all bins are halved when no possible value is in sight, before findings are called impossible. */
 const SEARCHES = 4;
+/**
+ * Rounds in which bins that hold nothing are joined. One of them can look possible again once it is wide, and would be
+ * cut and joined for ever.
+ */
+const JOINING_ROUNDS = 10;
 
 /**
  * Solves a network with nodes on the number line: their ranges are cut into bins, which are halved where the density
@@ -48,6 +53,7 @@ export const solveDiscretised: GroupSolver = (task, context) => {
         most: tables.mostBins(index),
         blur: tables.blurOf(index, found),
         endless: tables.endless.has(index),
+        keepsEmpty: round > JOINING_ROUNDS,
       };
       if (refine(axis, found.marginals[index], options)) refined = true;
     });

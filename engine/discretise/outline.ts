@@ -12,12 +12,16 @@ const LEVEL_WEIGHTS = [0.005, 0.035, 0.16, 0.2, 0.2, 0.2, 0.16, 0.035, 0.005];
 /** What lies further out is left out. */
 const OUTSIDE = 1e-12;
 
-/** Where the values of a step lie, as far as its parents' first bins tell; nothing when it has no value. */
+/**
+ * Where the values of a step lie, as far as its parents' first bins tell; nothing when it has no value. A single value
+ * at which a range of a finding ends (`cuts`) gets a bin however small its share: the range holds it.
+ */
 export function outlineOfStep(
   step: ExpressionStep,
   axes: readonly Axis[],
   options: TableOptions,
-): Omit<Outline, 'cuts'> | undefined {
+  cuts: readonly number[] = [],
+): Outline | undefined {
   const sample = new Sample();
   const states = new Int32Array(step.partitions.length);
   step.expressions.forEach((compiled) => {
@@ -30,7 +34,7 @@ export function outlineOfStep(
     for (let i = states.length - 1; i >= 0 && ++states[i] === axes[step.partitions[i]].size; i--)
       states[i] = 0;
   });
-  return sample.outline();
+  return sample.outline(cuts);
 }
 
 function sampleOf(sample: Sample, context: Context, shareOf: (column: number) => number) {
@@ -110,7 +114,7 @@ class Sample {
     } else this.singles.set(from, { share: weight, count: 1 });
   }
 
-  outline(): Omit<Outline, 'cuts'> | undefined {
+  outline(cuts: readonly number[]): Outline | undefined {
     const { values, weights, least, greatest } = this;
     if (!values.length) return undefined;
     const order = Uint32Array.from(values.keys()).sort((i, k) => values[i] - values[k]);
@@ -125,13 +129,14 @@ class Sample {
     };
     const atoms = [...this.singles]
       .filter(
-        ([, { share, count }]) =>
+        ([value, { share, count }]) =>
+          cuts.includes(value) ||
           share >= PLAIN_ATOM * total ||
           (share >= ATOM * total && (count > 1 || values.length <= MOST_ATOMS)),
       )
       .sort(([, a], [, b]) => b.share - a.share)
       .slice(0, MOST_ATOMS)
       .map(([value]) => value);
-    return { least, greatest, low: quantile(0.005), middle: quantile(0.5), high: quantile(0.995), atoms };
+    return { least, greatest, low: quantile(0.005), middle: quantile(0.5), high: quantile(0.995), atoms, cuts };
   }
 }

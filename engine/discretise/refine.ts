@@ -85,6 +85,8 @@ interface RefineOptions {
   blur?: Float64Array;
   /** The variance has no limit, so nothing is done for it. */
   endless?: boolean;
+  /** Neighbours without a share stay apart. */
+  keepsEmpty?: boolean;
 }
 
 /** As many bins as this are made for the sake of readers, at a target of 0.01. */
@@ -105,7 +107,7 @@ const NARROWEST = 1e-9;
 
 /** Halves the bins of largest error and merges empty ones; false when the axis is fine enough. */
 export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOptions): boolean {
-  const { target, metric, most, blur, endless } = options;
+  const { target, metric, most, blur, endless, keepsEmpty } = options;
   const { size, whole } = axis;
   const lower = axis.lower!;
   const upper = axis.upper!;
@@ -142,6 +144,7 @@ export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOpt
   if (!halved.size) return false;
 
   const empty = (i: number) =>
+    !keepsEmpty &&
     shares[i] < NOTHING &&
     upper[i] > lower[i] &&
     shares[i] * ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 <= NOTHING * moments.variance;

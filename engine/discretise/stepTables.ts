@@ -147,10 +147,10 @@ export class StepTables {
       return;
     }
     if (cellsWithFewestBins(step, axes) > MOST_CELLS) throw new Refusal(tooManyInputs(step));
-    const outline = outlineOfStep(step, axes, this.options);
+    const outline = outlineOfStep(step, axes, this.options, cuts);
     if (!outline)
       throw new Refusal(`The node “${step.of.name}” cannot be calculated: its expression has no value.`);
-    firstBins(axis, { ...outline, cuts });
+    firstBins(axis, outline);
     thinOut(step, axes);
   }
 

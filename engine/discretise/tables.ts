@@ -36,40 +36,41 @@ export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options
       ...others.filter((axis) => positions.includes(axis)),
       ...partitions.filter((axis) => positions.includes(axis)),
     ];
-    const outer = read.filter((axis) => !within.has(axis));
     const context = { step, compiled, read, within, axes, options, blur, reported };
-    const table = new Float64Array(size(outer) * last);
+    // A partition that the expression reads as well keeps its axis, of which the first place alone is filled.
+    const table = new Float64Array(size(read) * last);
     if (value === undefined) fillShares(table, context);
     else fillLogLikelihood(table, context, value);
-    copyInto(own, table, others, outer, axes, last);
+    copyInto(own, table, others, read, axes, last);
     for (let i = partitions.length - 1; i >= 0 && ++states[i] === axes[partitions[i]].size; i--)
       states[i] = 0;
   }
   return { cells, blur, endless: reported.endless };
 }
 
-/** Cells over `some` of the axes, repeated along the others. */
+/** The cells over the axes that were read, repeated along those of `all` that were not. */
 function copyInto(
   out: Float64Array,
   table: Float64Array,
   all: readonly number[],
-  some: readonly number[],
+  read: readonly number[],
   axes: readonly Axis[],
   last: number,
 ) {
-  if (some.length === all.length) {
+  if (read.length === all.length && read.every((axis, i) => axis === all[i])) {
     out.set(table);
     return;
   }
-  const strides = all.map(() => 0);
-  some.reduceRight((stride, axis) => {
-    strides[all.indexOf(axis)] = stride;
+  const strides = new Map<number, number>();
+  read.reduceRight((stride, axis) => {
+    strides.set(axis, stride);
     return stride * axes[axis].size;
   }, last);
+  const steps = all.map((axis) => strides.get(axis) ?? 0);
   const place = new Int32Array(all.length);
   for (let start = 0; start < out.length; start += last) {
     let from = 0;
-    for (let i = 0; i < place.length; i++) from += place[i] * strides[i];
+    for (let i = 0; i < place.length; i++) from += place[i] * steps[i];
     for (let i = 0; i < last; i++) out[start + i] = table[from + i];
     for (let i = all.length - 1; i >= 0 && ++place[i] === axes[all[i]].size; i--) place[i] = 0;
   }

@@ -87,7 +87,8 @@ export function drawnFigures(column: Float64Array, weights?: Float64Array, withD
   for (let i = 0; i < values.length; i++) mean += weightAt(i) * values[i];
   let variance = 0;
   for (let i = 0; i < values.length; i++) variance += weightAt(i) * (values[i] - mean) ** 2;
-  const curve = withDensity ? kernelDensity(values, { points: DENSITY_POINTS }) : null;
+  const ends = { lower: values[0], upper: values.at(-1) };
+  const curve = withDensity ? kernelDensity(values, { points: DENSITY_POINTS, ...ends }) : null;
   return {
     mean,
     sd: Math.sqrt(variance),

@@ -138,11 +138,15 @@ function addClosed(
     });
 }
 
-/** What earlier groups know exactly stays so where no finding here says more. */
+/**
+ * What earlier groups know exactly stays so where no finding here says more. Joint draws go together: a finding that
+ * reaches one of them says something of all.
+ */
 function addFeeds(answers: Islands['answers'], sampling: Sampling) {
   const above = aboveFindings(sampling);
-  for (const [index, { marginal }] of sampling.feeds) {
-    const exact = marginal.kind !== 'draws' && marginal.kind !== 'bins';
+  const reached = [...sampling.feeds].some(([index, { draws }]) => draws && above.has(index));
+  for (const [index, { marginal, draws }] of sampling.feeds) {
+    const exact = marginal.kind !== 'draws' && marginal.kind !== 'bins' && !(draws && reached);
     if (exact && !above.has(index) && !answers.has(index))
       answers.set(index, { marginal, routing: { kind: 'fed-exact' } });
   }

@@ -426,6 +426,14 @@ describe('sampled networks', () => {
     expect(part.results).toEqual(whole.results.filter(({ network }) => network === 'B'));
   });
 
+  test('a finding on one input says something of the others that came with it', async () => {
+    const nodes = [number('x', 'Normal(0, 1)'), number('square', 'Normal(x, 0.01)')];
+    const normal = { ...model(), networks: [{ ...source, nodes }, reader] };
+    const { of } = await calculated(normal, { observations: [observed('B', 'q', '1 - 9')] });
+    expect(of('B', 'p').summaryStatistics!.mean).toBeCloseTo(1.52, 0);
+    expect(of('A', 'x').summaryStatistics!.mean).toBe(0);
+  });
+
   test('draws that the request brings stand in for nodes, joint as they are', async () => {
     const values = Array.from({ length: 500 }, (_, i) => [i, i * i]);
     const particlePrior = [{ network: 'B', nodes: ['p', 'q'], values }];

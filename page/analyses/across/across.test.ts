@@ -35,6 +35,15 @@ test('what most networks share is offered first, and what was learned before the
   expect(found[0].networks).toEqual(['a', 'b', 'c']);
 });
 
+test('nodes that are only numbered alike are one quantity when they have one name', () => {
+  const named = (id: string, name: string) => {
+    const made = network(id, ['node_1']);
+    return { ...made, nodes: made.nodes.map((node) => ({ ...node, name })) };
+  };
+  const found = sharedNodeIds(modelOf([named('a', 'Delay'), named('b', 'Success'), named('c', 'success')]));
+  expect(found).toEqual([{ node: 'node_1', name: 'Success', networks: ['b', 'c'] }]);
+});
+
 test('networks that rest on one another are not compared as if apart', () => {
   const networks = ['a', 'b', 'c'].map((id) => network(id, ['p']));
   const fed = modelOf(networks, { links: [link('a', 'b'), link('a', 'c')] });

@@ -6,7 +6,10 @@ import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { networkById } from '../../model/store/storeModelHelpers';
 
-/** A quantity that several networks have: a node with the same id. */
+/** What a new node is called until somebody gives it an id: in another network it says nothing. */
+const NUMBERED_ID = /^node_\d+$/;
+
+/** A quantity that several networks have: a node with the same id, and with the same name where ids are only numbers. */
 export interface SharedQuantity {
   node: string;
   name: string;
@@ -27,9 +30,10 @@ export function sharedNodeIds(model: Model): SharedQuantity[] {
     for (const { id, name } of network.nodes) {
       if (working.has(id)) continue;
       const isLearned = construct?.roles?.[id]?.role === 'parameter';
-      const quantity = found.get(id) ?? { node: id, name: name || id, networks: [], isLearned };
+      const key = NUMBERED_ID.test(id) ? `${id} ${name.trim().toLowerCase()}` : id;
+      const quantity = found.get(key) ?? { node: id, name: name || id, networks: [], isLearned };
       quantity.networks.push(network.id);
-      found.set(id, quantity);
+      found.set(key, quantity);
     }
   }
   return [...found.values()]
@@ -40,6 +44,7 @@ export function sharedNodeIds(model: Model): SharedQuantity[] {
         Number(b.isLearned) - Number(a.isLearned) ||
         a.name.localeCompare(b.name),
     )
+    .filter(({ node }, i, all) => all.findIndex((each) => each.node === node) === i)
     .map(({ isLearned: _, ...quantity }) => quantity);
 }
 

@@ -136,6 +136,8 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
         onChange={change}
         onDraft={noDraft}
         networkName={networkName || 'Analysis'}
+        // Those of the data set that it reads stand above.
+        showReaders={!!pending && isOther}
       />
     </>
   );

@@ -17,6 +17,7 @@ import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdit
 import { useModelStore } from '../../model/store/modelStore';
 import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
 import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';
+import { opensForWriting } from '../../widgets/notes/noteToWrite';
 import { pictureDropHandlers } from '../../widgets/notes/pictureDrop';
 import type { NoteData } from '../network/useCanvasProjection';
 import { normaliseNoteMarkdown, splitNoteTitle } from './noteMarkdown';
@@ -240,12 +241,25 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
   const text = (linkedName === undefined ? annotation.text : linkedText) ?? '';
   const { typed, ...draft } = useNoteDraft(data, text, modelId);
   const editing = typed !== undefined;
+  const frame = useRef<HTMLDivElement>(null);
+  const { start } = draft;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a note is new only once
+  useEffect(() => {
+    if (!opensForWriting(annotation.id)) return;
+    // The canvas shows a card only when it knows its size, and what is hidden cannot take the keyboard.
+    const openOnceShown = () => {
+      if (frame.current?.checkVisibility({ visibilityProperty: true })) start();
+      else if (frame.current) requestAnimationFrame(openOnceShown);
+    };
+    requestAnimationFrame(openOnceShown);
+  }, []);
   const markdown = normaliseNoteMarkdown(beginningOf(text));
   const { title, body } = isLinked ? { title: undefined, body: markdown } : splitNoteTitle(markdown);
   const words = isLinked ? (linkedName ?? annotation.linkedNodeId ?? '') : (title ?? 'Note');
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a double-click edits, as the placeholder says
     <div
+      ref={frame}
       onDoubleClick={(event) => {
         if (!editable || editing) return;
         event.stopPropagation();

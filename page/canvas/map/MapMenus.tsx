@@ -40,6 +40,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { NetworkRelation } from '../../model/views/highlights';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
+import { noteToWrite } from '../../widgets/notes/noteToWrite';
 import { selectOnly } from '../network/flowElements';
 import { groupRef } from './groupCollapse';
 import {
@@ -296,10 +297,7 @@ function MapPaneMenu({ request: { at }, drawn: { model } }: MapMenuProps<{ at: P
         Model notes…
       </MenuItem>
       {isBuilding && (
-        <MenuItem
-          icon={<NoteAddRegular />}
-          onClick={() => store().addModelAnnotation({ ...newNote(at), text: '' })}
-        >
+        <MenuItem icon={<NoteAddRegular />} onClick={() => store().addModelAnnotation(noteToWrite(at))}>
           Add note here
         </MenuItem>
       )}

@@ -22,9 +22,11 @@ const useStyles = makeStyles({
 /** What to do first, on the canvas of a network without nodes. */
 export function EmptyCanvas() {
   const styles = useStyles();
-  const isEmpty = useModelStore(
-    ({ model, activeNetworkId }) => networkById(model, activeNetworkId)?.nodes.length === 0,
-  );
+  // Notes lie where it would stand.
+  const isEmpty = useModelStore(({ model, activeNetworkId }) => {
+    const network = networkById(model, activeNetworkId);
+    return network?.nodes.length === 0 && !network.annotations?.length;
+  });
   const { canEditStructure, calculating } = useEditGates();
   if (!isEmpty || !canEditStructure) return null;
   return (

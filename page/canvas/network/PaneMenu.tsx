@@ -13,6 +13,7 @@ import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
+import { noteToWrite } from '../../widgets/notes/noteToWrite';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';
 import { flowNodes, selectOnly, useFlowStore } from './flowElements';
 import { addNodeAt } from './useConnectTool';
@@ -35,10 +36,13 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
   const all = flowNodes(store);
   const inputs = network?.nodes.filter(({ configuration }) => configuration.input).length ?? 0;
   const outputs = network?.nodes.filter(({ configuration }) => configuration.output).length ?? 0;
-  const newNote = () => ({ id: `note-${newUuid()}`, position: flow });
   const pastePicture = async () => {
     const picture = await readClipboardPicture();
-    if (picture) addAnnotation(network!.id, { ...newNote(), image: picture.src, width: picture.width });
+    if (picture)
+      addAnnotation(network!.id, {
+        ...{ id: `note-${newUuid()}`, position: flow },
+        ...{ image: picture.src, width: picture.width },
+      });
     else
       showNotice(
         'No image to paste',
@@ -97,10 +101,7 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
               <MenuDivider />
             </>
           )}
-          <MenuItem
-            icon={<NoteAddRegular />}
-            onClick={() => addAnnotation(network.id, { ...newNote(), text: '' })}
-          >
+          <MenuItem icon={<NoteAddRegular />} onClick={() => addAnnotation(network.id, noteToWrite(flow))}>
             Add note here
           </MenuItem>
         </>

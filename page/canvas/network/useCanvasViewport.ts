@@ -80,15 +80,16 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
 
   // Another file may hold a network with the same id.
   const opening = useModelStore((state) => state.opening);
-  const seen = useRef<{ opening: object; networkId?: string; ids: Set<string> }>({
+  const seen = useRef<{ opening: object; networkId?: string; kind?: string; ids: Set<string> }>({
     opening,
     networkId: network?.id,
+    kind: network?.kind,
     ids: idsOf(nodes),
   });
   useEffect(() => {
-    const { networkId, ids, opening: before } = seen.current;
+    const { networkId, kind, ids, opening: before } = seen.current;
     const now = idsOf(nodes);
-    seen.current = { opening, networkId: network?.id, ids: now };
+    seen.current = { opening, networkId: network?.id, kind: network?.kind, ids: now };
     const viewport = useModelStore.getState().netViewports[network?.id ?? ''];
     // The first node of a new network is not to take over the zoom of what was shown before.
     if (!now.size && !viewport) void flow.setViewport({ x: 0, y: 0, zoom: 1 });
@@ -96,8 +97,10 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
       clearTimeout(settleTimer.current);
       wanted.current = { fit: !viewport, viewport };
       showWanted();
-    } else if (now.size && (!ids.size || [...ids].some((id) => !now.has(id)))) requestFit();
-  }, [opening, network?.id, nodes, flow, requestFit, showWanted]);
+    } else if (now.size && (!ids.size || kind !== network?.kind || [...ids].some((id) => !now.has(id))))
+      // The tools of another kind may lie over the cards.
+      requestFit();
+  }, [opening, network?.id, network?.kind, nodes, flow, requestFit, showWanted]);
 
   const focusRequest = useModelStore((state) => state.focusRequest);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn

@@ -4,6 +4,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import { pickPictureFile } from '../../widgets/notes/modelPictures';
+import { noteToWrite } from '../../widgets/notes/noteToWrite';
 
 /** Where the first note and picture go, and how far each further one is moved down and to the right. */
 const FIRST = { text: 40, picture: 60 };
@@ -12,11 +13,11 @@ const STEP = 24;
 const store = useModelStore.getState;
 
 export function addNetworkNote() {
-  placeOnNetwork(store().activeNetworkId, FIRST.text, { text: '' });
+  placeOnNetwork(store().activeNetworkId, FIRST.text, {});
 }
 
 export function addModelNote() {
-  placeOnMap(FIRST.text, { text: '' });
+  placeOnMap(FIRST.text, {});
 }
 
 export async function addNetworkPicture() {
@@ -55,5 +56,6 @@ function placed(
   content: Partial<Annotation>,
 ): Annotation {
   const offset = first + STEP * annotations.length;
-  return { ...content, id: `note-${newUuid()}`, position: { x: offset, y: offset } };
+  const position = { x: offset, y: offset };
+  return content.image ? { ...content, id: `note-${newUuid()}`, position } : noteToWrite(position);
 }

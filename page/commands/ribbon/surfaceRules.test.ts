@@ -42,7 +42,9 @@ test('who types a command’s name runs that one, not an earlier one that only m
 });
 
 test('of commands with one name that of the shown workspace comes first', () => {
-  const commands = ['Model', 'Network'].map((group) => command(group, { label: 'Add note', group }));
+  const commands = (['Model', 'Network'] as const).map((group) =>
+    command(group, { label: 'Add note', group }),
+  );
   const first = (workspace: string) => paletteCommands(commands, 'add no', workspace)[0].id;
   expect(['network', 'model'].map(first)).toEqual(['Network', 'Model']);
 });

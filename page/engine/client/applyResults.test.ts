@@ -27,7 +27,7 @@ const model: Model = {
       runStopReason: { kind: 'met', network: 'a' },
       sharpen: { network: 'b', node: 'x', value: 1, halfWidth: 0.1, particles: 1, status: 'met' },
       precisionReport: { summary: {} },
-      diagnostics: { a: { particles: 1 }, b: { particles: 1 } },
+      diagnostics: { a: { particles: 1 }, b: { particles: 1 }, b__dbnEnd: { particles: 1 } },
       engineBuilds: { a: 'old', b: 'old' },
     },
   ],
@@ -37,7 +37,7 @@ const answer: CaseCalcResult = {
   id: 'c',
   engine: 'particle',
   results: [result('b', [['5', 1]]), result('b__dbnEnd')],
-  diagnostics: { b: { particles: 2 }, a: { particles: 2 } },
+  diagnostics: { b: { particles: 2 }, a: { particles: 2 }, b__dbnEnd: { particles: 2 } },
 };
 
 test('a part of the networks calculated anew leaves the others as they are', () => {
@@ -47,7 +47,7 @@ test('a part of the networks calculated anew leaves the others as they are', () 
   expect(merged).toMatchObject({
     engine: 'particle',
     runStopReason: { kind: 'met' },
-    diagnostics: { a: { particles: 1 }, b: { particles: 2 } },
+    diagnostics: { a: { particles: 1 }, b: { particles: 2 }, b__dbnEnd: { particles: 2 } },
     engineBuilds: { a: 'old', b: 'new' },
   });
   // Both tell of results that are gone.

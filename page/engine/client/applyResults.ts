@@ -104,7 +104,9 @@ function mergedDiagnostics(
 ) {
   if (!diagnostics) return before;
   const calculated = new Set(fresh.map(({ network }) => network));
-  const news = Object.entries(diagnostics).filter(([id]) => calculated.has(id) || !before?.[id]);
+  const news = Object.entries(diagnostics).filter(
+    ([id]) => calculated.has(id) || INTERNAL_NETWORK.test(id) || !before?.[id],
+  );
   return { ...before, ...Object.fromEntries(news) };
 }
 

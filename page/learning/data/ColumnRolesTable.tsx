@@ -1,6 +1,7 @@
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
+import type { DataRole } from '../../model/dataTables/dataRoleTable';
 import { DataInputTable } from './DataInputTable';
 import { mapColumnsToRoles, type RoleMap } from './mapColumnsToRoles';
 import { useColumnFacts } from './useColumnFacts';
@@ -26,15 +27,17 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
   const roles = dataRolesOf(construct);
   if (!roles.length) return null;
   const keys = roles.map(({ key }) => key);
-  const labels = (optional: boolean) =>
-    roles.filter((role) => !!role.optional === optional).map(({ label }) => label);
+  const labels = (is: (role: DataRole) => unknown) => roles.filter(is).map(({ label }) => label);
+  const optional = labels((role) => role.optional && !role.leftOut);
+  const leftOut = labels((role) => role.leftOut);
   const setMap = (next: RoleMap) => onChange({ ...value, map: next });
   const setRole = (column: string, role: string) => setMap(withRole(map, column, role));
   return (
     <>
       <div>
-        The columns this network reads: {labels(false).join(', ')}
-        {labels(true).length > 0 && `; optional: ${labels(true).join(', ')}`}.
+        The columns this network reads: {labels((role) => !role.optional).join(', ')}
+        {optional.length > 0 && `; optional: ${optional.join(', ')}`}
+        {leftOut.length > 0 && `; left out of the model: ${leftOut.join(', ')}`}.
       </div>
       <DataInputTable
         rows={table.columns.map((name, column) => ({
@@ -45,9 +48,7 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
           facts: facts[column],
           declared: table.types?.[name],
         }))}
-        roleWords={Object.fromEntries(
-          roles.map(({ key, label, optional }) => [key, optional ? `${label} (optional)` : label]),
-        )}
+        roleWords={Object.fromEntries(roles.map(({ key, label, ...role }) => [key, label + noteOf(role)]))}
         onRole={setRole}
         onTick={(column, checked) => {
           const free = roles.filter(({ key }) => !map[key]);
@@ -60,6 +61,10 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
       />
     </>
   );
+}
+
+function noteOf({ optional, leftOut }: Pick<DataRole, 'optional' | 'leftOut'>) {
+  return leftOut ? ' (left out)' : optional ? ' (optional)' : '';
 }
 
 /** The column has just this role, and the role just this column. */

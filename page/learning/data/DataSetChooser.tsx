@@ -53,13 +53,16 @@ interface DataSetChooserProps {
   /** Where the data came from. */
   source?: string | null;
   showRoles?: boolean;
+  /** Names the other networks that read the data. */
+  showReaders?: boolean;
   /** With it the rows open on request; this stands in their place until then. */
   folded?: ReactNode;
 }
 
 /** The data that a network learns from: which data set, which of its columns and rows, and the cells themselves. */
 export function DataSetChooser(props: DataSetChooserProps) {
-  const { construct, value, onChange, onDraft, networkName, source, showRoles = true, folded } = props;
+  const { construct, value, onChange, onDraft, networkName, source, folded } = props;
+  const { showRoles = true, showReaders = true } = props;
   const styles = useStyles();
   const [opened, setOpened] = useState<boolean>();
   const [draft, setDraft] = useState<DataTable>();
@@ -154,7 +157,9 @@ export function DataSetChooser(props: DataSetChooserProps) {
           </Button>
         )}
       </div>
-      {isStored && <OtherReaders tableId={table.id} constructId={construct?.id ?? props.constructId} />}
+      {isStored && showReaders && (
+        <OtherReaders tableId={table.id} constructId={construct?.id ?? props.constructId} />
+      )}
       {showRoles && construct && <ColumnRolesTable construct={construct} value={value} onChange={onChange} />}
       {!isOpen && folded}
       {(isOpen || rows) && (

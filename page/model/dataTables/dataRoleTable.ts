@@ -11,6 +11,8 @@ export interface DataRole {
   label: string;
   type: 'number' | 'count' | 'group' | 'status' | 'text' | 'ordinal';
   optional?: true;
+  /** The column's data are kept, but the model does without them. */
+  leftOut?: true;
   tip: string;
 }
 

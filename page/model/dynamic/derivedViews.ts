@@ -1,4 +1,4 @@
-import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import type { ConstructDataBinding } from '../../../common/document/learningTypes';
 import { tableReaders } from '../dataTables/tableReaders';
 import { seriesViewOutdated } from './stepKeys';
@@ -18,6 +18,7 @@ export function withoutNetworksInModel(model: Model, networkIds: ReadonlySet<str
     }),
     dataSets: model.dataSets.map((each) => ({
       ...each,
+      ...withoutRunsOf(each, networkIds),
       observations: each.observations.filter(stays),
       ...(each.interventions && { interventions: each.interventions.filter(stays) }),
       results: each.results.filter(stays),
@@ -27,6 +28,16 @@ export function withoutNetworksInModel(model: Model, networkIds: ReadonlySet<str
         .map((group) => ({ ...group, members: group.members.filter((id) => !networkIds.has(id)) }))
         .filter(({ members }) => members.length > 0),
     }),
+  };
+}
+
+/** What runs told of the networks goes with them: summaries read all that a case keeps. */
+function withoutRunsOf({ diagnostics, engineBuilds }: Case, networkIds: ReadonlySet<string>): Partial<Case> {
+  const others = <Told>(byNetwork: Record<string, Told>) =>
+    Object.fromEntries(Object.entries(byNetwork).filter(([id]) => !networkIds.has(id)));
+  return {
+    ...(diagnostics && { diagnostics: others(diagnostics) }),
+    ...(engineBuilds && { engineBuilds: others(engineBuilds) }),
   };
 }
 

@@ -32,6 +32,17 @@ test('cases get free names, and the new one is shown', () => {
   });
 });
 
+test('a new case is not taken for a deleted one of the same name', () => {
+  const store = linkedStore();
+  const { deleteCase, setEntryReferenceCase, setNodeChart } = store.getState();
+  setNodeChart('slip', { cases: ['Case 1', 'Case 2'] }, 'road');
+  setEntryReferenceCase('Case 2', 'road');
+  deleteCase('Case 2');
+  const [, road] = store.getState().model.networks;
+  expect(road.nodes[1].chart!.cases).toEqual(['Case 1']);
+  expect(road.entryValidation!.referenceCase).toBeUndefined();
+});
+
 test('a renamed case keeps its analyses, and its place among the cases shown', () => {
   const scope = { networkId: 'road', dataSetId: 'Case 2', dataSetUid: 'uid of Case 2' };
   const analysis: Analysis = {

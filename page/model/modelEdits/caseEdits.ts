@@ -1,5 +1,6 @@
-import type { Case, Model } from '../../../common/document/documentTypes';
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
+import { changeInSteps } from '../document/changePlaces';
 import { uniqueName } from '../document/uniqueNames';
 import { renameCaseId } from '../networks/idRenames';
 import { ownCases } from '../networks/ownedNetworks';
@@ -148,16 +149,23 @@ function activeCaseState(
 }
 
 /** A later case of the same name must not find answers. */
+/** A later case of the same name is not the one that charts show and entries are compared with. */
 function withoutCase(model: Model, caseId: string): Model {
-  return {
-    ...model,
-    dataSets: model.dataSets.filter(({ id }) => id !== caseId),
-    networks: model.networks.map((network) => {
-      if (!network.dbnCaseResults?.[caseId]) return network;
-      const { [caseId]: _answer, ...dbnCaseResults } = network.dbnCaseResults;
-      return { ...network, dbnCaseResults };
-    }),
-  };
+  const without = changeInSteps(model, [
+    [['networks.*.entryValidation.referenceCase'], (id) => (id === caseId ? undefined : id)],
+    [
+      ['networks.*.nodes.*.chart.cases'],
+      (ids) => ((ids as string[]).includes(caseId) ? (ids as string[]).filter((id) => id !== caseId) : ids),
+    ],
+    [
+      ['networks.*.dbnCaseResults'],
+      (answers) => {
+        const { [caseId]: answer, ...others } = answers as NonNullable<Network['dbnCaseResults']>;
+        return answer ? others : answers;
+      },
+    ],
+  ]);
+  return { ...without, dataSets: model.dataSets.filter(({ id }) => id !== caseId) };
 }
 
 function withoutResults({ engine, ess, diagnostics, arcStrengths, ...rest }: Case): Case {

@@ -131,8 +131,9 @@ export function dynamicNetworkActions({
       if (!network || (network.kind ?? 'standard') === kind) return;
       if (isDynamicNetwork(network) && network.links.some((link) => lagOf(link) > 0)) return;
       const before = network.kind === 'causal' ? withoutCauses(model, networkId) : model;
-      const changed = withNetwork(before, networkId, ({ kind: _before, ...rest }) =>
-        kind === 'standard' ? rest : { ...rest, kind },
+      // With its way through time a network would count as dynamic in its file.
+      const changed = withNetwork(before, networkId, ({ kind: _before, dbn, ...rest }) =>
+        kind === 'standard' ? rest : { ...rest, ...(kind === 'dynamic' && dbn && { dbn }), kind },
       );
       const dynamic = kind === 'dynamic' ? ensureTimeTable(changed, networkId) : changed;
       guardedUpdate({ model: dynamic, why: [[networkId, 'Network kind']] });

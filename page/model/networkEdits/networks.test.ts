@@ -57,9 +57,11 @@ test('a new network is not taken for a deleted one of the same name', () => {
 });
 
 test('what a deleted network fed loses its results, and the last network leaves an empty one', () => {
+  const [first, ...others] = linkedModel().dataSets;
   const store = linkedStore({
     groups: [{ id: 'grp-1', label: 'All', members: ['weather', 'road'] }],
     nodeGroups: [{ id: 'ngrp-1', network: 'weather', label: 'Water', members: ['rain'] }],
+    dataSets: [{ ...first, diagnostics: { weather: { particles: 100_000 } } }, ...others],
   });
   store.getState().setIntervention('slip', { state: 'No' }, 'Case 1', 'road');
   store.getState().deleteNetwork('weather');
@@ -76,6 +78,7 @@ test('what a deleted network fed loses its results, and the last network leaves 
       ],
     },
   });
+  expect(store.getState().model.dataSets[0].diagnostics ?? {}).toEqual({});
   expect(store.getState().modLog.road.at(-1)?.text).toBe('Network deleted: Weather');
 
   store.getState().deleteNetwork('road');

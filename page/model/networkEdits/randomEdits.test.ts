@@ -5,8 +5,10 @@ import { isReservedName, isValidIdentifier } from '../../../common/document/iden
 import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
 import { linkedParents } from '../../../common/document/parentCombinations';
 import type { DbnResult } from '../../../common/document/resultTypes';
-import { basisOf } from '../basis/basis';
+import { basesIn, basisOf } from '../basis/basis';
 import { NOTHING_REMEMBERED } from '../basis/ownFigures';
+import { parseModelText } from '../document/readModelText';
+import { serializeModel } from '../document/writeModelText';
 import { reachesWithinStep } from '../dynamic/lagRules';
 import { validateNetworkLink } from '../links/networkLinkRules';
 import { findDanglingReferences } from '../networks/danglingReferences';
@@ -281,6 +283,8 @@ test('any edits leave a sound model with its own results, and can be undone and 
     }
     while (store.getState().future.length) store.getState().redo();
     const last = store.getState().model;
+    const opened = parseModelText(serializeModel(last));
+    expect(basesOf(opened), `seed ${seed}: ${done.join(', ')}, saved and opened`).toEqual(basesOf(last));
     done.push('undo all');
     while (store.getState().past.length) {
       store.getState().undo();
@@ -292,6 +296,11 @@ test('any edits leave a sound model with its own results, and can be undone and 
     check();
   }
 });
+
+/** What the figures of all networks rest on, in every case. */
+function basesOf(model: Model) {
+  return model.dataSets.map((each) => ({ ...basesIn(model, each) }));
+}
 
 /** Undo brings back a model, and with it whatever is known of its figures now. */
 function withoutFigures({ networks, dataSets, ...model }: Model) {
