@@ -26,9 +26,13 @@ export function feedsOf(
       const { group } = solved.task;
       const position = group.positions.get(nodeKey(node))!;
       const known = solved.answer.variables[position].marginal;
-      const others = fed.filter(({ source }) => source.solved && related(model, source.solved, solved));
+      const together =
+        fed.filter(({ source }) => source.solved && related(model, source.solved, solved)).length > 1;
+      // Findings would leave few of a source's draws, the same few for all runs. Its law has no end.
+      const lawSaysAll = !together && known.kind !== 'draws';
       // Dynamic discretisation takes each source by itself.
-      const draws = engine === 'particle' ? drawsFor(solved, others.length > 1) : solved.answer.draws;
+      const draws =
+        engine !== 'particle' ? solved.answer.draws : lawSaysAll ? undefined : drawsFor(solved, together);
       if (known.kind === 'draws' && node.states) {
         const shares = drawnShares(
           solved.answer.draws!.columns[position],
@@ -42,7 +46,7 @@ export function feedsOf(
             : { marginal: known, draws: draws!.columns[position] },
         ];
       }
-      const joint = engine === 'particle' && others.length > 1 && solved.answer.mode === 'tree';
+      const joint = engine === 'particle' && together && solved.answer.mode === 'tree';
       return [
         variable,
         {
@@ -55,7 +59,7 @@ export function feedsOf(
   );
 }
 
-/** Draws of equal weight. An exact source that nothing else goes with needs none: its law says it all. */
+/** Draws of equal weight; an exact source makes some only for what goes with others. */
 function drawsOfSource({ task, answer }: Solved, joint: boolean, count: number): JointDraws | undefined {
   const { draws } = answer;
   if (!draws) return joint && answer.mode !== 'dd' ? answer.drawJointly?.(count) : undefined;

@@ -137,6 +137,14 @@ class Sample {
       .sort(([, a], [, b]) => b.share - a.share)
       .slice(0, MOST_ATOMS)
       .map(([value]) => value);
-    return { least, greatest, low: quantile(0.005), middle: quantile(0.5), high: quantile(0.995), atoms, cuts };
+    return {
+      least,
+      greatest,
+      low: quantile(0.005),
+      middle: quantile(0.5),
+      high: quantile(0.995),
+      atoms,
+      cuts,
+    };
   }
 }

@@ -141,12 +141,15 @@ function answerOf(
   const nodes = changing.map(({ id }, at) => [id, sampled[at].series]);
   const fixed = fixedAnswers(model, parameters, fixedPoints, undefined, false);
   const total = replicates.reduce((sum, { count }) => sum + count, 0);
-  const warnings = warningsOf(model, replicates);
+  const ess = filters.reduce((sum, filter) => sum + filter.ess, 0);
+  // The worst of many blocks says little of them all.
+  const effective = filters.every(({ count, size }) => count === size) ? ess : particles;
+  const warnings = warningsOf(model, replicates, effective);
   return {
     members: {
       ...(warnings.length && { warnings }),
       logEvidence,
-      ess: filters.reduce((sum, { ess }) => sum + ess, 0),
+      ess,
       nodes: { ...Object.fromEntries(nodes), ...fixed.nodes },
       parameters: fixed.parameters,
       diagnostics: {
@@ -167,12 +170,13 @@ function answerOf(
   };
 }
 
-/** With fewer different particles than this at the first step, what is said of it rests on little. */
-const FEWEST_ANCESTORS = 50;
+/** What rests on fewer different particles than this rests on little, and its errors are told too small. */
+const FEWEST_PARTICLES = 50;
 
 function warningsOf(
   { changing, slices: [{ sampling, changing: own }] }: StepModel,
   replicates: Trajectories[],
+  effective: number,
 ) {
   const warnings = own.flatMap(({ variable, node }) => {
     const { id, observed, states } = changing[node];
@@ -184,9 +188,13 @@ function warningsOf(
       : [];
   });
   const left = replicates.reduce((sum, { distinct: each }) => sum + each, 0);
-  if (left < FEWEST_ANCESTORS)
+  if (left < FEWEST_PARTICLES)
     warnings.push(
       `The figures of the first steps rest on ${left} different particles: ask for more particles.`,
+    );
+  else if (effective < FEWEST_PARTICLES)
+    warnings.push(
+      `A row of the time table is so unlikely that the figures there rest on about ${Math.ceil(effective)} particles: ask for more particles.`,
     );
   return warnings;
 }

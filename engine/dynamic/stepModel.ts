@@ -80,7 +80,8 @@ export function stepModel(given: DbnStepPlan): StepModel {
   if (!steps)
     throw new Refusal('The dynamic network has no steps: give the time table rows, or some forecast steps.');
   const parts = partsOf(plan, steps);
-  const last = Math.max(...parts.dynamic.map((node) => parts.firstSteps(node)), ...parts.lags.values(), 0);
+  // The first step always stands apart: it alone brings in the nodes that are fixed for the run.
+  const last = Math.max(...parts.dynamic.map((node) => parts.firstSteps(node)), ...parts.lags.values(), 1);
   const count = Math.min(last + 1, steps);
   const slices: Slice[] = [];
   const changing = changingNodes(plan, parts, steps);

@@ -63,6 +63,26 @@ const EXACT_PLANS: Record<string, { route: string; plan: DbnStepPlan }> = {
       futureInputs: { u: ['no', 'yes'] },
     },
   },
+  'a fixed node above steps that read nothing of each other': {
+    route: 'forward-backward',
+    plan: {
+      nodes: [
+        { id: 'kind', role: 'static', ...TWO, probabilities: [[0.3], [0.7]] },
+        {
+          id: 'x',
+          role: 'dynamic',
+          ...TWO,
+          parents: ['kind'],
+          probabilities: [
+            [0.9, 0.2],
+            [0.1, 0.8],
+          ],
+        },
+      ],
+      table: { columns: ['x'], rows: [['no'], [null], ['no']] },
+      horizon: 1,
+    },
+  },
   'numbers that look two steps back, with times and a sum': {
     route: 'kalman',
     plan: {

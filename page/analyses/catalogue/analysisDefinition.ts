@@ -60,7 +60,7 @@ export interface AnalysisDefinition<A extends Analysis = Analysis> {
 
   /** The engines that can compute it, and whether they read the results of its cases. Usually `{ tpx: 'results' }`. */
   engines?: { [Engine in AnalysisEngine]?: 'results' | 'model' };
-  /** Computes it anew from its settings without its page, and stores nothing. Without this it is never computed in a batch. */
+  /** Computes it anew from its settings without its page, and stores no result. Without this it is never computed in a batch. */
   recompute?(run: RecomputeRun, analysis: A): Promise<Recomputed>;
 }
 
@@ -92,8 +92,8 @@ export interface Recomputed {
   engine: string;
   /** When it reads more than the analysis's own case. */
   caseIds?: string[];
-  /** Its figures are from none of the networks that the page of its kind generated, which go. */
-  replacesGenerated?: boolean;
+  /** The generated networks from which its figures are, for kinds that have such. Others of the analysis go. */
+  generated?: string[];
 }
 
 /** A kind's definition, checked against its own settings. Lists hold the definitions of all kinds alike. */

@@ -160,7 +160,7 @@ test('a run is one undo step: networks, findings and the results of all cases', 
   expect([generated(), analysis('cf').data]).toEqual([[], undefined]);
 }, 60_000);
 
-test('recalculating all that is old is one undo step, generated networks included', async () => {
+test('recalculating all that is old keeps to exact networks, in one undo step', async () => {
   store().setModel(pipes(caseOf('a')));
   await counterfactual('a');
   await effects('a');
@@ -169,7 +169,12 @@ test('recalculating all that is old is one undo step, generated networks include
   const twins = generated();
   expect(twins).toHaveLength(2);
   await recomputeStaleAnalyses();
-  expect([generated(), store().past]).toEqual([[], [...past, model]]);
+  expect(generated().map(({ id }) => id)).toEqual(twins.map(({ id }) => id));
+  expect(generated()).not.toEqual(twins);
+  expect(store().past).toEqual([...past, model]);
+  const { twin, read, generated: source } = caseDataOf<CounterfactualCaseData>(analysis('cf'), 'a')!;
+  expect([twin!.sampling?.exact, source!.networkId]).toEqual([true, twins[0].id]);
+  expect(read!.meanEffect).toBeCloseTo(-8, 6);
   expect((analysis('ef').data as CausalEffectsData).contrasts!.byCase.a[1]![0].value).toBeCloseTo(-4, 6);
   store().undo();
   expect(generated()).toEqual(twins);
@@ -177,6 +182,7 @@ test('recalculating all that is old is one undo step, generated networks include
 
 test('recalculating a counterfactual keeps what was asked of its causes', async () => {
   const model = pipes(caseOf('a'));
+  store().setModel(model);
   const necessity = { caseId: 'a', config: {}, results: { pn: { value: 0.6 } } };
   const [cf] = model.analyses!;
   const { signal, calcId } = run('');
@@ -227,6 +233,7 @@ test('the stories of the library tell what its causal analyses answer', async ()
   const answerOf = async (path: string, place = 0) => {
     const file = join(import.meta.dirname, '../../../library/examples', path);
     const model = parseModelText(readFileSync(file, 'utf8'));
+    store().setModel(model, {});
     const { signal, calcId } = run('');
     return (await recomputeAnalysis({ model, signal, calcId }, model.analyses![place])).data;
   };

@@ -2,7 +2,7 @@ import { BranchForkRegular } from '@fluentui/react-icons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { analysisCases } from './causalCases';
 import { effectsQuestion } from './causalEffectsQuery';
-import { askEffects, type CausalEffectsData, withEffects } from './causalEffectsRun';
+import { type CausalEffectsData, runEffects, withEffects } from './causalEffectsRun';
 import { outcomeName } from './counterfactualKind';
 import type { Policy } from './effectPolicies';
 
@@ -36,7 +36,8 @@ export const causalEffectsKind = defineAnalysis({
   keywords: 'average causal effect, ace, policy, do, treatment effect, back door, confounding, intervention',
   subtitle: (model, { scope, settings }) => outcomeName(model, scope.networkId, settings),
   engines: { tpx: 'model' },
-  async recompute({ model, signal, calcId }, { scope, settings }) {
+  async recompute({ model, signal, calcId }, analysis) {
+    const { scope, settings } = analysis;
     const caseIds = analysisCases(model);
     let data: CausalEffectsData = {};
     for (const caseId of caseIds) {
@@ -46,9 +47,10 @@ export const causalEffectsKind = defineAnalysis({
         data,
         question,
         caseId,
-        await askEffects({ model, signal, calcId, caseId }, question),
+        await runEffects({ model, signal, calcId, caseId }, question, analysis),
       );
     }
-    return { data, engine: 'tpx', caseIds, replacesGenerated: true };
+    const generated = Object.values(data.generated?.networkIds ?? {});
+    return { data, engine: 'tpx', caseIds, generated };
   },
 });

@@ -60,7 +60,7 @@ export async function calculateEffects(run: CaseRun, analysis: AnalysisOf<'causa
 }
 
 /** Answers the question in a case, from a network that is put into the model where the engine can write one. */
-async function runEffects(
+export async function runEffects(
   run: CaseRun,
   question: EffectsQuestion,
   analysis: Pick<Analysis, 'id' | 'title'>,
@@ -96,7 +96,7 @@ async function runEffects(
 }
 
 /** The same from the engine alone: the model gets no network. */
-export async function askEffects(
+async function askEffects(
   { model, signal, calcId, caseId }: CaseRun,
   question: EffectsQuestion,
 ): Promise<CaseEffects> {

@@ -6,7 +6,7 @@ import { analysisCases, caseDataOf, withCaseData } from './causalCases';
 import type { StoredIntervention } from './causalRequests';
 import { causalNodeEntries } from './causalScope';
 import { counterfactualQuestion } from './counterfactualQuery';
-import { askCounterfactual, type CounterfactualCaseData, NOTHING_ASKED } from './counterfactualRun';
+import { type CounterfactualCaseData, NOTHING_ASKED, runCounterfactual } from './counterfactualRun';
 
 export interface CounterfactualSettings {
   /** The outcome's key. */
@@ -37,20 +37,24 @@ export const counterfactualKind = defineAnalysis({
   keywords: 'what if, would have been, twin network, necessity, sufficiency, probability of causation, pns',
   subtitle: (model, { scope, settings }) => outcomeName(model, scope.networkId, settings),
   engines: { tpx: 'model' },
-  async recompute({ model, signal, calcId }, { scope, settings, data: before }) {
+  async recompute({ model, signal, calcId }, analysis) {
+    const { scope, settings, data: before } = analysis;
     const questions = analysisCases(model)
       .map((caseId) => counterfactualQuestion(model, scope.networkId, settings, caseId))
       .filter(({ forced }) => forced.length);
     if (!questions.length) throw new Error(NOTHING_ASKED);
     let data: object = {};
+    const generated: string[] = [];
     for (const question of questions) {
-      const answer = await askCounterfactual({ model, signal, calcId, caseId: question.caseId }, question);
+      const run = { model, signal, calcId, caseId: question.caseId };
+      const answer = await runCounterfactual(run, question, analysis);
+      if (answer.generated) generated.push(answer.generated.networkId);
       // It is asked by itself, and tells its own age.
       const { necessity } = caseDataOf<CounterfactualCaseData>({ data: before }, question.caseId) ?? {};
       data = withCaseData(model, data, { ...answer, ...(necessity && { necessity }) });
     }
     const caseIds = questions.map(({ caseId }) => caseId);
-    return { data, engine: 'tpx', caseIds, replacesGenerated: true };
+    return { data, engine: 'tpx', caseIds, generated };
   },
 });
 

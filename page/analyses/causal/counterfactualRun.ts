@@ -86,7 +86,7 @@ export async function calculateCounterfactual(
  * Answers the question in a case. Where the engine can write it as a network, that is put into the model, calculated and
  * read; otherwise the engine answers by itself.
  */
-async function runCounterfactual(
+export async function runCounterfactual(
   run: CaseRun,
   question: CounterfactualQuestion,
   analysis: Pick<Analysis, 'id' | 'title'>,
@@ -116,7 +116,7 @@ async function runCounterfactual(
 }
 
 /** The same from the engine alone: the model gets no network. */
-export async function askCounterfactual(
+async function askCounterfactual(
   { model, signal, calcId }: CaseRun,
   question: CounterfactualQuestion,
 ): Promise<CounterfactualCaseData> {

@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { parseModelText } from '../../model/document/readModelText';
 import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
@@ -125,6 +127,20 @@ test('a cancel keeps what is stored; an edit in the middle leaves the new result
   expect(analysisNeedsRecompute(store().model, stored('first'))).toBe(true);
   expect(stored('second').data).toEqual(OLD);
   expect(notice()).toMatchObject({ title: 'Analyses: 1 recomputed, cancelled' });
+}, 60_000);
+
+test('a learned network without results is calculated with the analyses that are about it', async () => {
+  open([analysis('pairs', 'bivariate', pair)]);
+  const construct = { id: 'k', kind: 'normal' as const, network: 'site', group: '', spec: {} };
+  store().setModel({ ...store().model, constructs: [construct] as LearningConstruct[] }, {});
+  expect(networkUncalculated(store().model, 'site')).toBe(true);
+  await recomputeStaleAnalyses();
+  expect(networkUncalculated(store().model, 'site')).toBe(false);
+  expect(analysisNeedsRecompute(store().model, stored('pairs'))).toBe(false);
+  expect(notice()).toMatchObject({
+    title: 'Analyses: 1 recomputed',
+    message: 'Also calculated: Site',
+  });
 }, 60_000);
 
 test('a case that cannot be calculated fails its own analyses alone', async () => {

@@ -1,15 +1,17 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { Model } from '../../../common/document/documentTypes';
+import type { Model, Network } from '../../../common/document/documentTypes';
 import { engineTitle } from '../../../common/document/engineChoice';
 import {
   analysedNetworks,
   calculableNetworks,
   calculateWhatIsShared,
 } from '../../calculation/run/calculateForAnalysis';
+import { calculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { learningNetworks, networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { calculationRefusal } from '../../engine/planning/calculationRefusal';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
 import { hasSameBasis } from '../../model/basis/basis';
@@ -21,8 +23,9 @@ import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RecomputeProgress } from '../../model/store/storeRecords';
 import type { AnalysisEngine, Recomputed } from '../catalogue/analysisDefinition';
+import { restoreGenerated } from '../causal/generatedCausalNetworks';
 import { isRecomputableKind, recomputeAnalysis } from './recomputeAnalysis';
-import { beginRecomputeAll } from './recomputeCancel';
+import { beginRecomputeAll, cancelRecomputeAll } from './recomputeCancel';
 import { readsResults, recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
 import { storeRecomputed } from './storeRecomputed';
 
@@ -76,17 +79,24 @@ export async function recomputeAnalyses(
       tell({ calculating: false });
       continue;
     }
-    for (const analysis of group) {
+    // Some calculate networks of their own, after which the engine no longer holds what the others read.
+    const readersFirst = group.toSorted((a, b) => Number(readsResults(b)) - Number(readsResults(a)));
+    for (const analysis of readersFirst) {
       if (isCancelled()) break;
       tell({ calculating: false, current: analysis.title });
+      const { model: before } = useModelStore.getState();
+      let isStored = false;
       try {
         const result = await recomputeAnalysis({ model: calculated, signal, calcId }, analysis);
         if (signal.aborted) break;
-        if (await setResult(analysis, result)) progress.ok++;
+        isStored = await setResult(analysis, result);
+        if (isStored) progress.ok++;
         else fail(analysis, NOT_TAKEN);
       } catch (error) {
         if (signal.aborted || isCancelled()) break;
         fail(analysis, reasonOf(error));
+      } finally {
+        if (!isStored) await restoreGenerated(analysis.id, before, signal);
       }
       progress.done++;
       tell({ calculating: false });
@@ -132,22 +142,65 @@ export function staleAnalyses(model: Model): Analysis[] {
 /** Computes the analyses that are out of date anew, of those named or of all, and tells how it went. */
 export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<void> {
   await linkedFilesRead();
-  const { model, recompute, showNotice } = useModelStore.getState();
+  const { model: asked, recompute, showNotice } = useModelStore.getState();
   if (recompute || refusedWhileCalculating()) return;
-  const stale = staleAnalyses(model).filter(({ id }) => !ids || ids.includes(id));
+  const stale = staleAnalyses(asked).filter(({ id }) => !ids || ids.includes(id));
   if (!stale.length) return;
   const onProgress = (progress: RecomputeProgress) => useModelStore.setState({ recompute: progress });
   const run = beginRecomputeAll();
   const { signal } = run;
-  const isCancelled = () => signal.aborted || useModelStore.getState().model.id !== model.id;
-  const end = await recomputeAnalyses(model, stale, {
-    ...run,
-    calculate: (given, ...asked) => calculate(run, given, ...asked),
-    onProgress,
-    isCancelled,
-    setResult: (analysis, result) => storeRecomputed(analysis, result, { from: model, signal }),
-  }).finally(() => useModelStore.setState({ recompute: null }));
-  showNotice(...closingNotice(end, isCancelled()));
+  // Nothing of it may reach another model.
+  const unsubscribe = useModelStore.subscribe(({ model }) => {
+    if (model.id !== asked.id && !signal.aborted) cancelRecomputeAll();
+  });
+  try {
+    const waiting = learnedWithoutResults(asked, stale);
+    const current = `Calculating ${waiting.map(({ name }) => name).join(', ')}…`;
+    const calculating = waiting.length > 0;
+    onProgress({
+      done: 0,
+      total: stale.length,
+      ok: 0,
+      failed: [],
+      ...(calculating && { calculating, current }),
+    });
+    const learned = calculating ? await calculateLearned(waiting, signal) : [];
+    const { model } = useModelStore.getState();
+    const end = await recomputeAnalyses(model, stale, {
+      ...run,
+      calculate: (given, ...rest) => calculate(run, given, ...rest),
+      onProgress,
+      isCancelled: () => signal.aborted,
+      setResult: (analysis, result) => storeRecomputed(analysis, result, { from: model, signal }),
+    });
+    useModelStore.setState({ recompute: null });
+    showNotice(...closingNotice(end, signal.aborted, learned));
+  } finally {
+    unsubscribe();
+    useModelStore.setState({ recompute: null });
+  }
+}
+
+/**
+ * Data that change leave the networks learned from them without results. These are data analyses themselves, and are
+ * calculated with the analyses that are about them.
+ */
+function learnedWithoutResults(model: Model, stale: readonly Analysis[]): Network[] {
+  const read = networksRead(model, stale);
+  return learningNetworks(model)
+    .map(({ network }) => network)
+    .filter(({ id }) => read.includes(id) && networkUncalculated(model, id));
+}
+
+/** Answers the names of those that have results then. */
+async function calculateLearned(waiting: readonly Network[], signal: AbortSignal): Promise<string[]> {
+  const stop = () => useModelStore.getState().calcCancel?.();
+  signal.addEventListener('abort', stop);
+  await calculateWithAncestors(waiting.map(({ id }) => id)).finally(() =>
+    signal.removeEventListener('abort', stop),
+  );
+  const { model: open } = useModelStore.getState();
+  return waiting.filter(({ id }) => !networkUncalculated(open, id)).map(({ name }) => name);
 }
 
 /** The results stay out of the open model: only the analyses read them. */
@@ -184,12 +237,14 @@ async function calculate(
 function closingNotice(
   { ok, failed }: RecomputeProgress,
   cancelled: boolean,
+  learned: readonly string[],
 ): [title: string, body?: string] {
   const counts = [`${ok} recomputed`, failed.length && `${failed.length} failed`, cancelled && 'cancelled'];
   const title = `Analyses: ${counts.filter(Boolean).join(', ')}`;
-  if (!failed.length) return [title];
-  return [
-    title,
-    ['Could not recompute:', ...failed.map((each) => `• ${each.title} — ${each.reason}`)].join('\n'),
+  const lines = [
+    ...(learned.length ? [`Also calculated: ${learned.join(', ')}`] : []),
+    ...(failed.length ? ['Could not recompute:'] : []),
+    ...failed.map((each) => `• ${each.title} — ${each.reason}`),
   ];
+  return lines.length ? [title, lines.join('\n')] : [title];
 }

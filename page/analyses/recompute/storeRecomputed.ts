@@ -12,7 +12,7 @@ import { inRunStep } from '../run/runStep';
  */
 export async function storeRecomputed(
   { id, computedAt }: Analysis,
-  { data, engine, caseIds, replacesGenerated }: Recomputed,
+  { data, engine, caseIds, generated }: Recomputed,
   { from, signal }: { from: Model; signal: AbortSignal },
 ): Promise<boolean> {
   await calculationEnded();
@@ -20,8 +20,9 @@ export async function storeRecomputed(
   if (model.analyses?.find((each) => each.id === id)?.computedAt !== computedAt) return false;
   return inRunStep('recompute', signal, () => {
     if (!setAnalysisResult(id, data, engine, { from, caseIds })) return false;
-    const old = replacesGenerated ? generatedNetworksOf(useModelStore.getState().model, id) : [];
-    if (old.length) dropDerivedNetworks(old.map(({ id }) => id));
+    const made = generated ? generatedNetworksOf(useModelStore.getState().model, id) : [];
+    const old = made.map(({ id }) => id).filter((id) => !generated!.includes(id));
+    if (old.length) dropDerivedNetworks(old);
     return true;
   });
 }

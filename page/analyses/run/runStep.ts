@@ -15,7 +15,8 @@ export function inRunStep<Answer>(
   change: () => Answer,
 ): Answer {
   const { model, past } = useModelStore.getState();
-  const joins = last?.runOf === runOf && (!signal || last.signal === signal) && past.at(-1) === last.before;
+  const isSameRun = signal ? last?.signal === signal : last?.runOf === runOf;
+  const joins = isSameRun && past.at(-1) === last!.before;
   const answer = change();
   const after = useModelStore.getState();
   if (after.past === past) return answer;

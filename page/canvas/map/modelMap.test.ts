@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
+import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
-import { calcOrderNumbers } from '../../rules/networks/networkCalcOrder';
+import { calcOrderNumbers, networkCalcOrder } from '../../rules/networks/networkCalcOrder';
 import type { Box } from '../edges/edgeGeometry';
 import { collapseNetworkGroups, linkKindSummary } from './groupCollapse';
 import { modelLinkRoute } from './links/modelLinkRoute';
@@ -50,6 +51,13 @@ test.each([
 ])('networks are numbered in the order of calculation: %s', (_, links, expected) => {
   const networks = ['d', 'a', 'b', 'c'].map((id) => network(id));
   expect(Object.fromEntries(calcOrderNumbers(model(networks, links)))).toEqual(expected);
+});
+
+test('networks that analyses made do not count in the place that is told of one on the map', () => {
+  const made = { ...network('made'), derivedFrom: { analysisId: 'x' } };
+  const whole = { ...model([made, network('a')], []), analyses: [{ id: 'x' } as Analysis] };
+  expect(networkCalcOrder(whole, 'a')).toEqual({ index: 1, total: 1 });
+  expect(networkCalcOrder(whole, 'made')).toEqual({ index: 1, total: 2 });
 });
 
 test('a card shows the linked ports, and others while there is room', () => {

@@ -1,8 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
-import { pasteCells } from './caseGridActions';
+import { importCases, pasteCells } from './caseGridActions';
 import { networkRows } from './caseGridRows';
+
+const pickTextFile = vi.hoisted(() => vi.fn());
+vi.mock('../../model/files/pickTextFile', () => ({ pickTextFile }));
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -52,4 +55,14 @@ test('a block of plain values lands as the grid shows it, or not at all', async 
   expect(await pasted('casesAsRows', 'Patient\tWet\nAnna\tNo')).toEqual([
     'Nothing pasted: unknown case "Anna"',
   ]);
+});
+
+test('a file of cases that the model does not have is not imported in silence', async () => {
+  useModelStore.setState({ model: linkedModel(), calculating: false });
+  const lines = ['Anna', 'Ben', 'Cem', 'Dora', 'Eva', 'Finn', 'Gil'].map((name) => `${name},Yes`);
+  pickTextFile.mockResolvedValue({ name: 'people.csv', text: ['Case,weather.rain', ...lines].join('\n') });
+  expect(await importCases()).toBeUndefined();
+  expect(useModelStore.getState().appDialog?.message).toBe(
+    '0 set · 0 cleared · 7 skipped\nThe model does not have these cases of the file: “Anna”, “Ben”, “Cem”, “Dora”, “Eva” and 2 more. Add cases with the same names and import the file again.',
+  );
 });

@@ -15,6 +15,7 @@ import {
   importCasesText,
   readCasesLayout,
   structuredTableEdits,
+  UNKNOWN_CASE,
 } from './caseImport';
 import {
   caseTableRow,
@@ -168,9 +169,9 @@ export async function importCases(): Promise<Said> {
   const read = await importCasesFile();
   if (!read || typeof read === 'string') return read ?? undefined;
   const { name, into, summary } = read;
-  const { set, cleared, skipped, reasons } = summary;
-  // Why a whole file can't be read takes more than a line that soon goes.
-  if (reasons.length && !skipped) return tellImported(read);
+  const { set, cleared, reasons } = summary;
+  // Why nothing of a file was taken needs more than a line that soon goes.
+  if (reasons.length && !set && !cleared) return tellImported(read);
   return `Imported ${name}${into}: ${set} set · ${cleared} cleared${skippedText(summary)}`;
 }
 
@@ -182,18 +183,30 @@ export async function importCasesWithNotice() {
   else tellImported(read);
 }
 
-function tellImported({ name, into, summary }: CasesImported): undefined {
-  const { set, cleared, skipped, reasons } = summary;
-  const why = reasons.length ? `\n(${reasons.join('; ')})` : '';
-  store().showNotice(
-    `Imported “${name}”`,
-    `${set} set · ${cleared} cleared · ${skipped} skipped${into}${why}`,
-  );
+function tellImported({ name, into, summary, unknownCases }: CasesImported): undefined {
+  const { set, cleared, skipped } = summary;
+  const reasons = summary.reasons.filter((reason) => !reason.startsWith(UNKNOWN_CASE));
+  const lines = [
+    `${set} set · ${cleared} cleared · ${skipped} skipped${into}`,
+    unknownCases.length && unknownCasesText(unknownCases),
+    reasons.length && `(${reasons.join('; ')})`,
+  ];
+  store().showNotice(`Imported “${name}”`, lines.filter(Boolean).join('\n'));
+}
+
+/** So many are named. */
+const MOST_NAMED = 5;
+
+function unknownCasesText(ids: readonly string[]) {
+  const more = ids.length - MOST_NAMED;
+  const named = ids.slice(0, MOST_NAMED).map((id) => `“${id}”`);
+  return `The model does not have ${ids.length === 1 ? 'this case' : 'these cases'} of the file: ${named.join(', ')}${more > 0 ? ` and ${more} more` : ''}. Add cases with the same names and import the file again.`;
 }
 
 interface CasesImported {
   name: string;
   summary: CaseImportSummary;
+  unknownCases: string[];
   /** The case that a desktop template filled. */
   into: string;
 }
@@ -205,11 +218,12 @@ async function importCasesFile(): Promise<CasesImported | string | null> {
   if (!file) return null;
   const { model, activeCaseId, calculating, applyObservationEdits } = store();
   if (calculating) return READ_ONLY;
-  const { edits, summary, mode } = importCasesText(model, file.text, activeCaseId);
+  const { edits, summary, mode, unknownCases = [] } = importCasesText(model, file.text, activeCaseId);
   if (edits.length) applyObservationEdits(edits);
   return {
     name: file.name,
     summary,
+    unknownCases,
     into: mode === 'java' ? ` (Java file → case "${activeCaseId}")` : '',
   };
 }

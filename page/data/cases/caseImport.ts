@@ -25,6 +25,8 @@ import {
 export interface CaseEdits {
   edits: ObservationEdit[];
   summary: CaseImportSummary;
+  /** Cases that the text names and the model does not have. */
+  unknownCases?: string[];
 }
 
 interface CaseImportResult extends CaseEdits {
@@ -33,6 +35,8 @@ interface CaseImportResult extends CaseEdits {
 }
 
 const MOST_REASONS = 8;
+/** Begins the reason of each cell of such a case. */
+export const UNKNOWN_CASE = 'unknown case';
 /** So much of a line that can't be read is shown. */
 const MOST_SHOWN = 80;
 
@@ -138,11 +142,12 @@ export function cellsToCaseEdits(
       const caseId = filled[column];
       if (caseId !== undefined && caseIds.has(caseId))
         return cellToCaseEdit(target, caseId, text, summary, skip) ?? [];
-      if (cases[column]) skip(`unknown case "${cases[column]}"`);
+      if (cases[column]) skip(`${UNKNOWN_CASE} "${cases[column]}"`);
       return [];
     });
   });
-  return { edits, summary };
+  const unknownCases = cases.filter((id, column) => id && !caseIds.has(filled[column] ?? ''));
+  return { edits, summary, unknownCases: [...new Set(unknownCases)] };
 }
 
 function targetOf(

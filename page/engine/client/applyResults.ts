@@ -104,10 +104,12 @@ function mergedDiagnostics(
 ) {
   if (!diagnostics) return before;
   const calculated = new Set(fresh.map(({ network }) => network));
+  // Discretisation tells nothing of a network, and what was told of its particles is over.
+  const kept = Object.entries(before ?? {}).filter(([id]) => !calculated.has(id));
   const news = Object.entries(diagnostics).filter(
     ([id]) => calculated.has(id) || INTERNAL_NETWORK.test(id) || !before?.[id],
   );
-  return { ...before, ...Object.fromEntries(news) };
+  return Object.fromEntries([...kept, ...news]);
 }
 
 /** Sampled results as charts need them. */

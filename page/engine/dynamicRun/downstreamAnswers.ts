@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
-import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import type { DbnResult, NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
@@ -44,8 +44,12 @@ export function applyDownstreamAnswers(
 }
 
 /** Puts results of ordinary networks, found by a run of dynamic ones, into a case. */
-export function writeNodeResults(caseId: string, results: NodeResult[]): void {
+export function writeNodeResults(
+  caseId: string,
+  results: NodeResult[],
+  diagnostics?: Record<string, NetworkDiagnostics>,
+): void {
   const { model, setModel } = useModelStore.getState();
   const engine = modelDefaultEngine(model);
-  setModel(applyResults(model, [{ id: caseId, engine, results }], { merge: true }));
+  setModel(applyResults(model, [{ id: caseId, engine, results, diagnostics }], { merge: true }));
 }

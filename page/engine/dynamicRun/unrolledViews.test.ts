@@ -63,6 +63,8 @@ test('a view is answered by its dynamic network, which then takes the answers ov
   const { nodeResultFor } = useModelStore.getState();
   expect(nodeResultFor('V', 'x_0_carry', '2')?.summaryStatistics?.mean).toBe(4);
   expect(nodeResultFor('W', 'x_1', '1')?.summaryStatistics).toMatchObject({ median: 3, exact: true });
+  // Nothing of it was discretised, whatever engine the model has.
+  expect(useModelStore.getState().model.dataSets[0].diagnostics?.W).toMatchObject({ accuracy: 'exact' });
   expect((await answerUnrolledViews(signal)).writes).toEqual([]);
   expect(requests).toHaveLength(2);
 

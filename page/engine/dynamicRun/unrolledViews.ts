@@ -1,6 +1,7 @@
 import type { Model, Network, NetworkLink, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import type { NodeResult } from '../../../common/document/resultTypes';
+import { particleCountOf } from '../../../common/document/particleSettings';
+import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { hasSameBasis } from '../../model/basis/basis';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
@@ -187,7 +188,20 @@ function viewRouteLabel({ exact, method, route }: ViewAnswer): string {
 export function applyUnrolledWrites({ writes }: ViewAnswerReport): void {
   for (const { model, caseId, networkIds, results } of writes)
     if (hasSameBasis(model, useModelStore.getState().model, { networkIds, caseIds: [caseId] }))
-      writeNodeResults(caseId, results);
+      writeNodeResults(caseId, results, viewDiagnostics(model, networkIds, results));
+}
+
+/** The route is the particle engine's, whichever engine the model has. */
+function viewDiagnostics(model: Model, networkIds: string[], results: NodeResult[]) {
+  const particles = particleCountOf(model.settings?.particle);
+  const isExact = (id: string) =>
+    results.every(({ network, summaryStatistics }) => network !== id || summaryStatistics?.exact);
+  return Object.fromEntries(
+    networkIds.map((id): [string, NetworkDiagnostics] => [
+      id,
+      { particles, accuracy: isExact(id) ? 'exact' : 'fixed' },
+    ]),
+  );
 }
 
 /** The views that need no other calculation: they were answered in every case that was asked about. */

@@ -40,14 +40,18 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
         {leftOut.length > 0 && `; left out of the model: ${leftOut.join(', ')}`}.
       </div>
       <DataInputTable
-        rows={table.columns.map((name, column) => ({
-          name,
-          role: Object.keys(map).findLast((key) => map[key] === name) ?? 'unused',
-          roles: [...keys, 'unused'],
-          fixed: false,
-          facts: facts[column],
-          declared: table.types?.[name],
-        }))}
+        rows={table.columns.map((name, column) => {
+          const role = Object.keys(map).findLast((key) => map[key] === name) ?? 'unused';
+          return {
+            name,
+            role,
+            roles: [...keys, 'unused'],
+            leftOut: roles.some((each) => each.key === role && each.leftOut),
+            fixed: false,
+            facts: facts[column],
+            declared: table.types?.[name],
+          };
+        })}
         roleWords={Object.fromEntries(roles.map(({ key, label, ...role }) => [key, label + noteOf(role)]))}
         onRole={setRole}
         onTick={(column, checked) => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Model } from '../../../common/document/documentTypes';
 import type { ConstructSubgraph, LearningConstruct } from '../../../common/document/learningTypes';
 import { linkedModel, linkedStore, storeWith, yesNoNode } from '../store/testing/storeFixture';
 
@@ -18,6 +19,11 @@ const OWNER: LearningConstruct = {
   spec: {},
   dataTable: { id: 't', rows: { column: 'c', only: ['a'] } },
 };
+
+function withDo(model: Model, nodes: string[]): Model {
+  const interventions = nodes.map((node) => ({ network: 'weather', node, state: 'Yes' }));
+  return { ...model, dataSets: model.dataSets.map((each) => ({ ...each, interventions })) };
+}
 
 const table = (id: string) => ({ id, name: `Table ${id}`, columns: ['c'], rows: [['a']] });
 
@@ -53,6 +59,7 @@ test('a rebuilt learning network keeps its id, its table and the links of nodes 
     return { sourceNetwork: 'weather', sourceNode, targetNetwork: 'road', targetNode: 'wet' };
   };
   const store = linkedStore({ constructs: [OWNER], links: [link('wet'), link('rate')] });
+  store.setState({ model: withDo(store.getState().model, ['wet', 'rate']) });
   expect(store.getState().updateConstruct('construct4', SUBGRAPH, { compact: true })).toBe('construct4');
   const { model, past } = store.getState();
   const [weather] = model.networks;
@@ -75,6 +82,7 @@ test('a rebuilt learning network keeps its id, its table and the links of nodes 
   // The data stand in every case, and only those: the finding on the old node is gone.
   const data = [{ network: 'weather', node: 'data', entries: [{ value: 'Yes' }] }];
   expect(model.dataSets.map(({ observations }) => observations)).toEqual([data, data]);
+  expect(model.dataSets[0].interventions).toEqual([{ network: 'weather', node: 'rate', state: 'Yes' }]);
   expect(past).toHaveLength(1);
 });
 

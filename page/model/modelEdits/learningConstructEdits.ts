@@ -1,4 +1,4 @@
-import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import type { Case, Intervention, Model, Network } from '../../../common/document/documentTypes';
 import type {
   ConstructDataBinding,
   ConstructSubgraph,
@@ -174,7 +174,8 @@ export function rebuiltModel(
     own,
     id: constructId,
   }).model;
-  const rebuilt = own ? withoutLooseLinks(inserted, network.id) : withOuterLinks(inserted, network, old);
+  const linked = own ? withoutLooseLinks(inserted, network.id) : withOuterLinks(inserted, network, old);
+  const rebuilt = withoutLooseInterventions(linked, network.id);
   if (!dataTable) return rebuilt;
   const constructs = rebuilt.constructs!.map((each) =>
     each.id === constructId ? { ...each, dataTable } : each,
@@ -206,6 +207,18 @@ function withoutLooseLinks(model: Model, networkId: string): Model {
       (targetNetwork !== networkId || nodes.has(targetNode)),
   );
   return links?.length === model.links?.length ? model : { ...model, links };
+}
+
+/** A do() setting holds on for a node that the rebuild makes again. */
+function withoutLooseInterventions(model: Model, networkId: string): Model {
+  const nodes = new Set(networkById(model, networkId)!.nodes.map(({ id }) => id));
+  const isLoose = ({ network, node }: Intervention) => network === networkId && !nodes.has(node);
+  const dataSets = model.dataSets.map((each) =>
+    each.interventions?.some(isLoose)
+      ? { ...each, interventions: each.interventions.filter((setting) => !isLoose(setting)) }
+      : each,
+  );
+  return { ...model, dataSets };
 }
 
 /** What other nodes read of the construct they go on reading, where the rebuild made it again. */

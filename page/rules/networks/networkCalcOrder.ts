@@ -1,4 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { linkableNetworksModel } from '../../model/networks/ownedNetworks';
+import { networkById } from '../../model/store/storeModelHelpers';
 
 /**
  * Network id → its place in the order of calculation, from 1. A network comes after all that it reads; those
@@ -20,7 +22,12 @@ export function calcOrderNumbers({
   return order;
 }
 
-/** The place of one network in that order; 0 for one that the model does not have. */
+/**
+ * The place of one network in that order; 0 for one that the model does not have. The model map numbers only the networks
+ * that it shows, so those that analyses made count for themselves alone.
+ */
 export function networkCalcOrder(model: Model, networkId: string): { index: number; total: number } {
-  return { index: calcOrderNumbers(model).get(networkId) ?? 0, total: model.networks.length };
+  const onMap = linkableNetworksModel(model);
+  const counted = networkById(onMap, networkId) ? onMap : model;
+  return { index: calcOrderNumbers(counted).get(networkId) ?? 0, total: counted.networks.length };
 }
