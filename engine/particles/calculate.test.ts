@@ -151,6 +151,23 @@ const KNOWN: Record<string, () => Known> = {
     truth: { a: 1 + 28 / 13, b: 2 + 63 / 13 },
     logEvidence: Math.log(2 * density(7, 13)),
   }),
+  'a sum in one state, and another formula in the other': () => {
+    const [size, sum] = [density(1) + density(5), density(1, 5)];
+    return {
+      model: {
+        nodes: {
+          s: { ...yesNo, grid: [[0.5], [0.5]] },
+          a: 'Normal(3, 1)',
+          b: 'Normal(0, 1)',
+          c: { each: ['Arithmetic(abs(a))', 'Arithmetic(a + 2 * b)'] },
+        },
+        links: 's c, a c, b c',
+        findings: { c: 2 },
+      },
+      truth: { 's:Yes': sum / (size + sum) },
+      logEvidence: Math.log((size + sum) / 2),
+    };
+  },
   'a sum of counts': () => ({
     model: {
       nodes: { a: whole('Poisson(4)'), b: whole('Poisson(12)'), c: whole('Arithmetic(a + b)') },

@@ -88,11 +88,13 @@ export function moverOf(
         });
         proposed.draws.rows.set(draws.rows);
         if (fed) {
-          // Any draw of the earlier groups is as likely as another.
-          const among = around.sampling.feeds.get(fed.variable.index)!.draws!.length;
+          // Any draw of the earlier groups is as likely as another. Each run has its own part of them: from the same few
+          // all would come out alike, and their differences tell the errors.
+          const { key, replicates = 1 } = around;
+          const among = around.sampling.feeds.get(fed.variable.index)!.draws!.length / replicates;
           random.fillUniform(noise);
           for (let draw = 0; draw < count; draw++)
-            proposed.draws.rows[draw] = Math.floor(noise[draw] * among);
+            proposed.draws.rows[draw] = Math.floor(((key.replicate ?? 0) + noise[draw]) * among);
         }
         decide(target, moved);
       }

@@ -25,6 +25,8 @@ export interface Surroundings {
   stop: Draws['stop'];
   /** The position of the first draw among those of all replicates. */
   first: number;
+  /** How many runs divide the draws of earlier groups among them; absent for a single one. */
+  replicates?: number;
 }
 
 /** Room for draws of a block; its noise is still 0. */

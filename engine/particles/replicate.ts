@@ -65,7 +65,14 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
   for (const index of given) shared[index] = columnsFor(group, group.variables[index], slice(index));
 
   const draws = emptyDraws(size, key, stop, first);
-  const around: Surroundings = { sampling, shared, key, stop, first };
+  const around: Surroundings = {
+    sampling,
+    shared,
+    key,
+    stop,
+    first,
+    replicates: Math.round(request.weights.length / size),
+  };
   const weights = request.weights.subarray(first, first + size).fill(0);
   const populations: Population[] = [];
   const blocks = plan.blocks.map((steps, i) => {

@@ -137,9 +137,14 @@ function valuesWith(
   return all[chain[chain.length - 1].index].numbers;
 }
 
-/** How much of the finding's spread comes from the variable: the widest is the best to solve for. */
+/**
+ * How much of the finding's spread comes from the variable: the widest is the best to solve for. 0 where the finding
+ * can also come true without it, in some states: those would be lost.
+ */
 export function solvingSpread(sampling: Sampling, solving: Solving, draws: Draws): number {
   const [at0, at1] = [0, 1].map((value) => valuesWith(sampling, solving, value, draws));
+  const apart = new Set(at0.filter((value, i) => value === at1[i]));
+  if (apart.size > 1 || apart.has(solving.value)) return 0;
   const { numbers } = draws.columns[solving.solved.index];
   return spreadOf(numbers.map((x, i) => x * (at1[i] - at0[i])));
 }

@@ -4,6 +4,7 @@ import type { CalcAnswer } from '../../common/routes/calculationTypes';
 import type { Factor } from '../exact/factors';
 import { enumerate, randomCase, randomNetwork } from '../exact/smallNetworks';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import { builtNetwork } from '../testing/learnedNetwork';
 
 let engine: TestEngine;
 beforeAll(async () => {
@@ -432,6 +433,39 @@ describe('sampled networks', () => {
     const { of } = await calculated(normal, { observations: [observed('B', 'q', '1 - 9')] });
     expect(of('B', 'p').summaryStatistics!.mean).toBeCloseTo(1.52, 0);
     expect(of('A', 'x').summaryStatistics!.mean).toBe(0);
+  });
+
+  test.each([
+    ['learned exactly', true],
+    ['sampled', false],
+  ])('a finding far out on an input that was %s leaves an error as large as told', async (_, isLearned) => {
+    const spec = { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] };
+    const { nodes, links, observations, nodeRoles } = await builtNetwork(engine, 'betaBinomial', spec);
+    const construct = { id: 'c', kind: 'betaBinomial', network: 'A', group: '', spec, roles: nodeRoles };
+    const below = [number('p', 'Normal(0, 1)'), number('near', 'Normal(p, 0.0001)')];
+    const linked = {
+      ...model(),
+      networks: [
+        { id: 'A', name: 'A', nodes, links },
+        { id: 'B', name: 'B', nodes: below, links: [{ parent: 'p', child: 'near' }] },
+      ],
+      links: [oneWay('p', 'p')],
+      constructs: isLearned ? [construct] : [],
+    } as Model;
+    const found = [...observations.map((each) => ({ ...each, network: 'A' })), observed('B', 'near', '0.6')];
+    const means: number[] = [];
+    let told = 0;
+    for (let seed = 1; seed <= 60; seed++) {
+      const settings = { particle: { count: 1000, seed } };
+      const { of } = await calculated({ ...linked, settings }, { observations: found });
+      const { mean, particleSamplingError } = of('B', 'p').summaryStatistics!;
+      means.push(mean!);
+      told += particleSamplingError! ** 2 / 60;
+    }
+    const middle = means.reduce((sum, mean) => sum + mean, 0) / 60;
+    const spread = means.reduce((sum, mean) => sum + (mean - middle) ** 2, 0) / 59;
+    expect(Math.sqrt(told / spread)).toBeGreaterThan(0.75);
+    expect(Math.sqrt(told / spread)).toBeLessThan(1.35);
   });
 
   test('draws that the request brings stand in for nodes, joint as they are', async () => {
