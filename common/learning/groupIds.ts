@@ -16,3 +16,8 @@ export function groupId(name: string, taken: Set<string>): string {
   taken.add(id.toLowerCase());
   return id;
 }
+
+/** Whether the rows belong to more than one group: only then can groups be pooled in other ways. */
+export function hasSeveralGroups(rows: readonly { group?: unknown }[] | undefined): boolean {
+  return new Set(rows?.map(({ group }) => String(group ?? '').trim())).size > 1;
+}

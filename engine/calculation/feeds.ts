@@ -28,8 +28,12 @@ export function feedsOf(
       const known = solved.answer.variables[position].marginal;
       const together =
         fed.filter(({ source }) => source.solved && related(model, source.solved, solved)).length > 1;
-      // Findings would leave few of a source's draws, the same few for all runs. Its law has no end.
-      const lawSaysAll = !together && known.kind !== 'draws';
+      // Findings may leave few of a source's draws, but its law has no end.
+      const lawSaysAll =
+        !together &&
+        known.kind !== 'draws' &&
+        !!solved.answer.draws &&
+        !meetsAgain(model, solved.task.address.place, place);
       // Dynamic discretisation takes each source by itself.
       const draws =
         engine !== 'particle' ? solved.answer.draws : lawSaysAll ? undefined : drawsFor(solved, together);
@@ -74,12 +78,27 @@ function drawsOfSource({ task, answer }: Solved, joint: boolean, count: number):
 }
 
 /** Whether two groups are one or have read a common one. */
-function related({ groups }: EngineModel, a: Solved, b: Solved): boolean {
-  const upstream = (place: number): Set<number> => {
-    const found = new Set([place]);
-    for (const each of found) for (const source of groups[each].after) found.add(source);
-    return found;
-  };
-  const [first, second] = [upstream(a.task.address.place), upstream(b.task.address.place)];
+function related(model: EngineModel, a: Solved, b: Solved): boolean {
+  const [first, second] = [a, b].map(({ task }) => upstream(model, task.address.place));
   return [...first].some((place) => second.has(place));
+}
+
+function upstream({ groups }: EngineModel, place: number): Set<number> {
+  const found = new Set([place]);
+  for (const each of found) for (const source of groups[each].after) found.add(source);
+  return found;
+}
+
+/** Whether a later group reads what comes from the reader together with what else comes from the source. */
+function meetsAgain(model: EngineModel, source: number, reader: number): boolean {
+  const fromSource = upstream(model, source);
+  const fromReader = new Set([reader]);
+  // Groups stand in the order in which they are solved.
+  return model.groups.some(({ after }, place) => {
+    const read = after.filter((each) => fromSource.has(each));
+    if (read.length) fromSource.add(place);
+    if (!read.some((each) => fromReader.has(each))) return false;
+    fromReader.add(place);
+    return read.length > 1;
+  });
 }

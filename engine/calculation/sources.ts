@@ -1,8 +1,9 @@
-import type { NodeResult } from '../../common/document/resultTypes';
+import type { NodeResult, SummaryStatistics } from '../../common/document/resultTypes';
+import { gridValueAt } from '../../common/results/percentileReading';
 import type { Marginal } from '../document/groupAnswer';
 import type { ModelNode } from '../document/networkModel';
 import { rangeOf } from '../document/states';
-import { rangesDistribution, statesDistribution } from '../results/distribution';
+import { type Distribution, rangesDistribution, statesDistribution } from '../results/distribution';
 import { exactDistribution } from '../results/exactForm';
 import type { ReadableNode } from '../results/figures';
 import type { Solved } from './solveInStages';
@@ -44,6 +45,26 @@ export function sourceFromResult(node: ModelNode, { resultValues, summaryStatist
   return {
     node,
     marginal: { kind: 'bins', ...bins },
-    readable: { node, distribution: rangesDistribution({ ...bins, whole }) },
+    readable: {
+      node,
+      distribution: withOwnFigures(rangesDistribution({ ...bins, whole }), summaryStatistics, whole),
+    },
+  };
+}
+
+/** The figures that the result tells itself, which its ranges only come near. */
+function withOwnFigures(
+  ranges: Distribution,
+  statistics: SummaryStatistics | undefined,
+  whole: boolean,
+): Distribution {
+  const { mean, variance, mode } = statistics ?? {};
+  return {
+    ...ranges,
+    ...(mean !== undefined && { mean: mean ?? Number.NaN }),
+    ...(variance !== undefined && { variance: variance ?? Number.NaN }),
+    ...(mode !== undefined && { mode: mode ?? Number.NaN }),
+    // Between two percentiles lie values that a whole number cannot take.
+    quantile: (share) => (whole ? null : gridValueAt(statistics, 100 * share)) ?? ranges.quantile(share),
   };
 }

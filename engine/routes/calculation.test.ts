@@ -435,24 +435,45 @@ describe('sampled networks', () => {
     expect(of('A', 'x').summaryStatistics!.mean).toBe(0);
   });
 
+  /** A network that learned a share, with its data. */
+  const learnedShare = async () => {
+    const spec = { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] };
+    const { nodes, links, observations, nodeRoles } = await builtNetwork(engine, 'betaBinomial', spec);
+    return {
+      network: { id: 'A', name: 'A', nodes, links },
+      construct: { id: 'c', kind: 'betaBinomial', network: 'A', group: '', spec, roles: nodeRoles },
+      data: observations.map((each) => ({ ...each, network: 'A' })),
+    };
+  };
+
+  test('what was learned meets itself again after a way through another network', async () => {
+    const { network, construct, data } = await learnedShare();
+    const between = { id: 'C', name: 'C', nodes: [number('copy', 'Normal(0, 1)')], links: [] };
+    const links = [
+      oneWay('p', 'p'),
+      { ...oneWay('p', 'copy'), targetNetwork: 'C' },
+      { ...oneWay('copy', 'q'), sourceNetwork: 'C' },
+    ];
+    const nodes = [...reader.nodes.slice(0, 2), number('zero', 'Arithmetic(p - q)')];
+    const networks = [network, between, { ...reader, nodes }];
+    const joined = { ...model(), networks, links, constructs: [construct] } as unknown as Model;
+    const { of } = await calculated(joined, { observations: data });
+    expect(of('B', 'zero').summaryStatistics!.percentiles).toMatchObject({ 1: 0, 99: 0 });
+  });
+
   test.each([
     ['learned exactly', true],
     ['sampled', false],
   ])('a finding far out on an input that was %s leaves an error as large as told', async (_, isLearned) => {
-    const spec = { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] };
-    const { nodes, links, observations, nodeRoles } = await builtNetwork(engine, 'betaBinomial', spec);
-    const construct = { id: 'c', kind: 'betaBinomial', network: 'A', group: '', spec, roles: nodeRoles };
+    const { network, construct, data } = await learnedShare();
     const below = [number('p', 'Normal(0, 1)'), number('near', 'Normal(p, 0.0001)')];
     const linked = {
       ...model(),
-      networks: [
-        { id: 'A', name: 'A', nodes, links },
-        { id: 'B', name: 'B', nodes: below, links: [{ parent: 'p', child: 'near' }] },
-      ],
+      networks: [network, { id: 'B', name: 'B', nodes: below, links: [{ parent: 'p', child: 'near' }] }],
       links: [oneWay('p', 'p')],
       constructs: isLearned ? [construct] : [],
     } as Model;
-    const found = [...observations.map((each) => ({ ...each, network: 'A' })), observed('B', 'near', '0.6')];
+    const found = [...data, observed('B', 'near', '0.6')];
     const means: number[] = [];
     let told = 0;
     for (let seed = 1; seed <= 60; seed++) {

@@ -1,5 +1,5 @@
 import type { CasePrediction, LearningSpec } from '../../../common/document/learningTypes';
-import { groupId, NEW_GROUP } from '../../../common/learning/groupIds';
+import { groupId, hasSeveralGroups, NEW_GROUP } from '../../../common/learning/groupIds';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
@@ -124,7 +124,7 @@ export function poolingAlternatives<Spec extends LearningSpec>(
   rows: readonly { group?: unknown }[] | undefined,
   completed: (spec: Spec) => Spec,
 ): Alternative[] {
-  if (new Set(rows?.map(({ group }) => String(group ?? '').trim())).size < 2) return [];
+  if (!hasSeveralGroups(rows)) return [];
   return POOLINGS.map(({ id, label, description, pooling, priorTreatment }) => {
     const current =
       (spec.pooling ?? 'shared') === pooling && (spec.priorTreatment ?? 'fixed') === priorTreatment;

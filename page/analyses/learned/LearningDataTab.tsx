@@ -134,7 +134,6 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
         construct={construct}
         value={pending ?? { table, map, rows }}
         onChange={change}
-        onDraft={noDraft}
         networkName={networkName || 'Analysis'}
         // Those of the data set that it reads stand above.
         showReaders={!!pending && isOther}
@@ -142,8 +141,6 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
     </>
   );
 }
-
-function noDraft() {}
 
 function readingProblems(construct: LearningConstruct, { table, map, rows }: DataSetChoice): string[] {
   const problems = listMappingProblems(construct, table, map);

@@ -67,6 +67,7 @@ export function SingleSeriesSection({ report, classical, fileBase }: SingleSerie
         observed={observed}
         band={level ?? oneStep}
         forecast={forecast}
+        lastValue={oneStep.at(-1)}
         bandLabel={level ? 'smoothed level' : 'one-step forecast'}
         overlay={
           classical && showClassical

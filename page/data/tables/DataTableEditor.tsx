@@ -10,7 +10,7 @@ import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
 import { copiedCells, fillsEmptyTable, sameTable, withCells, withText } from './dataTableDraft';
-import { storeEdits } from './openEdits';
+import { keepEdits, storeEdits } from './openEdits';
 import { type TableDraft, useTableDraft } from './useTableDraft';
 
 const NOTHING_TO_READ =
@@ -30,14 +30,17 @@ interface DataTableEditorProps {
   onSave?(table: DataTable): void | Promise<void>;
   /** Told of the working copy while it differs from the table, and of nothing when it no longer does. */
   onDraft?(table: DataTable | undefined): void;
+  /** Whether unsaved edits are open ones of the model. Else they are the owner's, who is told of them. */
+  keepsEdits?: boolean;
   /** Draws the columns below the grid. */
   hasQuickLook?: boolean;
 }
 
 /** A grid in which a data table is edited. Nothing is stored before Save. */
-export function DataTableEditor({ table, onSave, onDraft, hasQuickLook }: DataTableEditorProps) {
+export function DataTableEditor(props: DataTableEditorProps) {
+  const { table, onSave, onDraft, keepsEdits = !onDraft, hasQuickLook } = props;
   const styles = useStyles();
-  const draft = useTableDraft(table, !onDraft);
+  const draft = useTableDraft(table, keepsEdits);
   const [status, setStatus] = useState('');
   const isChanged = useMemo(() => !sameTable(draft.table, table), [draft.table, table]);
   const saved = useRef<DataTable>(undefined);
@@ -51,7 +54,7 @@ export function DataTableEditor({ table, onSave, onDraft, hasQuickLook }: DataTa
   // biome-ignore lint/correctness/useExhaustiveDependencies: the owner is told of changes, not of new functions
   useEffect(() => onDraft?.(isChanged ? draft.table : undefined), [isChanged, draft.table]);
 
-  useUnsavedMark(isChanged && !onDraft);
+  useUnsavedMark(isChanged && keepsEdits);
 
   const replace = (text: string) => {
     const next = withText(draft.table, text);
@@ -87,6 +90,9 @@ export function DataTableEditor({ table, onSave, onDraft, hasQuickLook }: DataTa
   const save = async () => {
     saved.current = draft.table;
     if (onSave) await onSave(draft.table);
+    // Undo may bring the old table back, as it was.
+    if (onSave && keepsEdits && !useModelStore.getState().model.dataTables?.includes(table))
+      keepEdits(table, table);
     setStatus(onSave ? 'Saved.' : await storeEdits(table, draft.table));
   };
   return (

@@ -7,6 +7,7 @@ import {
   bandArea,
   dotsPath,
   type FanBand,
+  fanStart,
   isFullBand,
   labelOfStep,
   PLOT_LEFT,
@@ -50,6 +51,8 @@ interface FanChartProps {
   bandLabel: string;
   overlay?: FanOverlay;
   markers?: readonly FanMarker[];
+  /** What is known of the last value where it is missing and `band` tells something else, such as a level. */
+  lastValue?: FanBand;
   /** The interval of the mean at each step of the data. */
   sampling?: readonly (Interval | null)[];
 }
@@ -61,13 +64,25 @@ const useStyles = makeStyles({
 
 /** One variable over time: its data, what is known of it there, and the fan of its forecast. */
 export function FanChart(props: FanChartProps) {
-  const { times, observed, band, forecast, bandLabel, overlay, markers = [], sampling = [] } = props;
+  const {
+    times,
+    observed,
+    band,
+    forecast,
+    bandLabel,
+    overlay,
+    markers = [],
+    sampling = [],
+    lastValue,
+  } = props;
   const ink = useInk();
   const dataSteps = Math.max(observed.length, band.length);
   const steps = stepScale(dataSteps + forecast.length);
+  const start = fanStart(observed[dataSteps - 1], band[dataSteps - 1], lastValue);
   const scale = valueScale(
     [
       ...observed,
+      ...(start ?? []),
       ...band.flat(),
       ...forecast.flat(),
       ...(overlay?.band.flat() ?? []),
@@ -77,9 +92,7 @@ export function FanChart(props: FanChartProps) {
   );
   const known = placed(band, 0);
   const ahead = placed(forecast, dataSteps);
-  // The fan opens from the last known band.
-  const last = known.at(-1);
-  const fan = last && last[0] === steps.x(dataSteps - 1) ? [last, ...ahead] : ahead;
+  const fan = start ? [[steps.x(dataSteps - 1), start] as const, ...ahead] : ahead;
   const means = sampling.flatMap((interval, step) =>
     interval && isFiniteNumber(interval.lo) && isFiniteNumber(interval.hi)
       ? [{ x: steps.x(step), ...interval }]

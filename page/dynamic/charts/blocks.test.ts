@@ -8,6 +8,7 @@ import {
   specWithMissingSteps,
 } from '../../data/timeTable/forecastTable';
 import { findFlatSeries } from './AllSeriesChart';
+import { fanStart } from './seriesChartFrame';
 import { isStepLikeSeries, meanAndSd, placeMarkerLabels, seriesScalesDiffer } from './seriesCharts';
 
 const node = (id: string, type: Node['configuration']['type'], states?: string[]): Node => ({
@@ -83,4 +84,12 @@ test('how a series is best drawn', () => {
   ];
   expect([seriesScalesDiffer(series), findFlatSeries(series)]).toEqual([true, ['flat']]);
   expect([seriesScalesDiffer([series[1]]), findFlatSeries([series[1]])]).toEqual([false, []]);
+});
+
+test('a forecast opens at the last value, not at the level without its season', () => {
+  const level = [1, 2, 3, 4, 5];
+  const foretold = [11, 12, 13, 14, 15];
+  expect(fanStart(13, level, foretold)).toEqual([13, 13, 13, 13, 13]);
+  expect([fanStart(null, level, foretold), fanStart(null, level, [])]).toEqual([foretold, level]);
+  expect(fanStart(13, [])).toBeUndefined();
 });

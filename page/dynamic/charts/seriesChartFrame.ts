@@ -83,6 +83,16 @@ export function bandArea(
   return pathOf([...edge(upper), ...edge(lower).reverse()], true);
 }
 
+/**
+ * Where a forecast opens: at the last value, as a level under it may leave out the season. Nothing where the band ends
+ * before.
+ */
+export function fanStart(value: Maybe, band?: FanBand, missingValue?: FanBand): FanBand | undefined {
+  if (!isFullBand(band)) return undefined;
+  if (isFiniteNumber(value)) return band.map(() => value);
+  return isFullBand(missingValue) ? missingValue : band;
+}
+
 /** The values as runs without a gap. */
 export function runsOf(values: readonly Maybe[], place: (value: number, step: number) => Point): Point[][] {
   const runs: Point[][] = [[]];

@@ -38,21 +38,23 @@ export function CompareWithMenu({ networkId, appearance = 'subtle' }: CompareWit
     setBusy(false);
   };
   const choices = compareChoices(construct);
+  const only = Array.isArray(choices) ? undefined : choices;
+  const hasNone = Array.isArray(choices) && !choices.length;
   const button = (onClick?: () => void) => (
     <Button
       size="small"
       appearance={appearance}
       icon={busy ? <Spinner size="extra-tiny" /> : undefined}
-      disabledFocusable={busy || calculating}
+      disabledFocusable={busy || calculating || hasNone}
       onClick={onClick}
     >
       Compare with
     </Button>
   );
-  if (!Array.isArray(choices))
+  if (hasNone || !Array.isArray(choices))
     return (
       <AppTooltip content={compareTip(construct)} relationship="description">
-        {button(() => compare(choices))}
+        {button(only && (() => compare(only)))}
       </AppTooltip>
     );
   return (

@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { LearningSpec } from '../../../common/document/learningTypes';
+import type { LearningConstruct, LearningKind, LearningSpec } from '../../../common/document/learningTypes';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { buildConstructSubgraph, describeAlternatives } from '../../engine/routes/constructRoutes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { compareWithAlternatives } from './compareAlternatives';
+import { compareChoices } from './compareTips';
 
 vi.mock('../../engine/routes/constructRoutes', () => ({
   describeAlternatives: vi.fn(),
@@ -89,4 +90,18 @@ test('when a version cannot be built, none is left behind', async () => {
   const before = store().model;
   await expect(compareWithAlternatives(sourceId)).rejects.toThrow('No.');
   expect(store().model).toBe(before);
+});
+
+test.each<[LearningKind, groups: string[], labels: string[] | string]>([
+  ['betaBinomial', ['A', 'B'], 'pooling'],
+  ['betaBinomial', ['A', ' A '], []],
+  ['lifetime', ['A', 'B'], ['Other poolings', 'Other families']],
+  ['lifetime', ['', ''], ['Other families']],
+  ['reliabilityGrowth', [''], 'pooling'],
+])('other poolings of %s are offered for several groups only: %j', (kind, groups, labels) => {
+  const data = { rows: groups.map((group) => ({ group })) } as LearningSpec;
+  const choices = compareChoices({ id: 'c', kind, spec: data } as LearningConstruct);
+  expect(Array.isArray(choices) ? choices.map(({ label }) => label.split(' — ')[0]) : choices).toEqual(
+    labels,
+  );
 });

@@ -1,9 +1,14 @@
 import type { LearningConstruct, LearningKind } from '../../../common/document/learningTypes';
+import { hasSeveralGroups } from '../../../common/learning/groupIds';
+import { isSpecFromTable } from '../../model/document/constructSpecs';
 import type { Variation } from './compareAlternatives';
 
 const LATER = 'in the Analyses section. It is not calculated until you say.';
 const LATER_ALL = 'in the Analyses section. They are not calculated until you say.';
 const POOLINGS = `Make this network’s data into the other forms - one shared value (pooled), one per group (separate), one per group from a learned population (hierarchical) - as networks of their own, and compare which the data favour, ${LATER_ALL}`;
+
+const FAMILIES = `Make versions of this network with other distributions, and compare which the data favour, ${LATER_ALL}`;
+const ONE_GROUP = 'The data have a single group, so there are no other poolings to compare with.';
 
 const TIPS: Partial<Record<LearningKind, string>> = {
   reliabilityGrowth: `Make a version of this network with no growth (a constant failure rate) and compare whether the data show the system improving, ${LATER}`,
@@ -15,9 +20,21 @@ const TIPS: Partial<Record<LearningKind, string>> = {
   glm: `Make versions of this regression without each regressor (or with the other link) and compare which the data favour, ${LATER_ALL}`,
 };
 
-/** What "Compare with" does for the network. */
-export function compareTip({ kind, spec }: LearningConstruct): string {
-  return kind === 'timeSeries' ? timeSeriesCompareTip(String(spec?.model)) : (TIPS[kind] ?? POOLINGS);
+/** What "Compare with" does for the network, or why it has nothing to do. */
+export function compareTip(construct: LearningConstruct): string {
+  const { kind, spec } = construct;
+  if (kind === 'timeSeries') return timeSeriesCompareTip(String(spec?.model));
+  if (!hasOneGroup(construct)) return TIPS[kind] ?? POOLINGS;
+  return hasFamilies(kind) ? FAMILIES : ONE_GROUP;
+}
+
+const hasFamilies = (kind: LearningKind) => kind === 'lifetime' || kind === 'distributionFit';
+
+/** The network could be pooled in other ways if its data had more groups. */
+function hasOneGroup(construct: LearningConstruct): boolean {
+  const { kind, spec } = construct;
+  const isPooled = kind !== 'timeSeries' && !TIPS[kind];
+  return isPooled && !isSpecFromTable(construct) && !hasSeveralGroups(spec?.rows as { group?: unknown }[]);
 }
 
 const RATE_CHANGES = 'a count series, a constant rate (no change) and one, two and three changes in rate';
@@ -38,11 +55,15 @@ function timeSeriesCompareTip(model: string): string {
   return `Make the same series as ${set}, all explaining the same values, and compare which the data favour, ${LATER_ALL}`;
 }
 
-/** In what the versions of a network can differ: the entries of a menu, or the one way where a menu has no use. */
-export function compareChoices({
-  kind,
-  spec,
-}: LearningConstruct): { vary: Variation; label: string }[] | Variation {
+/**
+ * In what the versions of a network can differ: the entries of a menu, none where there is nothing to compare with, or
+ * the one way where a menu has no use.
+ */
+export function compareChoices(
+  construct: LearningConstruct,
+): { vary: Variation; label: string }[] | Variation {
+  const { kind, spec } = construct;
+  const isAlone = hasOneGroup(construct);
   const { family, factors } = spec ?? {};
   if (kind === 'glm')
     return [
@@ -54,9 +75,11 @@ export function compareChoices({
         ? [{ vary: 'link' as const, label: 'The other link — logit or probit' }]
         : []),
     ];
-  if (kind === 'lifetime' || kind === 'distributionFit')
+  if (hasFamilies(kind))
     return [
-      { vary: 'pooling', label: 'Other poolings — pooled, separate, hierarchical' },
+      ...(isAlone
+        ? []
+        : [{ vary: 'pooling' as const, label: 'Other poolings — pooled, separate, hierarchical' }]),
       {
         vary: 'family',
         label:
@@ -65,5 +88,6 @@ export function compareChoices({
             : 'Other families — every one the values allow',
       },
     ];
+  if (isAlone) return [];
   return kind === 'timeSeries' ? 'model' : 'pooling';
 }

@@ -46,8 +46,8 @@ interface DataSetChooserProps {
   constructId?: string;
   value: DataSetChoice;
   onChange(value: DataSetChoice): void;
-  /** Told of the edits that are not saved yet. */
-  onDraft(table: DataTable | undefined): void;
+  /** Told of the edits that are not saved yet. Without it they are open ones of the model. */
+  onDraft?(table: DataTable | undefined): void;
   /** The network that the data are for; it names new data sets. */
   networkName: string | (() => string);
   /** Where the data came from. */
@@ -181,8 +181,9 @@ export function DataSetChooser(props: DataSetChooserProps) {
             table={table}
             onDraft={(edited) => {
               setDraft(edited);
-              onDraft(edited);
+              onDraft?.(edited);
             }}
+            keepsEdits={!onDraft}
             onSave={(saved) => onChange({ ...value, table: saved })}
             hasQuickLook
           />
