@@ -41,6 +41,13 @@ it('finds the density behind a sample, also at an end that it does not pass', ()
   expect(exponential[0][1]).toBeGreaterThan(0.75);
   expect(area(exponential)).toBeCloseTo(1, 1);
   expect(kernelDensity(Array<number>(16).fill(3))).toBeNull();
+
+  // Twelve powers of ten, each as likely: the long tail is no row of needles, one for each draw.
+  const crowded = kernelDensity(
+    draws(4000, () => 10 ** (-12 * random())),
+    { lower: 0, upper: 1 },
+  )!;
+  expect(Math.min(...crowded.flatMap(([x, y]) => (x > 0.1 && x < 0.2 ? [y] : [])))).toBeGreaterThan(0.05);
 });
 
 it('counts humps, not the noise of a sample', () => {

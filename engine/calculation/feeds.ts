@@ -36,7 +36,7 @@ export function feedsOf(
         !meetsAgain(model, solved.task.address.place, place);
       // Dynamic discretisation takes each source by itself.
       const draws =
-        engine !== 'particle' ? solved.answer.draws : lawSaysAll ? undefined : drawsFor(solved, together);
+        engine === 'particle' && lawSaysAll ? undefined : drawsFor(solved, together && engine === 'particle');
       if (known.kind === 'draws' && node.states) {
         const shares = drawnShares(
           solved.answer.draws!.columns[position],

@@ -12,6 +12,7 @@ import { columnRunner } from './columns';
 import type { CompiledExpression } from './compileNode';
 import { copiedStates } from './copiedStates';
 import { lawColumns } from './lawColumns';
+import { stateNumbers } from './stateNumbers';
 import { shareAdder } from './tableOf';
 import type { OutsideValues } from './variableScope';
 import { compileVariable, variableTable } from './variableTable';
@@ -58,7 +59,7 @@ export function variableColumns(
     return gridColumns(variableTable(group, variable, setting, outside), node.states, sources);
   }
   const pieces = table.expressions.map((expression) =>
-    expressionColumns(compileVariable(group, variable, expression, setting, outside), node),
+    expressionColumns(compileVariable(group, variable, expression, setting, outside), node, sources),
   );
   if (!table.partitions.length) return pieces[0];
   const sizes = table.partitions.map((position) => sources[position].states?.labels.length ?? 1);
@@ -71,7 +72,7 @@ function copyColumns(source: ModelNode, node: ModelNode): VariableColumns {
     kind: 'value',
     program: { columns: 1, inputs: [{ column: 0, position: 0 }], constants: [], steps: [], results: [0] },
   };
-  return expressionColumns(identity, node);
+  return expressionColumns(identity, node, [source]);
 }
 
 /** Draws from stored probabilities by their running sums. */
@@ -186,8 +187,13 @@ function pick(column: Float64Array, at: Int32Array) {
   return picked;
 }
 
-function expressionColumns(compiled: CompiledExpression, node: ModelNode): VariableColumns {
+function expressionColumns(
+  compiled: CompiledExpression,
+  node: ModelNode,
+  sources: ModelNode[],
+): VariableColumns {
   const run = columnRunner(compiled.program);
+  const singles = sources.map(singleNumbers);
   let outs: Float64Array[] = compiled.program.results.map(() => new Float64Array(0));
   const calculate = (given: readonly ParentColumns[], rows: number) => {
     // Loops keep these very columns, so they are only replaced by longer ones.
@@ -196,7 +202,10 @@ function expressionColumns(compiled: CompiledExpression, node: ModelNode): Varia
       columns = undefined;
     }
     run(
-      given.map(({ numbers }) => numbers),
+      given.map(({ states, numbers }, parent) => {
+        const single = singles[parent];
+        return single && states === numbers ? numbers.map((state) => single[state]) : numbers;
+      }),
       outs,
       rows,
     );
@@ -217,6 +226,12 @@ function expressionColumns(compiled: CompiledExpression, node: ModelNode): Varia
       current().addLogLikelihood(sum, values, given, rows);
     },
   };
+}
+
+/** The numbers of states that are one number each: their draws tell the positions alone. */
+function singleNumbers({ type, states }: ModelNode): Float64Array | undefined {
+  const single = states?.lower?.every((lower, state) => lower === states.upper![state]);
+  return single ? stateNumbers({ type, states }) : undefined;
 }
 
 type Filled = Pick<VariableColumns, 'draw' | 'addLogLikelihood'>;

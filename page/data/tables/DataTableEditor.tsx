@@ -10,7 +10,7 @@ import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
 import { copiedCells, fillsEmptyTable, sameTable, withCells, withText } from './dataTableDraft';
-import { keepEdits, storeEdits } from './openEdits';
+import { storeEdits } from './openEdits';
 import { type TableDraft, useTableDraft } from './useTableDraft';
 
 const NOTHING_TO_READ =
@@ -90,9 +90,6 @@ export function DataTableEditor(props: DataTableEditorProps) {
   const save = async () => {
     saved.current = draft.table;
     if (onSave) await onSave(draft.table);
-    // Undo may bring the old table back, as it was.
-    if (onSave && keepsEdits && !useModelStore.getState().model.dataTables?.includes(table))
-      keepEdits(table, table);
     setStatus(onSave ? 'Saved.' : await storeEdits(table, draft.table));
   };
   return (

@@ -56,6 +56,8 @@ export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
   const shown = useRef(table);
   if (shown.current !== table) {
     const goesOn = hasSameData(shown.current, table) || (keeps && isTypedSince(draft, shown.current, table));
+    // The edits are stored now, and undo may bring the old table back as it was.
+    if (keeps && hasSameData(draft.table, table)) keepEdits(shown.current, shown.current);
     shown.current = table;
     const { name, link } = table;
     if (!goesOn) setDraft(draftOf((keeps && openEditsOf(table)) || table));

@@ -45,18 +45,15 @@ const useStyles = makeStyles({
   percentilesField: { flex: 1, minWidth: '90px' },
   warning: { color: 'var(--colorStatusWarningForeground1)' },
   danger: { color: 'var(--colorStatusDangerForeground1)' },
-  rows: { display: 'flex', flexDirection: 'column', fontVariantNumeric: 'tabular-nums' },
-  row: {
-    display: 'flex',
-    alignItems: 'baseline',
-    justifyContent: 'space-between',
-    gap: '12px',
-    minHeight: '22px',
+  rows: {
+    display: 'grid',
+    gridTemplateColumns: '1fr auto auto',
     lineHeight: '22px',
+    fontVariantNumeric: 'tabular-nums',
   },
-  label: { color: 'var(--colorNeutralForeground3)' },
-  figure: { fontWeight: 600 },
-  error: { marginLeft: '6px', color: 'var(--colorNeutralForeground2)' },
+  label: { gridColumn: 1, color: 'var(--colorNeutralForeground3)' },
+  figure: { gridColumn: 2, marginLeft: '12px', fontWeight: 600, textAlign: 'right' },
+  error: { gridColumn: 3, marginLeft: '6px', color: 'var(--colorNeutralForeground2)' },
   dim: { color: 'var(--colorNeutralForeground3)' },
   sharpened: {
     padding: '8px',
@@ -278,22 +275,20 @@ function FigureRow({ row, label }: { row: StatisticRow; label: string }) {
     ? `Precision of the estimate (${label}), not the spread of the quantity.`
     : 'Not yet readable: the band is wider than the figure’s own scale at this particle count.';
   return (
-    <div className={styles.row}>
+    <>
       <span className={styles.label}>{row.label}</span>
-      <span>
-        <DelayedTooltip content={row.tip}>
-          <span className={styles.figure}>{row.text}</span>
+      <DelayedTooltip content={row.tip}>
+        <span className={styles.figure}>{row.text}</span>
+      </DelayedTooltip>
+      {row.errorText && (
+        <DelayedTooltip content={errorTip}>
+          <span className={mergeClasses(styles.error, !row.readable && styles.dim)}>
+            {row.errorText}
+            {!row.readable && ' · not yet readable'}
+          </span>
         </DelayedTooltip>
-        {row.errorText && (
-          <DelayedTooltip content={errorTip}>
-            <span className={mergeClasses(styles.error, !row.readable && styles.dim)}>
-              {row.errorText}
-              {!row.readable && ' · not yet readable'}
-            </span>
-          </DelayedTooltip>
-        )}
-      </span>
-    </div>
+      )}
+    </>
   );
 }
 
