@@ -37,21 +37,27 @@ const useStyles = makeStyles({
 export function FittedModelSection({ construct }: { construct: LearningConstruct }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const [scale, setScale] = useState<CoefficientScale>('original');
+  const [chosen, setScale] = useState<CoefficientScale>();
   const [showsClassical, setShowsClassical] = useState(true);
   const [open, toggle] = useOpenSection(`${model.id ?? ''}:${construct.network ?? construct.id}`);
   const description = usePromisedValue(construct, requestConstructDescription)?.answer;
   const fit = usePromisedValue(construct, requestClassicalFit);
   const classical = (showsClassical && fit?.answer) || undefined;
-  const summary = useMemo(
-    () =>
-      regressionSummary(model, construct, scale, {
-        standardisation: description?.standardisation,
-        priors: description?.priors,
-        classical,
-      }),
-    [model, construct, scale, description, classical],
-  );
+  const { scale, summary } = useMemo(() => {
+    const answers = {
+      standardisation: description?.standardisation,
+      priors: description?.priors,
+      classical,
+    };
+    const summaryOn = (scale: CoefficientScale) => ({
+      scale,
+      summary: regressionSummary(model, construct, scale, answers),
+    });
+    const first = summaryOn(chosen ?? 'original');
+    // A network with a node for each row has its figures on the scale that it was built on, and only there.
+    const isBlank = !chosen && first.summary?.calculated && first.summary.scaleUnavailable;
+    return isBlank ? summaryOn('standardised') : first;
+  }, [model, construct, chosen, description, classical]);
   if (!summary) return null;
   const columns = {
     // On the original scale each coefficient has a unit of its own.
