@@ -37,12 +37,13 @@ export function nodeParents(network: Network | null | undefined, node: Node): No
 }
 
 /** The parents whose states span the columns of the node's grid. */
-export function parentStates(network: Network, node: Node): ParentEntry[] {
-  const links = parentLinksOf(network, node.id);
-  return linkedParents(network, node).map((parent, i) => {
-    const { lag } = links[i];
-    return { ...parentEntry(parent), ...(lag && { lag }) };
-  });
+export function parentStates({ nodes, links }: Network, node: Node): ParentEntry[] {
+  return links
+    .filter(({ child }) => child === node.id)
+    .flatMap(({ parent: parentId, lag }) => {
+      const parent = nodes.find(({ id }) => id === parentId);
+      return parent ? { ...parentEntry(parent), ...(lag && { lag }) } : [];
+    });
 }
 
 /** The parents that a partition or a rule may test. */

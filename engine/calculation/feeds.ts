@@ -23,40 +23,33 @@ export function feedsOf(
   return new Map(
     fed.map(({ variable, source: { node, solved, marginal, draws: kept } }): [number, Feed] => {
       if (!solved) return [variable, { marginal: marginal!, ...(kept && { draws: kept }) }];
-      const { group } = solved.task;
-      const position = group.positions.get(nodeKey(node))!;
-      const known = solved.answer.variables[position].marginal;
+      const { task, answer } = solved;
+      const position = task.group.positions.get(nodeKey(node))!;
+      const known = answer.variables[position].marginal;
+      // Dynamic discretisation takes each source by itself, and needs draws only of numbers that have no law.
+      if (engine === 'dd') {
+        if (known.kind !== 'draws') return [variable, { marginal: known }];
+        if (!node.states)
+          return [variable, { marginal: known, draws: drawsFor(solved, false)!.columns[position] }];
+        const { columns, weights } = answer.draws!;
+        const shares = drawnShares(columns[position], node.states.labels.length, weights);
+        return [variable, { marginal: { kind: 'states', shares } }];
+      }
       const together =
         fed.filter(({ source }) => source.solved && related(model, source.solved, solved)).length > 1;
       // Findings may leave few of a source's draws, but its law has no end.
       const lawSaysAll =
         !together &&
         known.kind !== 'draws' &&
-        !!solved.answer.draws &&
-        !meetsAgain(model, solved.task.address.place, place);
-      // Dynamic discretisation takes each source by itself.
-      const draws =
-        engine === 'particle' && lawSaysAll ? undefined : drawsFor(solved, together && engine === 'particle');
-      if (known.kind === 'draws' && node.states) {
-        const shares = drawnShares(
-          solved.answer.draws!.columns[position],
-          node.states.labels.length,
-          solved.answer.draws!.weights,
-        );
-        return [
-          variable,
-          engine === 'dd'
-            ? { marginal: { kind: 'states', shares } }
-            : { marginal: known, draws: draws!.columns[position] },
-        ];
-      }
-      const joint = engine === 'particle' && together && solved.answer.mode === 'tree';
+        !!answer.draws &&
+        !meetsAgain(model, task.address.place, place);
+      const draws = lawSaysAll ? undefined : drawsFor(solved, together);
       return [
         variable,
         {
           marginal: known,
           ...(draws && { draws: draws.columns[position] }),
-          ...(joint && { joint: { address: solved.task.address, variable: position } }),
+          ...(together && answer.mode === 'tree' && { joint: { address: task.address, variable: position } }),
         },
       ];
     }),

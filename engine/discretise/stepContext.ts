@@ -44,7 +44,7 @@ export type Endless = 'mean' | 'variance';
 export interface Context {
   step: ExpressionStep;
   compiled: CompiledExpression;
-  /** The last of them are partitions, in the state that `within` says. */
+  /** The first of them are partitions, in the state that `within` says. */
   read: number[];
   within: ReadonlyMap<number, number>;
   axes: readonly Axis[];

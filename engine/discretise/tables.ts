@@ -32,45 +32,42 @@ export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options
     const own = cells.subarray(part * block, (part + 1) * block);
     const compiled = expressions[part];
     const positions = compiled.program.inputs.map(({ position }) => position);
-    const read = [
-      ...others.filter((axis) => positions.includes(axis)),
-      ...partitions.filter((axis) => positions.includes(axis)),
-    ];
+    const outer = others.filter((axis) => positions.includes(axis));
+    // A partition has one state here, so that in front of the others it adds no columns.
+    const read = [...partitions.filter((axis) => positions.includes(axis)), ...outer];
     const context = { step, compiled, read, within, axes, options, blur, reported };
-    // A partition that the expression reads as well keeps its axis, of which the first place alone is filled.
-    const table = new Float64Array(size(read) * last);
+    const table = new Float64Array(size(outer) * last);
     if (value === undefined) fillShares(table, context);
     else fillLogLikelihood(table, context, value);
-    copyInto(own, table, others, read, axes, last);
+    copyInto(own, table, others, outer, axes, last);
     for (let i = partitions.length - 1; i >= 0 && ++states[i] === axes[partitions[i]].size; i--)
       states[i] = 0;
   }
   return { cells, blur, endless: reported.endless };
 }
 
-/** The cells over the axes that were read, repeated along those of `all` that were not. */
+/** Cells over `some` of the axes, repeated along the others. */
 function copyInto(
   out: Float64Array,
   table: Float64Array,
   all: readonly number[],
-  read: readonly number[],
+  some: readonly number[],
   axes: readonly Axis[],
   last: number,
 ) {
-  if (read.length === all.length && read.every((axis, i) => axis === all[i])) {
+  if (some.length === all.length) {
     out.set(table);
     return;
   }
-  const strides = new Map<number, number>();
-  read.reduceRight((stride, axis) => {
-    strides.set(axis, stride);
+  const strides = all.map(() => 0);
+  some.reduceRight((stride, axis) => {
+    strides[all.indexOf(axis)] = stride;
     return stride * axes[axis].size;
   }, last);
-  const steps = all.map((axis) => strides.get(axis) ?? 0);
   const place = new Int32Array(all.length);
   for (let start = 0; start < out.length; start += last) {
     let from = 0;
-    for (let i = 0; i < place.length; i++) from += place[i] * steps[i];
+    for (let i = 0; i < place.length; i++) from += place[i] * strides[i];
     for (let i = 0; i < last; i++) out[start + i] = table[from + i];
     for (let i = all.length - 1; i >= 0 && ++place[i] === axes[all[i]].size; i--) place[i] = 0;
   }

@@ -198,7 +198,8 @@ function inLinkOrder({ links = [] }: Model, networks: Network[]): Network[] {
   const left = new Set(networks);
   const order: Network[] = [];
   while (left.size) {
-    const ready = [...left].filter(({ id }) => ![...left].some((other) => feeds.get(other.id)!.has(id)));
+    const waiting = new Set([...left].flatMap(({ id }) => [...feeds.get(id)!]));
+    const ready = [...left].filter(({ id }) => !waiting.has(id));
     if (!ready.length)
       throw new Refusal('The networks read each other in a circle, so they are no steps one after another.');
     // What is fixed for the run stands before the first step, which need not read it.

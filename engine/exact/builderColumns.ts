@@ -9,6 +9,7 @@ import { addCompoundSums } from '../expressions/compoundSums';
 import type { DrawnGroup, LawSource } from '../expressions/freshDraws';
 import { pointAvailabilities } from '../expressions/pointAvailability';
 import { programBuilder } from '../expressions/programBuilder';
+import { numbersRead } from '../expressions/variableColumns';
 import { variableScope } from '../expressions/variableScope';
 import { inWords } from '../expressions/variableTable';
 import { addAggregate, addBinomials, stateOfUnit, unitShares, unitTable } from './counts';
@@ -62,7 +63,9 @@ function drawNumbers(
       const builder = programBuilder();
       const program = builder.program([formulaColumns(builder, scope).number(formula)]);
       const column = new Float64Array(count);
-      const inputs = variable.parents.map((parent) => drawn.drawn(parent).numbers);
+      const inputs = variable.parents.map((parent) =>
+        numbersRead(group.variables[parent].node, drawn.drawn(parent)),
+      );
       columnRunner(program)(inputs, [column], count);
       return column;
     };

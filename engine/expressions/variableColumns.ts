@@ -25,6 +25,17 @@ export interface ParentColumns {
   numbers: Float64Array;
 }
 
+/** What formulas read of a node's draws. Of states that are one number each, draws may hold the positions alone. */
+export function numbersRead(
+  { type, states }: Pick<ModelNode, 'type' | 'states'>,
+  { states: positions, numbers }: ParentColumns,
+): Float64Array {
+  if (positions !== numbers || !states?.lower?.every((lower, i) => lower === states.upper![i]))
+    return numbers;
+  const own = stateNumbers({ type, states })!;
+  return positions.map((state) => own[state]);
+}
+
 /** What a variable is, given its parents, for a whole column of draws at a time. */
 export interface VariableColumns {
   /** The value follows from the parents alone: `draw` doesn't look at its noise. */
@@ -193,7 +204,6 @@ function expressionColumns(
   sources: ModelNode[],
 ): VariableColumns {
   const run = columnRunner(compiled.program);
-  const singles = sources.map(singleNumbers);
   let outs: Float64Array[] = compiled.program.results.map(() => new Float64Array(0));
   const calculate = (given: readonly ParentColumns[], rows: number) => {
     // Loops keep these very columns, so they are only replaced by longer ones.
@@ -202,10 +212,7 @@ function expressionColumns(
       columns = undefined;
     }
     run(
-      given.map(({ states, numbers }, parent) => {
-        const single = singles[parent];
-        return single && states === numbers ? numbers.map((state) => single[state]) : numbers;
-      }),
+      given.map((columns, parent) => numbersRead(sources[parent], columns)),
       outs,
       rows,
     );
@@ -226,12 +233,6 @@ function expressionColumns(
       current().addLogLikelihood(sum, values, given, rows);
     },
   };
-}
-
-/** The numbers of states that are one number each: their draws tell the positions alone. */
-function singleNumbers({ type, states }: ModelNode): Float64Array | undefined {
-  const single = states?.lower?.every((lower, state) => lower === states.upper![state]);
-  return single ? stateNumbers({ type, states }) : undefined;
 }
 
 type Filled = Pick<VariableColumns, 'draw' | 'addLogLikelihood'>;

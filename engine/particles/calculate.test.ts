@@ -247,6 +247,26 @@ const KNOWN: Record<string, () => Known> = {
       logEvidence: Math.log(chance),
     };
   },
+  'states that are numbers': () => ({
+    model: {
+      nodes: {
+        k: { type: 'DiscreteReal', states: ['0', '2', '7'], grid: [[0.5], [0.3], [0.2]] },
+        cost: 'Gamma(2, 1)',
+        alike: 'Arithmetic(k * cost)',
+        each: 'CompoundSum(cost, k)',
+      },
+      links: 'k alike, cost alike, cost each, k each',
+    },
+    truth: { alike: 4, each: 4 },
+  }),
+  'a sum found far out, of costs with a cause of their own': () => ({
+    model: {
+      nodes: { a: 'Normal(0, 1)', cost: 'Normal(a, 1)', sum: 'nFold(cost, 4)', near: 'Normal(sum, 4)' },
+      links: 'a cost, cost sum, sum near',
+      findings: { near: 9 },
+    },
+    truth: { sum: 6 },
+  }),
 };
 
 const SEEDS = 16;

@@ -146,10 +146,11 @@ function propose(
 function sitesOf(steps: Step[]): Site[] {
   return steps.flatMap((step, own) => {
     if (!step.noises || step.apart || isLoose(steps, own)) return [];
-    const keeping = siteOf(steps, own, true);
-    if (!keeping) return [];
-    if (keeping.keeps.length) return [keeping, siteOf(steps, own, false)!];
-    return keeping.follows.length <= MOST_FOLLOWING ? [keeping] : [];
+    const following = siteOf(steps, own, false);
+    if (!following) return [];
+    const keeping = siteOf(steps, own, true)!;
+    if (keeping.keeps.length) return [keeping, following];
+    return following.follows.length <= MOST_FOLLOWING ? [following] : [];
   });
 }
 

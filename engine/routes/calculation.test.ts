@@ -521,6 +521,32 @@ describe('sampled networks', () => {
     expect(of('B', 'p').resultValues).toEqual([{ label: String(median), value: 1 }]);
   });
 
+  test('a later run passes the figure that the stored result tells', async () => {
+    const networks = [{ ...source, settings: { engine: 'dd' as const } }, reader];
+    const single = { ...model(), networks, links: [oneWay('square', 'p', 'Mean')] };
+    const { of, results } = await calculated(single);
+    const stored = results.filter(({ network }) => network === 'A');
+    const later = await calculated(single, { results: stored }, { networkIds: ['B'] });
+    expect(later.of('B', 'p').resultValues).toEqual(of('B', 'p').resultValues);
+  });
+
+  test('dynamic discretisation reads draws as findings weigh them', async () => {
+    const nodes = [...source.nodes, number('near', 'Normal(square, 400)')];
+    const links = [...source.links, { parent: 'square', child: 'near' }];
+    const mixed: Model = {
+      ...model(),
+      networks: [
+        { ...source, nodes, links },
+        { ...reader, settings: { engine: 'dd' } },
+      ],
+      links: [oneWay('square', 'p')],
+    };
+    const { of } = await calculated(mixed, { observations: [observed('A', 'near', 5)] });
+    const [found, read] = [of('A', 'square'), of('B', 'p')].map((each) => each.summaryStatistics!.mean!);
+    expect(found).toBeLessThan(16);
+    expect(read / found).toBeCloseTo(1, 1);
+  });
+
   test.each(['dd', 'particle'] as const)('the other engine reads what %s found', async (engineName) => {
     const other = engineName === 'dd' ? 'particle' : 'dd';
     const mixed: Model = {

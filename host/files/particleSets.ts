@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type {
@@ -10,6 +9,7 @@ import type {
 import { safeFolderName } from '../../common/files/folderNames';
 import { zipReadEntry } from '../../common/files/zipEntries';
 import { appPaths, type Platform } from '../platform/index';
+import { exists } from './exists';
 import { folderContains } from './folderContains';
 import { loggedFailure } from './loggedFailure';
 
@@ -66,7 +66,7 @@ async function writeUnderFreeName(dir: string, stem: string, bytes: Uint8Array):
 
 async function listParticleSets(): Promise<ParticleSetList> {
   const dir = particleSetDir();
-  if (!existsSync(dir)) return { dir, sets: [] };
+  if (!(await exists(dir))) return { dir, sets: [] };
   try {
     const names = (await readdir(dir)).filter((name) => PARTICLE_SET.test(name));
     const sets = await Promise.all(names.map((name) => describe(dir, name)));
@@ -98,7 +98,7 @@ async function deleteParticleSet(path: string): Promise<DoneOrMessage> {
 }
 
 async function readManifest(path: string): Promise<unknown> {
-  if (!path || !existsSync(path)) return null;
+  if (!path || !(await exists(path))) return null;
   try {
     const manifest = await zipReadEntry(await readFile(path), 'manifest.json');
     return manifest ? JSON.parse(new TextDecoder().decode(manifest)) : null;
@@ -109,7 +109,7 @@ async function readManifest(path: string): Promise<unknown> {
 }
 
 async function readArchive(path: string): Promise<string | null> {
-  if (!path || !existsSync(path)) return null;
+  if (!path || !(await exists(path))) return null;
   try {
     return await readFile(path, 'base64');
   } catch (error) {

@@ -17,14 +17,21 @@ export function regressorEffects(data: SeriesData, deviation: number, before: nu
   const rows = data.values[0].length;
   // What comes later may still be changed, and must not change what the past tells.
   const regressors = data.regressors.slice(0, rows);
-  const means = data.covariates.map((_, k) => meanOf(regressors.map((row) => row[k])));
-  const around = data.regressors.map((row) => row.map((value, k) => value - means[k]));
+  const columns = data.covariates.map((_, k) => {
+    const mean = meanOf(regressors.map((row) => row[k]));
+    return Float64Array.from(data.regressors, (row) => row[k] - mean);
+  });
   return {
     parameters: regressorConstants({ ...data, deviation, regressors }).map(({ id, name, support, law }) => {
       return { id, name, support, law };
     }),
-    effects: keptFor((own) =>
-      Float64Array.from(around, (row) => row.reduce((sum, value, k) => sum + own[before + k] * value, 0)),
-    ),
+    // Asked for with every likelihood, mostly without any regressors.
+    effects: keptFor((own) => {
+      const sum = new Float64Array(data.regressors.length);
+      columns.forEach((column, k) => {
+        for (let row = 0; row < sum.length; row++) sum[row] += own[before + k] * column[row];
+      });
+      return sum;
+    }),
   };
 }

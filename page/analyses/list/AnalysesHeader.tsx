@@ -12,7 +12,14 @@ import { cancelRecomputeAll } from '../recompute/recomputeCancel';
 import { NewAnalysisMenu } from './NewAnalysisMenu';
 
 const useStyles = makeStyles({
-  head: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px 12px' },
+  head: {
+    display: 'flex',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    // Buttons that find no room beside the title stand below the others.
+    justifyContent: 'flex-end',
+    gap: '8px 12px',
+  },
   icon: {
     display: 'grid',
     placeItems: 'center',

@@ -80,7 +80,7 @@ export interface ChosenNodes {
 }
 
 export function useChosenNodes(
-  { scope }: ParticlePage,
+  { scope }: Pick<ParticlePage, 'scope'>,
   stored: unknown,
   eligible: readonly ScopeEntry[],
 ): ChosenNodes {

@@ -24,14 +24,13 @@ export function placeOf({ sample }: Analysis['settings'], caseId: string | undef
   return { ...(!!sample && { sample: true }), ...(caseId && { dataSet: caseId }) };
 }
 
-/** The chosen nodes that are still there, as they are stored. One without a network lies in `home`, or anywhere. */
+/** The chosen nodes that are still there, as they are stored. One without a network may lie anywhere. */
 export function presentNodes<Stored extends string | NodeRef>(
   model: Model,
   stored: readonly Stored[] = [],
-  home?: string,
 ): Stored[] {
   return stored.filter((each) => {
-    const { node, network = home }: NodeRef = typeof each === 'string' ? { node: each } : each;
+    const { node, network }: NodeRef = typeof each === 'string' ? { node: each } : each;
     const networks = network ? [networkById(model, network)] : model.networks;
     return networks.some((one) => one?.nodes.some(({ id }) => id === node));
   });

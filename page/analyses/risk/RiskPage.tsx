@@ -16,9 +16,9 @@ import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
 import type { AnalysisEngine } from '../catalogue/analysisDefinition';
-import { boundKeys, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
+import { resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
 import { ParticleStatus, type ParticleStatusTexts } from '../particles/ScopeChoosers';
-import { isSameSet, nodeRefsOf, storedKeys } from '../particles/useParticlePage';
+import { isSameSet, nodeRefsOf, useChosenNodes } from '../particles/useParticlePage';
 import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
 import { CaseChips } from '../pickers/CaseChips';
 import { NodeMultiPicker } from '../pickers/NodeMultiPicker';
@@ -44,14 +44,16 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const scope = useMemo(() => resolveParticleScope(model, particle, WHOLE_MODEL), [model, particle]);
   const [chosenCases, setChosenCases] = useState(() => startCases(model, analysis));
   const caseIds = useMemo(() => chosenCases.filter((id) => caseById(model, id)), [model, chosenCases]);
-  const [chosen, setSelected] = useState(() => storedKeys(settings.selNodes, scope));
   const { eligible, notShown } = useMemo(
     () => riskEligibleNodes(model, scope, caseIds),
     [model, scope, caseIds],
   );
-  const selected = boundKeys(eligible, chosen, scope.entryKey);
-  const nodes = eligible.filter((entry) => selected.has(scope.entryKey(entry)));
-  const keys = new Set(nodes.map(scope.entryKey));
+  const {
+    selected,
+    setSelected,
+    entries: nodes,
+    changed,
+  } = useChosenNodes({ scope }, settings.selNodes, eligible);
   const read = useParticleRead({ caseId: caseIds, source: 'Risk', anyEngine: true });
   const sampled = caseIds.filter((id) => caseById(model, id)?.engine === 'particle');
   useSavedSetPickup(model, sampled, read.caseReady && sampled.length > 0);
@@ -64,9 +66,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const ready = nodes.length > 0 && caseIds.length > 0;
   const stale = hasReport && isAnalysisStale(model, analysis);
   const storedCases = settings.selCases ?? (settings.dataSetId ? [settings.dataSetId] : []);
-  const isOther =
-    !isSameSet(storedKeys(settings.selNodes, scope), keys) ||
-    !isSameSet(new Set(storedCases), new Set(caseIds));
+  const isOther = changed || !isSameSet(new Set(storedCases), new Set(caseIds));
   const status = assessAnalysisStatus({ ...read, hasReport, stale, locked, configDirty: isOther, ready });
   const disabled = locked || read.running;
 

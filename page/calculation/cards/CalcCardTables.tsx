@@ -63,6 +63,7 @@ const useStyles = makeStyles({
     color: 'var(--colorNeutralForeground2)',
   },
   cell: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  name: { minWidth: 0, padding: '3px 0', overflowWrap: 'anywhere' },
   right: { textAlign: 'right' },
   exact: { color: 'var(--colorStatusSuccessForeground1)', fontWeight: 600 },
   unreadable: { color: 'var(--colorNeutralForeground3)' },
@@ -169,9 +170,7 @@ function NodeFigureRow({ row }: { row: CardRow }) {
   return (
     <>
       <div className={mergeClasses(styles.row, styles.nodes)}>
-        <TruncationTooltip content={name}>
-          <span className={styles.cell}>{name}</span>
-        </TruncationTooltip>
+        <span className={styles.name}>{name}</span>
         <TruncationTooltip content={valueTip}>
           <span className={mergeClasses(styles.cell, styles.right)}>{value}</span>
         </TruncationTooltip>
@@ -210,9 +209,7 @@ export function ConvergenceTable({ facts, floating }: TableProps) {
         </div>
         {rows.map((row) => (
           <div key={row.id} className={mergeClasses(styles.row, columns)}>
-            <TruncationTooltip content={row.name}>
-              <span className={styles.cell}>{row.name}</span>
-            </TruncationTooltip>
+            <span className={styles.name}>{row.name}</span>
             {showsErrors && <span className={styles.right}>{row.target.toExponential(0)}</span>}
             {showsErrors ? (
               <EntropyError row={row} />

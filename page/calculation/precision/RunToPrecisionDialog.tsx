@@ -104,8 +104,18 @@ function OpenDialog({ form, setForm }: FormProps) {
     setForm((before) => openedPrecisionForm(before, { model, offered, activeNetworkId, preset }));
   }, [setForm, model, offered, activeNetworkId, preset]);
 
-  const allExact = isExactThroughout(model, dataSet);
-  const offer = runToPrecisionOffer(model, activeCaseId, calculating, true);
+  // All results are read for these, which is too much for each key that is pressed.
+  const { allExact, hasResult } = useMemo(
+    () => ({
+      allExact: isExactThroughout(model, dataSet),
+      hasResult: !!dataSet && sampledResultCounts(model, dataSet).results > 0,
+    }),
+    [model, dataSet],
+  );
+  const offer = useMemo(
+    () => runToPrecisionOffer(model, activeCaseId, calculating, true),
+    [model, activeCaseId, calculating],
+  );
   const maximum = refineMaxOf(model.settings?.particle);
   const node = offered
     .find(({ network }) => network.id === form.network)
@@ -195,7 +205,7 @@ function OpenDialog({ form, setForm }: FormProps) {
           {!allExact && (
             <AnalysisRunBar
               inline
-              hasResult={!!dataSet && sampledResultCounts(model, dataSet).results > 0}
+              hasResult={hasResult}
               running={running}
               disabled={!mayStart}
               tip={reason()}

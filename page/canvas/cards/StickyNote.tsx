@@ -19,6 +19,7 @@ import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
 import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';
 import { opensForWriting } from '../../widgets/notes/noteToWrite';
 import { pictureDropHandlers } from '../../widgets/notes/pictureDrop';
+import { isModelLocked } from '../../widgets/useModelLocked';
 import type { NoteData } from '../network/useCanvasProjection';
 import { normaliseNoteMarkdown, splitNoteTitle } from './noteMarkdown';
 
@@ -314,8 +315,7 @@ function saveNoteText(data: NoteData, text: string) {
 
 /** At once, or when the calculation ends that an AI app began meanwhile: until then nothing can be stored. */
 function whenFree(store: () => void, isStillWanted = () => true) {
-  const { calculating, calcIsAuto } = useModelStore.getState();
-  if (calculating && !calcIsAuto) void calculationEnded().then(() => isStillWanted() && store());
+  if (isModelLocked(useModelStore.getState())) void calculationEnded().then(() => isStillWanted() && store());
   else store();
 }
 

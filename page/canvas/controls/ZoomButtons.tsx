@@ -16,7 +16,8 @@ export function CanvasControlButton({ tip, icon, onClick }: CanvasControlButtonP
 
 const QUICK = { duration: 200 };
 
-export function ZoomButtons({ fitOptions }: { fitOptions?: FitViewOptions }) {
+/** What the fit depends on may change until the button is pressed. */
+export function ZoomButtons({ fitOptions }: { fitOptions(): FitViewOptions }) {
   const flow = useReactFlow();
   return (
     <>
@@ -25,7 +26,7 @@ export function ZoomButtons({ fitOptions }: { fitOptions?: FitViewOptions }) {
       <CanvasControlButton
         tip="Fit the whole diagram in view"
         icon={<ZoomFitRegular />}
-        onClick={() => flow.fitView({ ...fitOptions, ...QUICK })}
+        onClick={() => flow.fitView({ ...fitOptions(), ...QUICK })}
       />
     </>
   );

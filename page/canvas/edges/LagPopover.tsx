@@ -11,8 +11,8 @@ import { HistoryRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
-import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
+import { unlessCalculating } from '../controls/unlessCalculating';
 import { lagSpan } from './edgeStroke';
 
 const useStyles = makeStyles({
@@ -48,9 +48,9 @@ export function LagPopover({ source, target, lags, onOpen }: LagPopoverProps) {
     .filter((lag) => lag > 0 || !isLoop)
     .sort((a, b) => a - b);
   const span = lagSpan(from, to, lags);
-  const setLags = (next: number[]) => {
-    if (!refusedWhileCalculating()) useModelStore.getState().setLinkLags(source, target, next);
-  };
+  const setLags = unlessCalculating((next: number[]) =>
+    useModelStore.getState().setLinkLags(source, target, next),
+  );
   return (
     <Popover surfaceMotion={fadeMotion} positioning="below" onOpenChange={(_, { open }) => onOpen(open)}>
       <PopoverTrigger disableButtonEnhancement>

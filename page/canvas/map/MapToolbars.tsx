@@ -49,7 +49,7 @@ export function MapToolbars({ tool, onTool, ...props }: MapToolbarsProps) {
       <ToolPanel tool={tool} onTool={onTool} />
       <MapToolbar {...props} />
       <CanvasPanel position="bottom-left">
-        <ZoomButtons fitOptions={MAP_FIT_OPTIONS} />
+        <ZoomButtons fitOptions={() => MAP_FIT_OPTIONS} />
         <CanvasControlButton
           tip={interactive ? 'Lock canvas (disable dragging & selection)' : 'Unlock canvas'}
           icon={interactive ? <LockOpenRegular /> : <LockClosedRegular />}

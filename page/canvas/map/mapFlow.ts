@@ -1,6 +1,7 @@
 import { type ReactFlowStoreApi, useReactFlowStoreApi } from '@xyflow/react';
 import type { Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { asOneStep } from '../controls/asOneStep';
 import type { SizedBox } from '../layout/boxPlacement';
 import type { NoteNode } from '../network/useCanvasProjection';
 import { groupIdOf, isGroupRef } from './groupCollapse';
@@ -48,11 +49,12 @@ export function positionsOf(nodes: readonly MapNode[]): Record<string, Position>
 
 /** The card of the group takes the place of its networks; they will come back to where they are now. */
 export function collapseGroup(flow: MapFlow, groupId: string) {
-  const { model, past, setGroupCollapsed, squashUndoSince } = useModelStore.getState();
+  const { model, setGroupCollapsed } = useModelStore.getState();
   const members = model.groups?.find(({ id }) => id === groupId)?.members ?? [];
-  storePositions(flow, positionsOf(mapNodes(flow).filter(({ id }) => members.includes(id))));
-  setGroupCollapsed(groupId, true);
-  squashUndoSince(model, past);
+  asOneStep(() => {
+    storePositions(flow, positionsOf(mapNodes(flow).filter(({ id }) => members.includes(id))));
+    setGroupCollapsed(groupId, true);
+  });
 }
 
 /** Stores new places of cards and notes as one change of the model. */

@@ -98,12 +98,8 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
           const selected = selectedCards(flow);
           // What the menu is about is what has the ring.
           if (isGroupRef(id) || !selected.includes(id)) selectOnly(flow, [id]);
-          if (isGroupRef(id)) {
-            store().setSelectedGroupId(groupIdOf(id));
-            return { groupId: groupIdOf(id) };
-          }
-          store().setActiveNetwork(id);
-          store().setSelectedGroupId(null);
+          showCard(node as MapNode);
+          if (isGroupRef(id)) return { groupId: groupIdOf(id) };
           return { cards: selected.includes(id) ? selected : [id] };
         });
       },
@@ -121,7 +117,7 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
   return { menu, closeMenu: () => setMenu(null), handlers };
 }
 
-/** A drag selects its card too, and the inspector is to show what has the ring. */
+/** A drag and a menu select their card too, and the inspector is to show what has the ring. */
 function showCard({ id, type }: MapNode) {
   const { setActiveNetwork, setSelectedGroupId } = useModelStore.getState();
   if (type !== 'networkCard') return;

@@ -198,7 +198,6 @@ function NetworkGraphEditor({ id }: { id?: string }) {
   const showGrid = useModelStore((state) => state.showGrid);
   const tool = useModelStore((state) => state.graphTool);
   const painting = useModelStore((state) => state.colourPainting);
-  const showsFlow = useModelStore((state) => state.calculating && !state.calcIsAuto);
   const showsTools = useModelStore((state) => state.showCanvasToolbars || state.shell !== 'ribbon');
   const { canEditStructure, isLocked, calculating } = useEditGates();
   const isFree = !calculating && !isLocked;
@@ -212,7 +211,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
           tool === 'connect' && 'zm-connecting',
           painting && 'zm-colour-paint',
           selection.isBoxDragged && 'zm-selection-drag',
-          showsFlow && 'zm-calc-flow',
+          calculating && 'zm-calc-flow',
           detail === 'far' && 'zm-far',
         )}
         defaultNodes={first.nodes}
@@ -268,7 +267,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
             <CanvasToolPanel />
             <CanvasToolbar actions={actions} pictures={pictures} requestFit={requestFit} />
             <CanvasPanel position="bottom-left">
-              <ZoomButtons fitOptions={openNetworkFit()} />
+              <ZoomButtons fitOptions={openNetworkFit} />
               {canEditStructure && <LockButton />}
             </CanvasPanel>
           </>

@@ -78,7 +78,7 @@ function Drawing() {
         <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />
         <FarView edges={edges} />
         <CanvasPanel position="bottom-left">
-          <ZoomButtons fitOptions={FIT_OPTIONS} />
+          <ZoomButtons fitOptions={() => FIT_OPTIONS} />
         </CanvasPanel>
       </ReactFlow>
     </DetailContext>

@@ -40,8 +40,10 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
     const picture = await readClipboardPicture();
     if (picture)
       addAnnotation(network!.id, {
-        ...{ id: `note-${newUuid()}`, position: flow },
-        ...{ image: picture.src, width: picture.width },
+        id: `note-${newUuid()}`,
+        position: flow,
+        image: picture.src,
+        width: picture.width,
       });
     else
       showNotice(

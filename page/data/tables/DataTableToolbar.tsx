@@ -19,7 +19,8 @@ import { withNewColumn, withNewRow } from './dataTableDraft';
 import type { TableDraft } from './useTableDraft';
 
 const useStyles = makeStyles({
-  bar: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
+  bar: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'flex-end', gap: '6px' },
+  clipboard: { display: 'flex', gap: '6px' },
   size: { marginRight: 'auto', fontVariantNumeric: 'tabular-nums' },
 });
 
@@ -89,24 +90,26 @@ export function DataTableToolbar({ draft, onText, onStatus }: EditorToolbarProps
         <ArrowDownloadRegular />,
         () => saveTextFile(tableAsCsv(table), fileName),
       )}
-      <IconButton
-        icon={<CopyRegular />}
-        name="Copy table"
-        tip="Copy the table (tab-separated, with the header row) to paste into a spreadsheet."
-        onClick={async () =>
-          onStatus(
-            (await copyToClipboard(tableAsTsv(table))) ? 'Copied.' : 'The clipboard refused the table.',
-          )
-        }
-      />
-      {!table.link && (
+      <span className={styles.clipboard}>
         <IconButton
-          icon={<ClipboardPasteRegular />}
-          name="Paste table"
-          tip="Paste: replace the table with rows copied from a spreadsheet (tab-separated) or CSV text on the clipboard; a header row names the columns."
-          onClick={paste}
+          icon={<CopyRegular />}
+          name="Copy table"
+          tip="Copy the table (tab-separated, with the header row) to paste into a spreadsheet."
+          onClick={async () =>
+            onStatus(
+              (await copyToClipboard(tableAsTsv(table))) ? 'Copied.' : 'The clipboard refused the table.',
+            )
+          }
         />
-      )}
+        {!table.link && (
+          <IconButton
+            icon={<ClipboardPasteRegular />}
+            name="Paste table"
+            tip="Paste: replace the table with rows copied from a spreadsheet (tab-separated) or CSV text on the clipboard; a header row names the columns."
+            onClick={paste}
+          />
+        )}
+      </span>
     </div>
   );
 }

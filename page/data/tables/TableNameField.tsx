@@ -19,6 +19,7 @@ const useStyles = makeStyles({
     fontFamily: 'inherit',
     fontSize: '18px',
     fontWeight: 600,
+    textOverflow: 'ellipsis',
     ':hover': { border: '1px solid var(--colorNeutralStroke1)' },
     ':focus': { outline: 'none', border: '1px solid var(--colorBrandStroke1)' },
   },

@@ -9,7 +9,12 @@ import {
   missingMomentText,
   quantileReadText,
 } from '../../../common/results/resultTexts';
-import { percentileStatistic, STATISTICS, type Statistic } from '../../../common/results/statistics';
+import {
+  percentileStatistic,
+  STATISTICS,
+  type Statistic,
+  type StatisticKey,
+} from '../../../common/results/statistics';
 import { exactErrorText } from '../../calculation/precision/figureErrorTexts';
 import { statisticValueOf } from '../../calculation/precision/precisionAnalysis';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
@@ -81,12 +86,12 @@ export function statisticsOf({
     value > (scale * 1e-9) ** 2 ? formatSignificant(value, 5) : format(value);
 
   const row = (
-    statistic: Statistic,
+    statistic: Statistic & { key?: StatisticKey },
     value: number,
     missing = statistic.missing ?? '—',
-    write: (value: number) => string = format,
   ) => {
     const known = Number.isFinite(value);
+    const write = statistic.key === 'variance' ? formatVariance : format;
     const { sampled } = statistic.error ?? {};
     const error =
       sampled === undefined ? undefined : statisticDisplayedError(statistics, sampled, context, display);
@@ -111,14 +116,7 @@ export function statisticsOf({
     summary,
     format,
     rows: [
-      ...STATISTICS.map((statistic) =>
-        row(
-          statistic,
-          statistic.read(summary),
-          undefined,
-          statistic.key === 'variance' ? formatVariance : format,
-        ),
-      ),
+      ...STATISTICS.map((statistic) => row(statistic, statistic.read(summary))),
       ...percentiles.map((percent) => {
         const read = valueAtPercentile(percent, { statistics, bins });
         return row(percentileStatistic(percent), read.value ?? Number.NaN, quantileReadText(read, format));

@@ -248,10 +248,10 @@ export function sampledResultCounts(model: Model, dataSet: Case): { results: num
  */
 export function isExactThroughout(model: Model, dataSet: Case | undefined, networkId?: string): boolean {
   if (!dataSet || sampledOverTime(model, dataSet)) return false;
-  const { [networkId ?? '']: own, ...others } = dataSet.diagnostics ?? {};
+  const { diagnostics = {} } = dataSet;
   const networks = networkId
-    ? [own]
-    : Object.values(others).filter(({ particles, ess }) => particles !== undefined || ess !== undefined);
+    ? [diagnostics[networkId]]
+    : Object.values(diagnostics).filter(({ particles, ess }) => particles !== undefined || ess !== undefined);
   if (networks.length && networks.every((network) => network?.accuracy === 'exact')) return true;
   return !networkId && dataSet.results.length > 0 && !sampledResultCounts(model, dataSet).sampled;
 }

@@ -148,8 +148,7 @@ function activeCaseState(
   };
 }
 
-/** A later case of the same name must not find answers. */
-/** A later case of the same name is not the one that charts show and entries are compared with. */
+/** A later case of the same name must not find answers, nor is it what charts show and entries are compared with. */
 function withoutCase(model: Model, caseId: string): Model {
   const without = changeInSteps(model, [
     [['networks.*.entryValidation.referenceCase'], (id) => (id === caseId ? undefined : id)],

@@ -274,7 +274,9 @@ function newNodeId(model: Model, network: Network): string {
   const { id: networkId, nodes } = network;
   const columns = timeTableOf(model, network)?.columns ?? [];
   const taken = new Set([...nodes.map(({ id }) => id), ...columns].map((id) => id.toLowerCase()));
-  const isNamed = (id: string) => renameNodeId(model, networkId, id, `${id}_`) !== model;
+  // The results of a deleted node went with it, and a large model has many thousands.
+  const kept = { ...model, dataSets: model.dataSets.map((each) => ({ ...each, results: [] })) };
+  const isNamed = (id: string) => renameNodeId(kept, networkId, id, `${id}_`) !== kept;
   let n = nodes.length + 1;
   while (taken.has(`node_${n}`) || isNamed(`node_${n}`)) n++;
   return `node_${n}`;

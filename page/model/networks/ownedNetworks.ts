@@ -34,11 +34,11 @@ export function userNetworks(model: Model): Network[] {
 }
 
 /** Each has the colour of its place here: the user's own are told apart, however many networks analyses made. */
-export function networksByColor(model: Model): Network[] {
+export const networksByColor = keptPerModel((model): Network[] => {
   const own = userNetworks(model);
   const isOwn = new Set(own);
   return [...own, ...model.networks.filter((network) => !isOwn.has(network))];
-}
+});
 
 /** The model of the user's own networks. */
 export const withoutAnalysisNetworks = keptPerModel((model) =>
@@ -172,8 +172,8 @@ function modelOfNetworks(model: Model, stays: (network: Network) => boolean): Mo
 }
 
 /** Views compare models by identity, so each model has one answer. */
-function keptPerModel(make: (model: Model) => Model): (model: Model) => Model {
-  const made = new WeakMap<Model, Model>();
+function keptPerModel<Answer>(make: (model: Model) => Answer): (model: Model) => Answer {
+  const made = new WeakMap<Model, Answer>();
   return (model) => {
     let answer = made.get(model);
     if (!answer) made.set(model, (answer = make(model)));

@@ -12,7 +12,7 @@ export function buildAsymmetricTable(
   return gridByColumns(
     childStateCount,
     parents,
-    (_, states) => probsById.get(asymmetricFragmentFor(spec, states) ?? '') ?? [],
+    (states) => probsById.get(asymmetricFragmentFor(spec, states) ?? '') ?? [],
   );
 }
 

@@ -135,7 +135,7 @@ export function buildBooleanTable(network: Network, node: Node, record: BooleanF
   return gridByColumns(
     states.length,
     parentStates(network, node),
-    (_, parents) => {
+    (parents) => {
       const truths = spec.parentIds.map(
         (id, i) => trueStates[i] !== undefined && parents.get(id) === trueStates[i],
       );

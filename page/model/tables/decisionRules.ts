@@ -64,7 +64,7 @@ export function decisionRulesTable(network: Network, node: Node, spec: DecisionR
   return gridByColumns(
     states.length,
     parentStates(network, node),
-    (_, parents) => columns[conditions.findIndex((each) => evaluateCondition(each, parents))] ?? otherwise,
+    (parents) => columns[conditions.findIndex((each) => evaluateCondition(each, parents))] ?? otherwise,
     tableSubject(node),
   );
 }

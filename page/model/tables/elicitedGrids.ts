@@ -27,11 +27,11 @@ export function elicitedGridAfter(before: Network, after: Network, node: Node): 
     const usual = factor ? nodeStateValues(parent).indexOf(factor.reference) : 0;
     return { id: parent.id, states: parent.configuration.states ?? [], usual: Math.max(0, usual) };
   });
-  return gridByColumns(states.length, parentStates(after, node), (cells) => {
+  return gridByColumns(states.length, parentStates(after, node), (parents) => {
     let column = 0;
     for (const parent of oldParents) {
-      const cell = cells.find(({ id }) => id === parent.id);
-      const position = cell ? parent.states.indexOf(cell.state) : parent.usual;
+      const state = parents.get(parent.id);
+      const position = state === undefined ? parent.usual : parent.states.indexOf(state);
       if (position < 0) return states.map(() => 1 / states.length);
       column = column * parent.states.length + position;
     }

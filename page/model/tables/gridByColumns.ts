@@ -5,21 +5,15 @@ import {
 } from '../../../common/document/parentCombinations';
 import { checkTableSize, NptTooLargeError } from '../../../common/document/tableSize';
 
-/** The state of one parent in a column. */
-export interface ColumnCell {
-  id: string;
-  state: string;
-}
-
 /**
- * A probability grid whose columns are worked out from the states of the parents; a missing value is 0. `states` has
- * the state of each parent by its id: of one that is linked at several steps, whatever their order, the latest.
+ * A probability grid whose columns are worked out from the states of the parents, by their ids; a missing value is 0.
+ * Of a parent that is linked at several steps, whatever their order, the state at the latest counts.
  * Throws an NptTooLargeError before anything too large is built.
  */
 export function gridByColumns(
   rowCount: number,
   parents: ParentEntry[],
-  columnOf: (cells: ColumnCell[], states: ReadonlyMap<string, string>) => ArrayLike<number>,
+  columnOf: (states: ReadonlyMap<string, string>) => ArrayLike<number>,
   subject?: string,
 ): number[][] {
   checkTableSize(
@@ -32,8 +26,7 @@ export function gridByColumns(
   const rows = Array.from({ length: rowCount }, () => new Array<number>(columns).fill(0));
   for (let column = 0; column < columns; column++) {
     const positions = statePositions(column, parents);
-    const cells = parents.map(({ id, states }, i) => ({ id, state: states[positions[i]] }));
-    const values = columnOf(cells, new Map(latestLast.map((i) => [cells[i].id, cells[i].state])));
+    const values = columnOf(new Map(latestLast.map((i) => [parents[i].id, parents[i].states[positions[i]]])));
     for (let row = 0; row < rowCount; row++) rows[row][column] = values[row] ?? 0;
   }
   return rows;

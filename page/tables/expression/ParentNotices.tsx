@@ -19,7 +19,7 @@ export interface ExpressionViewProps {
 export function ParentNotices({ place, network, value, contextExprs, firstStep }: ExpressionViewProps) {
   const { node, scope, numericPartitionParents } = place;
   const { parents, partitionParentIds = [], lagged } = scope;
-  const { initialExpressions = [] } = place.node.configuration.table ?? {};
+  const { initialExpressions = [] } = node.configuration.table ?? {};
   const names = numericPartitionParents.map(({ name }) => name).join(', ');
   return (
     <>

@@ -62,19 +62,13 @@ export function ComparativeRulesForm(props: ExpressionFormProps) {
     setForm({ value, rules: next });
     if (isWhole(expressionOf(next))) onChange(expressionOf(next));
   };
-  const discrete: RuleParent[] = linked.filter(
-    ({ type, states: own = [] }) => !isContinuous(type) && own.length > 0,
-  );
-  const parents: RuleParents = {
-    discrete,
+  const all = linked
+    .filter(({ type, states: own = [] }) => isContinuous(type) || own.length > 0)
     // The test of a state finds its step by itself.
-    all: linked.flatMap((each) =>
-      isContinuous(each.type)
-        ? { ...each, text: parentText(each) }
-        : discrete.filter((parent) => parent === each),
-    ),
-  };
-  const first = parents.all.find(({ type }) => isContinuous(type)) ?? discrete[0];
+    .map((each): RuleParent => (isContinuous(each.type) ? { ...each, text: parentText(each) } : each));
+  const discrete = all.filter(({ type }) => !isContinuous(type));
+  const parents: RuleParents = { discrete, all };
+  const first = all.find(({ type }) => isContinuous(type)) ?? discrete[0];
   const newClause = (): Clause => {
     const parentId = first.text ?? first.id;
     return { parentId, ...startingTest(parentId, discrete) };

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
+import { isModelLocked } from '../useModelLocked';
 
 interface DraftOptions {
   /** Whose text it is. What was typed for one owner never reaches another. */
@@ -22,8 +23,7 @@ export function useDraftText({ owner, stored, save }: DraftOptions) {
     setText: (typed: string) => setDraft({ owner, text: typed }),
     /** A running calculation lets nothing into the model; then the draft stays. */
     commit() {
-      const { calculating, calcIsAuto } = useModelStore.getState();
-      if (!calculating || calcIsAuto) store();
+      if (!isModelLocked(useModelStore.getState())) store();
     },
     /** Before the text is left: false when it can't be stored yet, as the user then knows. */
     finish(): boolean {

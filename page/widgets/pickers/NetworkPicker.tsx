@@ -58,7 +58,14 @@ export function NetworkPicker(props: NetworkPickerProps) {
   );
 }
 
+const known = new WeakMap<Model, Map<string, string>>();
+
 export function networkColor(model: Model, networkId: string): string {
-  const place = networksByColor(model).findIndex(({ id }) => id === networkId);
-  return paletteColor(Math.max(0, place));
+  // Lists ask for each of their networks, and some views with every change of the store.
+  let colors = known.get(model);
+  if (!colors) {
+    colors = new Map(networksByColor(model).map(({ id }, place) => [id, paletteColor(place)]));
+    known.set(model, colors);
+  }
+  return colors.get(networkId) ?? paletteColor(0);
 }

@@ -103,15 +103,15 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
             summaryStat={summaryOfLink(stored)}
             percentile={percentile}
             passState={passState}
-            onType={(...passed) => unlessCalculating(() => setCrossLinkType(link, ...passed))()}
-            onSummary={(...passed) => unlessCalculating(() => setCrossLinkSummary(link, ...passed))()}
+            onType={unlessCalculating((...passed) => setCrossLinkType(link, ...passed))}
+            onSummary={unlessCalculating((...passed) => setCrossLinkSummary(link, ...passed))}
           />
           <DbnLinkStepPicker
             model={model}
             sourceNetwork={sourceNetwork}
             targetNetwork={targetNetwork}
             step={step}
-            onStep={(chosen) => unlessCalculating(() => setCrossLinkStep(link, chosen))()}
+            onStep={unlessCalculating((chosen) => setCrossLinkStep(link, chosen))}
           />
         </>
       )}
