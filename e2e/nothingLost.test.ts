@@ -130,6 +130,8 @@ test('a folder that is gone is told of, and closing right after a save waits for
   const { page, dialogs, documents } = application;
   const path = await openHarbour(application, 10_000_000);
   await startNetwork(application, 'Add network');
+  // Its installer makes all folders of this run, and would bring the one back that goes.
+  await application.logged(/installed the MCP router/);
   renameSync(documents, `${documents} moved`);
   await page.keyboard.press('Control+s');
   await asks(application, 'cannot be found');
