@@ -1,10 +1,10 @@
 import { logChoose } from '../../../common/laws/specialFunctions';
 import type { TestValidation } from '../../../common/learning/timeSeriesCatalogue';
 import { Refusal } from '../../work/refusal';
-import { freely } from './ahead';
+import { type Ahead, freely } from './ahead';
 import { regressorEffects } from './regressorEffects';
 import type { SeriesData } from './seriesData';
-import { keptFor, type SeriesMaker, type SeriesParameter, spread } from './seriesModel';
+import { keptFor, type SeriesMaker, type SeriesModel, type SeriesParameter, spread } from './seriesModel';
 import type { Course } from './smoother';
 import { drawnFrom, endOf, type LatentPath, latentPath, pathAhead } from './volatility';
 
@@ -13,14 +13,13 @@ const LOG_DEVIATION = 0.25;
 
 /** Counts whose rate wanders on a log scale. */
 export const counts: SeriesMaker = (_spec, data) => {
-  const { values, trials, horizon } = data;
+  const { values, trials } = data;
   const [series] = values;
   if (series.some((value) => !Number.isNaN(value) && !(value >= 0 && Number.isInteger(value))))
     throw new Refusal('Counts must be whole numbers, 0 or more.');
   if (trials.some((exposure) => !(exposure > 0))) throw new Refusal('Each exposure must be above 0.');
   const [total, exposure] = totals(data);
   const start = Math.log((total + 0.5) / exposure);
-  const later = trials[trials.length - 1];
   const { parameters, effects } = regressorEffects(data, LOG_DEVIATION, 1);
   const latent = (own: Float64Array): LatentPath => {
     const added = effects(own);
@@ -35,46 +34,21 @@ export const counts: SeriesMaker = (_spec, data) => {
       },
     };
   };
-  const path = (own: Float64Array) => latentPath(series.length, latent(own));
-  const end = keptFor((own) => endOf(path(own)));
   return {
     parameters: [spread('sw', 'Movement of the log rate (σw)', 2), ...parameters],
-    closed: [],
-    effects,
-    hasLevel: true,
     work: 300 * series.length,
-    logLikelihood: (own) => path(own).logLikelihood,
-    course(own) {
-      const found = path(own);
-      return { latent: { ...shifted(found.course(), effects(own)), back: Math.exp }, end: endOf(found) };
-    },
-    oneStep(own, random) {
-      const added = effects(own);
-      const { mean, variance } = pathAhead(series.length, latent(own));
-      const { poisson } = freely(random);
-      return mean.map((place, row) => {
-        const z = place + added[row] + Math.sqrt(variance[row]) * random.normal();
-        return poisson(1, trials[row] * Math.exp(z));
-      });
-    },
-    draw(own, random, ahead = freely(random)) {
-      const [sw] = own;
-      const [last, ...added] = effects(own).subarray(series.length - 1);
-      let now = drawnFrom(end(own), random);
-      const level = Math.exp(now + last);
-      const forecast = new Float64Array(horizon);
-      for (let step = 0; step < horizon; step++) {
-        now += sw * random.normal();
-        forecast[step] = ahead.poisson(step + 1, later * Math.exp(now + added[step]));
-      }
-      return { closed: [], forecasts: [forecast], level };
-    },
+    ...wanderingSeries(data, {
+      latent,
+      effects,
+      back: Math.exp,
+      drawn: (ahead, step, exposed, z) => ahead.poisson(step, exposed * Math.exp(z)),
+    }),
   };
 };
 
 /** Successes among trials whose chance wanders on a log odds scale; a test may miss some and flag others. */
 export const proportions: SeriesMaker = (spec, data) => {
-  const { values, trials, horizon } = data;
+  const { values, trials } = data;
   const [series] = values;
   series.forEach((value, row) => {
     if (!Number.isNaN(value) && !(Number.isInteger(value) && value >= 0 && value <= trials[row]))
@@ -104,7 +78,6 @@ export const proportions: SeriesMaker = (spec, data) => {
   }
   const { parameters: coefficients, effects } = regressorEffects(data, LOG_DEVIATION, parameters.length);
   parameters.push(...coefficients);
-  const later = trials[trials.length - 1];
   const chance = (z: number, own: ArrayLike<number>) => {
     const share = shareOf(z);
     return test ? own[1] * share + (1 - own[2]) * (1 - share) : share;
@@ -127,42 +100,68 @@ export const proportions: SeriesMaker = (spec, data) => {
       },
     };
   };
+  return {
+    parameters,
+    work: 900 * series.length,
+    besides: test && (([, sensitivity, specificity]) => validationOf(test, sensitivity, specificity)),
+    ...wanderingSeries(data, {
+      latent,
+      effects,
+      back: shareOf,
+      drawn: (ahead, step, tested, z, own) => ahead.binomial(step, tested, chance(z, own)),
+    }),
+  };
+};
+
+interface WanderingParts {
+  latent(own: Float64Array): LatentPath;
+  /** What regressors add to the path in each row, the forecast rows too. */
+  effects(own: Float64Array): Float64Array;
+  /** From the path's scale to that of the level. */
+  back(z: number): number;
+  /** A count at a step, by its exposure or trials and the place of the path. */
+  drawn(ahead: Ahead, step: number, trials: number, z: number, own: Float64Array): number;
+}
+
+/** What all series share whose path wanders unseen; its first parameter is the size of a step. */
+function wanderingSeries(
+  { values: [series], trials, horizon }: SeriesData,
+  { latent, effects, back, drawn }: WanderingParts,
+): Omit<SeriesModel, 'parameters' | 'work'> {
+  const later = trials[trials.length - 1];
   const path = (own: Float64Array) => latentPath(series.length, latent(own));
   const end = keptFor((own) => endOf(path(own)));
   return {
-    parameters,
     closed: [],
     effects,
     hasLevel: true,
-    work: 900 * series.length,
     logLikelihood: (own) => path(own).logLikelihood,
-    besides: test && (([, sensitivity, specificity]) => validationOf(test, sensitivity, specificity)),
     course(own) {
       const found = path(own);
-      return { latent: { ...shifted(found.course(), effects(own)), back: shareOf }, end: endOf(found) };
+      return { latent: { ...shifted(found.course(), effects(own)), back }, end: endOf(found) };
     },
     oneStep(own, random) {
       const added = effects(own);
       const { mean, variance } = pathAhead(series.length, latent(own));
-      const { binomial } = freely(random);
+      const free = freely(random);
       return mean.map((place, row) => {
         const z = place + added[row] + Math.sqrt(variance[row]) * random.normal();
-        return binomial(1, trials[row], chance(z, own));
+        return drawn(free, 1, trials[row], z, own);
       });
     },
     draw(own, random, ahead = freely(random)) {
       const [last, ...added] = effects(own).subarray(series.length - 1);
       let now = drawnFrom(end(own), random);
-      const level = shareOf(now + last);
+      const level = back(now + last);
       const forecast = new Float64Array(horizon);
       for (let step = 0; step < horizon; step++) {
         now += own[0] * random.normal();
-        forecast[step] = ahead.binomial(step + 1, later, chance(now + added[step], own));
+        forecast[step] = drawn(ahead, step + 1, later, now + added[step], own);
       }
       return { closed: [], forecasts: [forecast], level };
     },
   };
-};
+}
 
 /** The logarithm of how likely the test did as it did where the truth was known. */
 function validationOf(test: TestValidation, sensitivity: number, specificity: number): number {

@@ -24,19 +24,24 @@ interface Remembered {
   problems: NodeProblems;
 }
 
-const remembered = new WeakMap<Node, Remembered>();
+const memory = () => ({
+  nodes: new WeakMap<Node, Remembered>(),
+  networks: new WeakMap<Network, Pick<Remembered, 'reads'> & { problems: NodeProblems[] }>(),
+});
 
-const ofNetworks = new WeakMap<Network, Pick<Remembered, 'reads'> & { problems: NodeProblems[] }>();
+/** For each engine, as an analysis may run on another one than its model. */
+const remembered = { dd: memory(), sampled: memory() };
+const rememberedOf = ({ dd }: NodeCheckContext) => remembered[dd ? 'dd' : 'sampled'];
 
 /** Those of each node. After an edit most networks are the same, and none of their nodes is looked at. */
 export function problemsOfNodes(context: NodeCheckContext): NodeProblems[] {
-  const { model, network, functions, dd, linkedNames } = context;
+  const { model, network, functions, linkedNames } = context;
   const passed = [...(linkedNames ?? [])].flatMap(([id, names]) => [id, ...[...names].flat()]);
-  const reads = [functions, dd, linkedNames && model.links, ...passed];
-  const before = ofNetworks.get(network);
+  const reads = [functions, linkedNames && model.links, ...passed];
+  const before = rememberedOf(context).networks.get(network);
   if (before && isSameList(before.reads, reads)) return before.problems;
   const problems = network.nodes.map((node) => nodeProblems(context, node));
-  ofNetworks.set(network, { reads, problems });
+  rememberedOf(context).networks.set(network, { reads, problems });
   return problems;
 }
 
@@ -46,15 +51,15 @@ function isSameList(a: readonly unknown[], b: readonly unknown[]) {
 
 /** A node is checked again only when it, or something that its table reads, has changed. */
 function nodeProblems(context: NodeCheckContext, node: Node): NodeProblems {
-  const { model, network, functions, dd, linkedNames } = context;
+  const { model, network, functions, linkedNames } = context;
   const { nodeById, linksInto } = networkIndex(network);
   const links = linksInto.get(node.id) ?? [];
-  const before = remembered.get(node);
+  const { nodes } = rememberedOf(context);
+  const before = nodes.get(node);
   const names = before?.names ?? namesIn(node);
   const ownLinkedNames = linkedNames?.get(node.id);
   const reads = [
     functions,
-    dd,
     network.id,
     network.kind,
     ownLinkedNames && model.links,
@@ -70,7 +75,7 @@ function nodeProblems(context: NodeCheckContext, node: Node): NodeProblems {
   const parents = [...new Set(links.map(({ parent }) => nodeById.get(parent)!))];
   const checked = { node, parents, links };
   const problems = { numericReads: checkNumericReads(checked), table: checkTable(context, checked) };
-  remembered.set(node, { names, reads, problems });
+  nodes.set(node, { names, reads, problems });
   return problems;
 }
 
