@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { isTextTarget } from '../../kit/blocks/editableTarget';
+import { leaveField } from '../../kit/controls/leaveField';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from './command';
 import { keyCombination } from './keyCombination';
@@ -47,11 +48,9 @@ function runByKey(event: KeyboardEvent, commands: Command[]) {
   const command = commands.find(({ keybinding }) => keybinding === combination);
   if (!command || command.enabled === false) return;
   event.preventDefault();
-  const field = isTextTarget(target) ? (target as HTMLElement) : null;
-  // A field hands over what was typed when it loses the focus; the command is to find it in the model.
-  field?.blur();
+  // The command is to find in the model what was typed.
+  leaveField(target);
   command.run();
-  field?.focus();
 }
 
 /** Fields take what is typed, and menus and lists go to the entry that begins with the letter. */
